@@ -1,0 +1,48 @@
+// npm run bench -- [--files 100000] [xml …]: runs the named measurements, or all of them.
+import { readdir } from 'node:fs/promises'
+import { parseArgs } from 'node:util'
+import type { Figure, Measure } from './figure'
+
+const { values, positionals } = parseArgs({
+  options: { files: { type: 'string', default: '10000' } },
+  allowPositionals: true,
+})
+const compiled = new URL('.', import.meta.url)
+const known = (await readdir(compiled))
+  .filter((file) => file.endsWith('.bench.mjs'))
+  .map((file) => file.slice(0, -'.bench.mjs'.length))
+const unknown = positionals.filter((name) => !known.includes(name))
+if (unknown.length > 0) {
+  console.error(`no measurement named ${unknown.join(', ')}; there are ${known.join(', ')}`)
+  process.exit(2)
+}
+
+let missed = 0
+for (const name of positionals.length > 0 ? positionals : known) {
+  const { measure } = (await import(new URL(`${name}.bench.mjs`, compiled).href)) as { measure: Measure }
+  console.log(`\n${name}`)
+  for (const figure of await measure({ files: Number(values.files) })) {
+    if (!isMet(figure)) missed++
+    console.log(describe(figure))
+  }
+}
+console.log(missed === 0 ? '\nevery aim met' : `\n${missed} aims missed`)
+process.exit(0)
+
+function isMet({ value, unit, limit, aim }: Figure): boolean {
+  const measured = limit ? value / limit.value : value
+  return unit === 'MB/s' ? measured >= aim : measured <= aim
+}
+
+function describe(figure: Figure): string {
+  const { name, value, unit, limit, aim } = figure
+  const bound = unit === 'MB/s' ? 'at least' : 'at most'
+  const beside = limit
+    ? `${round(value / limit.value)} times ${limit.name} (${round(limit.value)} ${unit}); aim: ${bound} ${aim} times`
+    : `aim: ${bound} ${aim} ${unit}`
+  return `  ${isMet(figure) ? 'ok    ' : 'MISSED'} ${name}: ${round(value)} ${unit}, ${beside}`
+}
+
+function round(value: number): string {
+  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
+}
