@@ -1,0 +1,61 @@
+import type { MenuPushes, MenuSends } from '../menu/channels'
+import type { OperationsPushes, OperationsRequests } from '../operations/channels'
+import type { SettingsPushes, SettingsRequests } from '../settings/channels'
+import type { StatusPushes, StatusRequests } from '../status/channels'
+import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
+import type { bridgeTable } from './table'
+
+// Each service describes its channels in its own channels.ts and is named here once.
+// A channel that no service describes yet carries `unknown`.
+export interface Requests
+  extends     OperationsRequests,
+    SettingsRequests,
+    StatusRequests,
+    WindowRequests {}
+export interface Sends extends MenuSends, WindowSends {}
+export interface Pushes
+  extends     MenuPushes,
+    OperationsPushes,
+    SettingsPushes,
+    StatusPushes,
+    WindowPushes {}
+
+type Members = (typeof bridgeTable)[keyof typeof bridgeTable]
+type MemberOf<N> = N extends unknown ? N[keyof N] : never
+type ChannelOf<K> = Extract<MemberOf<Members>, { kind: K }> extends { channel: infer C extends string } ? C : never
+
+export type RequestChannel = ChannelOf<'request'>
+export type SendChannel = ChannelOf<'send'> | 'menu:relay'
+export type PushChannel = ChannelOf<'push'> | 'menu:command' | keyof Pushes
+
+type Call = (...args: never[]) => unknown
+type CallOf<Table, C> = C extends keyof Table ? (Table[C] extends Call ? Table[C] : never) : (...args: unknown[]) => unknown
+
+export type RequestCall<C> = CallOf<Requests, C>
+export type PushPayload<C> = Parameters<CallOf<Pushes, C>>
+
+type Field<R, K> = K extends keyof R ? R[K] : unknown
+type Packed<F extends readonly unknown[], R> = Partial<{ -readonly [I in keyof F]: Field<R, F[I]> }>
+
+type MemberFace<M> = M extends { kind: 'push'; channel: infer C }
+  ? (listener: (...payload: PushPayload<C>) => void) => () => void
+  : M extends { kind: 'send'; channel: infer C }
+    ? (...args: Parameters<CallOf<Sends, C>>) => void
+    : M extends { fields: infer F extends readonly string[]; channel: infer C }
+      ? (...args: Packed<F, Parameters<RequestCall<C>>[0]>) => Promise<Awaited<ReturnType<RequestCall<C>>>>
+      : M extends { channel: infer C }
+        ? (...args: Parameters<RequestCall<C>>) => Promise<Awaited<ReturnType<RequestCall<C>>>>
+        : never
+
+/** The object `tarnForge` on the page's window: the page's only way to the host. */
+export type TarnForgeBridge = {
+  readonly [N in keyof typeof bridgeTable]: {
+    readonly [M in keyof (typeof bridgeTable)[N]]: MemberFace<(typeof bridgeTable)[N][M]>
+  }
+} & {
+  /** Hands a row of the title-bar menu to the host. */
+  readonly menuRelay: (channel: string, ...args: unknown[]) => void
+  readonly onMenuCommand: (listener: (channel: string, args: unknown[]) => void) => () => void
+  readonly platform: string
+  readonly versions: { readonly shell: string; readonly runtime: string }
+}

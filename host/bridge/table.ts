@@ -1,0 +1,327 @@
+/**
+ * Everything the workbench page can ask of the host: one line per ability, by namespace, member and channel.
+ * The page's `tarnForge` object, its type and the host's router all come from this table.
+ */
+
+/** The page calls, the host answers. With `fields`, the arguments travel as one record under these names. */
+export interface RequestMember {
+  kind: 'request'
+  channel: string
+  fields?: readonly string[]
+  /** Fields that this member always sends. */
+  fixed?: Readonly<Record<string, unknown>>
+  /** A missing or null first argument travels as an empty record. */
+  orEmpty?: boolean
+}
+/** The page tells the host something; there is no answer. */
+export interface SendMember {
+  kind: 'send'
+  channel: string
+}
+/** The page listens to what the host pushes. */
+export interface PushMember {
+  kind: 'push'
+  channel: string
+}
+export type BridgeMember = RequestMember | SendMember | PushMember
+
+const request = <const C extends string>(channel: C) => ({ kind: 'request', channel }) as const
+const packed = <const C extends string, const F extends readonly string[]>(channel: C, ...fields: F) =>
+  ({ kind: 'request', channel, fields }) as const
+const send = <const C extends string>(channel: C) => ({ kind: 'send', channel }) as const
+const push = <const C extends string>(channel: C) => ({ kind: 'push', channel }) as const
+
+export const bridgeTable = {
+  win: {
+    minimize: send('win:minimize'),
+    toggleMaximize: send('win:toggle-maximize'),
+    close: send('win:close'),
+    isMaximized: request('win:is-maximized'),
+    onMaximizedChange: push('win:maximized-changed'),
+  },
+  lsp: {
+    notify: send('xpp-lsp:notify'),
+    request: request('xpp-lsp:request'),
+    onDiagnostics: push('xpp-lsp:publishDiagnostics'),
+    onRestarted: push('xpp-lsp:restarted'),
+  },
+  aot: {
+    root: request('aot:root'),
+    rootInfo: request('aot:rootInfo'),
+    chooseRoot: request('aot:chooseRoot'),
+    listModels: request('aot:listModels'),
+    summary: request('aot:summary'),
+    elements: request('aot:elements'),
+    readFile: request('aot:readFile'),
+    reindex: request('aot:reindex'),
+    searchSources: request('aot:searchSources'),
+    searchQuery: request('aot:searchQuery'),
+    onIndexed: push('aot:indexed'),
+  },
+  scaffold: {
+    generate: request('scaffold:generate'),
+    onMenuNewObject: push('menu:new-object'),
+  },
+  wizard: {
+    preview: request('wizard:preview'),
+    commit: request('wizard:commit'),
+  },
+  events: {
+    list: request('events:list'),
+    handlerSignature: request('events:handlerSignature'),
+    findHandlers: request('events:findHandlers'),
+  },
+  activeModel: {
+    get: request('activemodel:get'),
+    set: request('activemodel:set'),
+  },
+  designer: {
+    open: request('designer:open'),
+    inspector: request('designer:inspector'),
+    command: request('designer:command'),
+    undo: request('designer:undo'),
+    redo: request('designer:redo'),
+    save: request('designer:save'),
+    raw: request('designer:raw'),
+    close: request('designer:close'),
+  },
+  status: {
+    get: request('status:get'),
+    logTail: request('status:logTail'),
+    channelEntries: request('status:channelEntries'),
+    onUpdate: push('status:update'),
+  },
+  file: {
+    save: request('file:save'),
+    onMenuSave: push('menu:save'),
+    onMenuSaveAll: push('menu:save-all'),
+  },
+  files: {
+    openDialog: request('files:open-dialog'),
+    saveAsDialog: request('files:save-as-dialog'),
+    read: request('files:read'),
+    confirm: request('files:confirm'),
+    autoSave: request('files:auto-save'),
+    onAutoSaveChanged: push('files:auto-save-changed'),
+    onMenuNewTextFile: push('menu:file-new-text'),
+    onMenuNewFile: push('menu:file-new'),
+    onMenuOpenFile: push('menu:file-open'),
+    onMenuOpenPath: push('menu:workspace-open-file'),
+    onMenuSaveAs: push('menu:file-save-as'),
+    onMenuRevert: push('menu:file-revert'),
+    onMenuCloseEditor: push('menu:file-close-editor'),
+  },
+  build: {
+    state: request('build:state'),
+    start: request('build:start'),
+    saveDirtyDone: request('build:save-dirty-done'),
+    onOutput: push('build:output'),
+    onState: push('build:state'),
+    onMenuBuild: push('menu:build-model'),
+    onSaveDirty: push('build:save-dirty'),
+  },
+  deploy: {
+    state: request('deploy:state'),
+    sync: request('deploy:sync'),
+    run: request('deploy:run'),
+    cancel: request('deploy:cancel'),
+    lastDeploy: request('deploy:last-deploy'),
+    udeOptions: request('deploy:ude-options'),
+    setUdeOptions: request('deploy:set-ude-options'),
+    onState: push('deploy:state'),
+    onMenuSync: push('menu:db-sync'),
+    onMenuDeploy: push('menu:deploy'),
+  },
+  git: {
+    status: packed('git:status', 'root'),
+    commit: packed('git:commit', 'message', 'root'),
+    stage: packed('git:stage', 'paths', 'root'),
+    stageAll: { ...packed('git:stage', 'root'), fixed: { all: true } },
+    unstage: packed('git:unstage', 'paths', 'root'),
+    unstageAll: { ...packed('git:unstage', 'root'), fixed: { all: true } },
+    discard: packed('git:discard', 'paths', 'root'),
+    branch: packed('git:branch', 'root'),
+    checkout: packed('git:checkout', 'name', 'create', 'root'),
+    deleteBranch: packed('git:delete-branch', 'name', 'root'),
+    log: packed('git:log', 'root'),
+    init: packed('git:init', 'root'),
+  },
+  gitRemote: {
+    state: request('gitremote:state'),
+    fetch: request('gitremote:fetch'),
+    pull: request('gitremote:pull'),
+    push: request('gitremote:push'),
+    publish: request('gitremote:publish'),
+    sync: request('gitremote:sync'),
+    prefs: request('gitremote:prefs'),
+    setAutoFetch: request('gitremote:setAutoFetch'),
+    onEvent: push('gitremote:event'),
+  },
+  layout: {
+    onToggleSidebar: push('menu:toggle-sidebar'),
+    onToggleOutput: push('menu:toggle-output'),
+    onToggleChat: push('menu:toggle-chat'),
+    onToggleSecondary: push('menu:toggle-secondary'),
+    onSplitEditor: push('menu:split-editor'),
+    onResetLayout: push('menu:reset-layout'),
+  },
+  pkg: {
+    create: request('package:create'),
+    chooseOutput: request('package:choose-output'),
+    onProgress: push('package:progress'),
+    onMenuPackage: push('menu:create-package'),
+  },
+  chat: {
+    state: request('chat:state'),
+    sessionScope: request('chat:sessionScope'),
+    setApiKey: request('chat:setApiKey'),
+    setModel: request('chat:setModel'),
+    listModels: request('chat:listModels'),
+    send: request('chat:send'),
+    cancel: request('chat:cancel'),
+    respond: request('chat:approve'),
+    setAutoApprove: request('chat:setAutoApprove'),
+    listSessions: request('chat:listSessions'),
+    loadSession: request('chat:loadSession'),
+    newSession: request('chat:newSession'),
+    renameSession: request('chat:renameSession'),
+    deleteSession: request('chat:deleteSession'),
+    onStream: push('chat:stream'),
+    onApproval: push('chat:approval'),
+  },
+  term: {
+    profiles: request('term:profiles'),
+    create: request('term:create'),
+    write: request('term:write'),
+    resize: request('term:resize'),
+    dispose: request('term:dispose'),
+    onData: push('term:data'),
+    onExit: push('term:exit'),
+  },
+  reportPreview: {
+    probe: request('reportpreview:probe'),
+    render: request('reportpreview:render'),
+  },
+  debug: {
+    start: request('debug:start'),
+    request: request('debug:request'),
+    stop: request('debug:stop'),
+    state: request('debug:state'),
+    getBreakpoints: request('breakpoints:getAll'),
+    syncBreakpoints: request('breakpoints:replaceAll'),
+    onEvent: push('debug:event'),
+    onState: push('debug:state'),
+  },
+  tests: {
+    discover: request('test:discover'),
+    start: request('testrun:start'),
+    cancel: request('testrun:cancel'),
+    state: request('testrun:state'),
+    onState: push('testrun:state'),
+    onOutput: push('testrun:output'),
+  },
+  fsops: {
+    list: request('fsops:list'),
+    readFile: request('fsops:readFile'),
+    createFile: request('fsops:createFile'),
+    createFolder: request('fsops:createFolder'),
+    rename: request('fsops:rename'),
+    remove: request('fsops:remove'),
+    reveal: request('fsops:reveal'),
+    onChanged: push('fsops:changed'),
+  },
+  env: {
+    list: request('env:list'),
+    active: request('env:active'),
+    setActive: request('env:set-active'),
+    upsert: request('env:upsert'),
+    acquireMetadata: request('env:acquire-metadata'),
+  },
+  projects: {
+    state: request('projects:state'),
+    listModels: request('projects:listModels'),
+    create: request('projects:create'),
+    createAt: request('projects:createAt'),
+    chooseLocation: request('projects:chooseLocation'),
+    setActive: request('projects:setActive'),
+    openFile: request('projects:openFile'),
+    remove: request('projects:delete'),
+    setProperties: request('projects:setProperties'),
+    addElement: request('projects:addElement'),
+    removeElement: request('projects:removeElement'),
+    addElements: request('projects:addElements'),
+    renameFolder: request('projects:renameFolder'),
+    revealElement: request('projects:revealElement'),
+    uiState: request('projects:uiState'),
+    renameElement: request('projects:renameElement'),
+    deleteElement: request('projects:deleteElement'),
+    writeArtifact: request('projects:writeArtifact'),
+    listArtifacts: request('projects:listArtifacts'),
+    build: request('projects:build'),
+    onMenuNewProject: push('menu:file-new-project'),
+    onMenuOpenProject: push('menu:file-open-project'),
+    onChanged: push('projects:changed'),
+  },
+  models: {
+    list: request('models:list'),
+    graph: request('models:graph'),
+    create: request('models:create'),
+    update: request('models:update'),
+    addReference: request('models:addReference'),
+    removeReference: request('models:removeReference'),
+    delete: request('models:delete'),
+    onChanged: push('models:changed'),
+  },
+  modelRefs: {
+    suggest: request('modelrefs:suggest'),
+    depsView: request('modeldeps:view'),
+    buildOrder: request('modeldeps:buildOrder'),
+  },
+  settings: {
+    get: request('settings:get'),
+    set: request('settings:set'),
+    onChanged: push('settings:changed'),
+  },
+  lro: {
+    list: request('lro:list'),
+    cancel: request('lro:cancel'),
+    onChanged: push('lro:changed'),
+  },
+  update: {
+    state: request('update:state'),
+    check: request('update:check'),
+    download: request('update:download'),
+    install: request('update:install'),
+    onState: push('update:state'),
+  },
+  whatsNew: {
+    pending: request('whatsNew:pending'),
+    markSeen: request('whatsNew:markSeen'),
+  },
+  webLinks: {
+    open: packed('weblinks:open', 'url'),
+    base: request('weblinks:base'),
+  },
+  deployLedger: {
+    list: { ...request('deployLedger:list'), orEmpty: true },
+    reveal: request('deployLedger:reveal'),
+  },
+  firstRun: {
+    tourStatus: request('firstRun:tourStatus'),
+    markTourDone: request('firstRun:markTourDone'),
+  },
+  workspace: {
+    get: request('workspace:get'),
+    set: request('workspace:set'),
+    clear: request('workspace:clear'),
+    choose: request('workspace:choose'),
+    listRecent: request('workspace:listRecent'),
+    clearRecent: request('workspace:clearRecent'),
+    addRecent: request('workspace:addRecent'),
+    onChanged: push('workspace:changed'),
+  },
+} as const satisfies Record<string, Record<string, BridgeMember>>
+
+/** The two members of `tarnForge` outside every namespace. */
+export const MENU_RELAY_CHANNEL = 'menu:relay'
+export const MENU_COMMAND_CHANNEL = 'menu:command'

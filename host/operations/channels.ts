@@ -1,0 +1,34 @@
+import type { IpcResult } from '@tarn-forge/common/ipc-result'
+
+export type LroOutcome = 'succeeded' | 'cancelled' | 'failed' | 'unavailable'
+export type LroState = 'running' | 'finished' | 'cancelled' | 'failed'
+
+/** One long-running operation as the task center shows it. Times are ISO-8601 in UTC. */
+export interface LroSnapshot {
+  opId: string
+  kind: string
+  channel: string
+  label: string | null
+  state: LroState
+  progress: unknown
+  cancelRequested: boolean
+  cancellable: boolean
+  startedAt: string
+  finishedAt: string | null
+  outcome: LroOutcome | null
+  summary: string | null
+}
+
+export interface LroChange {
+  type: 'began' | 'updated' | 'finished'
+  op: LroSnapshot
+}
+
+export interface OperationsRequests {
+  /** Live operations in the order they began, then finished ones, newest first. */
+  'lro:list': () => LroSnapshot[]
+  'lro:cancel': (opId: string) => IpcResult
+}
+export interface OperationsPushes {
+  'lro:changed': (change: LroChange) => void
+}

@@ -1,0 +1,13 @@
+/** What a request handler answers: data, a refusal with its reason, or a dialog the user dismissed. */
+export type IpcResult<T = unknown> =
+  | ({ ok: true; already?: true; warning?: string } & T)
+  | { ok: false; reason: string; canceled?: undefined }
+  | { ok: false; canceled: true; reason?: undefined }
+
+export function refuse(reason: string): { ok: false; reason: string } {
+  return { ok: false, reason }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,13 @@
+type Reporter = (error: unknown) => void
+
+let reporter: Reporter = (error) => console.error(error)
+
+/** Where failures that nobody expected end: logged once, with their stack. */
+export function reportUnexpected(error: unknown): void {
+  reporter(error)
+}
+
+/** The host sends them to its log file as well. */
+export function setUnexpectedReporter(report: Reporter): void {
+  reporter = report
+}
