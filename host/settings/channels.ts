@@ -1,0 +1,65 @@
+import type { IpcResult } from '@tarn-forge/common/ipc-result'
+
+export type SettingType = 'boolean' | 'string' | 'password' | 'enum' | 'number' | 'json'
+
+export interface SettingsCategory {
+  id: string
+  label: string
+}
+
+/** One declared key of the settings file. */
+export interface SettingsSchemaEntry {
+  key: string
+  /** The `id` of its category. */
+  category: string
+  type: SettingType
+  label: string
+  description: string
+  /** The value in force while the key is absent; null when there is none. */
+  default: unknown
+  /** The value never leaves the host. */
+  writeOnly: boolean
+  /** Storing a blank text removes the key. */
+  blankClears: boolean
+  /** The allowed values of an enum. */
+  options?: { value: string; label: string }[]
+  /** Inclusive bounds of a number. */
+  min?: number
+  max?: number
+}
+
+/** Where the value of a write-only key comes from; the environment wins over the stored one. */
+export interface WriteOnlyKeyState {
+  configured: boolean
+  source: 'env' | 'settings' | null
+}
+
+export interface UnknownSettingEntry {
+  key: string
+  /** The value as JSON, cut at 120 characters. */
+  preview: string
+}
+
+export interface SettingsEditorSnapshot {
+  ok: true
+  schema: readonly SettingsSchemaEntry[]
+  categories: readonly SettingsCategory[]
+  /** Stored values of declared keys, as they stand in the file; keys at their default are absent. */
+  values: Record<string, unknown>
+  /** The keys of `values`, in schema order. */
+  modified: string[]
+  writeOnly: Record<string, WriteOnlyKeyState>
+  /** Keys that this build doesn't declare: kept by every save, editable in the file only. */
+  unknown: UnknownSettingEntry[]
+  /** The settings file; empty when there is no data folder. */
+  path: string
+}
+
+export interface SettingsRequests {
+  'settings:get': () => SettingsEditorSnapshot
+  /** The value null removes the key, which brings its default back. */
+  'settings:set': (key: string, value: unknown) => IpcResult<{ snapshot: SettingsEditorSnapshot }>
+}
+export interface SettingsPushes {
+  'settings:changed': (snapshot: SettingsEditorSnapshot) => void
+}
