@@ -1,4 +1,5 @@
 import type { Router } from './bridge/router'
+import type { LogFile } from './log/log-file'
 import type { LroRegistry } from './operations/lro-registry'
 import type { SettingsFile } from './settings/settings-file'
 import type { DesktopShell } from './shell/desktop-shell'
@@ -11,6 +12,7 @@ export interface HostContext {
   settings: SettingsFile
   status: StatusStore
   operations: LroRegistry
+  log: LogFile
   /** True when the application checks itself: dialogs answer themselves and nothing waits for a person. */
   selfTest: boolean
 }
