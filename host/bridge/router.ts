@@ -5,6 +5,8 @@ import type { HostMessage, PageMessage } from './messages'
 
 type Awaitable<T> = T | Promise<T>
 type Answer<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
+// Conditional, so that the compiler settles the channel before it looks at the handler: `ok: true` stays `true`.
+type Handler<C> = C extends string ? (from: ShellWindow, ...args: unknown[]) => Answer<C> : never
 
 /**
  * Joins pages and services. Arguments arrive as the page sent them, so every handler checks its own;
@@ -12,10 +14,7 @@ type Answer<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
  */
 export interface Router {
   /** Answers a request channel. One handler a channel. */
-  handle<C extends keyof Requests | (string & {})>(
-    channel: C,
-    handler: (from: ShellWindow, ...args: unknown[]) => Answer<C>,
-  ): void
+  handle<C extends keyof Requests | (string & {})>(channel: C, handler: Handler<C>): void
   /** Listens to a one-way channel. */
   on(channel: keyof Sends, listener: (from: ShellWindow, ...args: unknown[]) => void): void
   push<C extends string>(to: ShellWindow, channel: C, ...payload: PushPayload<C>): void

@@ -1,0 +1,129 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { LogFile } from '../log/log-file'
+import type { LroOutcome } from './channels'
+import type { LroPatch, LroRegistry } from './lro-registry'
+
+/** What a service holds while its operation runs. */
+export interface LroHandle {
+  readonly opId: string
+  /** Raised by the first cancel. Hand it to every process, request and wait of the operation. */
+  readonly signal: AbortSignal
+  /** True from the first cancel on. */
+  readonly cancelled: boolean
+}
+
+export interface LongRunningOperationOptions {
+  /** The log channel of its records, for example "compile". */
+  channel: string
+  /** The name of the work, for example "build". */
+  kind: string
+  log: Pick<LogFile, 'record' | 'newOpId'>
+  /** Null keeps the operation out of the task center. */
+  registry: LroRegistry | null
+  broadcast?: (channel: string, payload: unknown) => void
+  /** Runs on every cancel, before the signal is raised. */
+  onCancel?: () => void
+}
+
+/**
+ * Work of which a service runs one at a time: a build, a deploy, a chat request. It keeps the slot, the
+ * cancel signal, the log records and the task center's entry; the service does the work.
+ *
+ *     const begun = operation.begin(model)
+ *     if (!begun.ok) return refuse('a build is already running')
+ *     … work that watches begun.handle.signal …
+ *     operation.finish(begun.handle, 'succeeded', '3 models')
+ *
+ * Every operation that began must be finished, also a cancelled one: until then the slot is taken.
+ */
+export type LongRunningOperation = ReturnType<typeof createLongRunningOperation>
+
+const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavailable: 'error' } as const
+
+export function createLongRunningOperation(options: LongRunningOperationOptions) {
+  const { channel, kind, registry, onCancel } = options
+  let active: { opId: string; controller: AbortController; cancelled: boolean } | null = null
+
+  function log(level: 'info' | 'warn' | 'error', msg: string, opId?: string) {
+    options.log.record({ level, channel, msg, opId })
+  }
+
+  function cancel(reason?: string): boolean {
+    if (!active) return false
+    active.cancelled = true
+    log('warn', `${kind} cancelled${reason ? `: ${reason}` : ''}`, active.opId)
+    const { opId, controller } = active
+    attempt(() => onCancel?.())
+    controller.abort()
+    registry?.noteUpdate(opId, { cancelRequested: true })
+    return true
+  }
+
+  return {
+    get busy() {
+      return active !== null
+    },
+    get activeOpId() {
+      return active?.opId ?? null
+    },
+
+    /** Takes the slot before anything else can happen, so that a cancel right afterwards finds the operation. */
+    begin(
+      detail?: string,
+      { label = detail ?? null, progress = null, cancellable = true }: BeginOptions = {},
+    ): { ok: true; handle: LroHandle } | { ok: false; reason: 'busy'; activeOpId: string } {
+      if (active) return { ok: false, reason: 'busy', activeOpId: active.opId }
+      const operation = { opId: options.log.newOpId(), controller: new AbortController(), cancelled: false }
+      active = operation
+      const { opId, controller } = operation
+      log('info', `${kind} started${detail ? `: ${detail}` : ''}`, opId)
+      registry?.track({ opId, kind, channel, label, progress, cancellable, cancel })
+      return {
+        ok: true,
+        handle: {
+          opId,
+          signal: controller.signal,
+          get cancelled() {
+            return operation.cancelled
+          },
+        },
+      }
+    },
+    /** False for a handle whose operation has ended. */
+    update({ opId }: LroHandle, patch: Pick<LroPatch, 'label' | 'progress'>): boolean {
+      if (active?.opId !== opId) return false
+      registry?.noteUpdate(opId, patch)
+      return true
+    },
+    /** Asks the work to stop; false when none runs. */
+    cancel,
+    /** Frees the slot. Does nothing for a handle whose operation has ended. */
+    finish({ opId }: LroHandle, outcome: LroOutcome, summary: string): void {
+      if (active?.opId !== opId) return
+      log(LEVELS[outcome], `${kind} ${outcome}: ${summary}`, opId)
+      registry?.noteFinished(opId, outcome, summary)
+      active = null
+    },
+    /** Sends to the pages; a failure never reaches the work. */
+    broadcast(channel: string, payload: unknown): void {
+      attempt(() => options.broadcast?.(channel, payload))
+    },
+    log,
+  }
+}
+
+interface BeginOptions {
+  /** What the task center shows; the detail unless given. */
+  label?: string | null
+  /** A text, a fraction from 0 to 1, or a record with label, percentage, stage or tier. */
+  progress?: unknown
+  cancellable?: boolean
+}
+
+function attempt(action: () => void) {
+  try {
+    action()
+  } catch (error) {
+    reportUnexpected(error)
+  }
+}

@@ -1,0 +1,76 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import type { LroChange, LroOutcome, LroSnapshot, LroState } from './channels'
+
+/** Every long-running operation of the host: the live ones, and the latest that ended. */
+export interface LroRegistry {
+  /** Live operations in the order they began, then finished ones, newest first. */
+  list(): LroSnapshot[]
+  /** Answers the function that removes the listener. */
+  subscribe(listener: (change: LroChange) => void): () => void
+  /** False when no operation of this name is running. */
+  cancel(opId: string, reason?: string): boolean
+
+  // Told by the operations themselves.
+  track(entry: LroEntry): void
+  noteUpdate(opId: string, patch: LroPatch): void
+  noteFinished(opId: string, outcome: LroOutcome, summary: string): void
+}
+
+export interface LroEntry
+  extends Pick<LroSnapshot, 'opId' | 'kind' | 'channel' | 'label' | 'progress' | 'cancellable'> {
+  cancel(reason?: string): boolean
+}
+
+/** Only the fields that are there change. */
+export type LroPatch = Partial<Pick<LroSnapshot, 'label' | 'progress' | 'cancelRequested'>>
+
+export function createLroRegistry(historyCap = 50): LroRegistry {
+  const changed = createEmitter<[LroChange]>()
+  const live = new Map<string, { op: LroSnapshot; cancel: LroEntry['cancel'] }>()
+  let finished: LroSnapshot[] = []
+
+  return {
+    list: () => [...Array.from(live.values(), ({ op }) => op), ...finished],
+    subscribe: changed.on,
+    cancel: (opId, reason) => live.get(opId)?.cancel(reason) ?? false,
+
+    track({ opId, kind, channel, label, progress, cancellable, cancel }) {
+      const op: LroSnapshot = {
+        opId,
+        kind,
+        channel,
+        label,
+        state: 'running',
+        progress,
+        cancelRequested: false,
+        cancellable,
+        startedAt: new Date().toISOString(),
+        finishedAt: null,
+        outcome: null,
+        summary: null,
+      }
+      live.set(opId, { op, cancel })
+      changed.emit({ type: 'began', op })
+    },
+    noteUpdate(opId, patch) {
+      const entry = live.get(opId)
+      if (!entry) return
+      entry.op = { ...entry.op, ...patch }
+      changed.emit({ type: 'updated', op: entry.op })
+    },
+    noteFinished(opId, outcome, summary) {
+      const entry = live.get(opId)
+      if (!entry) return
+      live.delete(opId)
+      const finishedAt = new Date().toISOString()
+      const op = { ...entry.op, state: stateForOutcome(outcome), outcome, summary, finishedAt }
+      finished = [op, ...finished].slice(0, historyCap)
+      changed.emit({ type: 'finished', op })
+    },
+  }
+}
+
+function stateForOutcome(outcome: LroOutcome): LroState {
+  if (outcome === 'succeeded') return 'finished'
+  return outcome === 'cancelled' ? 'cancelled' : 'failed'
+}

@@ -1,0 +1,13 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import type { HostContext } from '../host-context'
+
+/** What the task center lists, watches and cancels. */
+export function registerOperations({ router, operations }: Pick<HostContext, 'router' | 'operations'>): void {
+  router.handle('lro:list', () => operations.list())
+  router.handle('lro:cancel', (_from, opId) => {
+    if (typeof opId !== 'string' || opId === '') return refuse('lro:cancel expects an opId string')
+    if (operations.cancel(opId, 'cancelled from the task center')) return { ok: true }
+    return refuse(`no cancellable operation ${opId}`)
+  })
+  operations.subscribe((change) => router.broadcast('lro:changed', change))
+}
