@@ -1,0 +1,278 @@
+import './context-menu.css'
+import { createCleanup } from '@tarn-forge/common/cleanup'
+import { h } from '../dom/h'
+import { listen } from '../dom/listen'
+
+export type MenuRow = { separator: true } | MenuAction
+
+export interface MenuAction {
+  separator?: undefined
+  label: string
+  /** The key that does the same, as text; whoever owns the key handles it. */
+  keyHint?: string
+  /** Default true. A disabled row stays visible and ignores clicks. */
+  enabled?: boolean
+  /** Given for rows that are on or off. */
+  checked?: boolean
+  tooltip?: string
+  /** Kept as `data-row`, for menus that stay in the page and change their rows. */
+  id?: string
+  run?: () => void
+  /** A row with a submenu has no action of its own. */
+  submenu?: MenuRow[]
+}
+
+/** The class names that tell one menu from another; the look is the same for all. */
+export interface MenuClasses {
+  menu: string
+  item: string
+  separator: string
+}
+
+export interface ContextMenuOptions {
+  /** Where to open, in window coordinates; the menu moves as far as it must to stay inside the window. */
+  x: number
+  y: number
+  rows: MenuRow[]
+  classes: MenuClasses
+  id?: string
+}
+
+/** The pointer may cross other rows on its way into a submenu. */
+const SUBMENU_GRACE_MS = 200
+/** Letters typed within this time look for one word. */
+const TYPE_AHEAD_MS = 700
+const WINDOW_EDGE = 4
+
+let closeCurrent: (() => void) | undefined
+let watchedMenus = 0
+
+/** Opens a menu in place of the one that is open and answers its close function. */
+export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions): () => void {
+  closeCurrent?.()
+  const opener = document.activeElement
+  const menu = buildMenu(rows, classes, () => close())
+  if (id) menu.id = id
+
+  const unwatch = watchMenu(menu, close)
+  function close(byPress = false) {
+    if (!menu.isConnected) return
+    unwatch()
+    const hadFocus = menu.contains(document.activeElement)
+    menu.remove()
+    closeCurrent = undefined
+    // A press outside chooses the next focus itself.
+    if (hadFocus && !byPress && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+  }
+
+  document.body.append(menu)
+  placeMenu(menu, x, y)
+  focusFirstRow(menu)
+  closeCurrent = close
+  return close
+}
+
+/** True while any menu is open: Escape belongs to it then, and not to what lies below. */
+export const isMenuOpen = () => watchedMenus > 0
+
+/**
+ * Builds a menu's element with its submenus inside, for menus that stay in the page.
+ * `close` is called before a row runs.
+ */
+export function buildMenu(rows: MenuRow[], classes: MenuClasses, close: () => void): HTMLElement {
+  const menu = buildLevel(rows, classes, close)
+  menu.addEventListener('keydown', createKeyHandler(menu, close))
+  menu.addEventListener('contextmenu', (event) => event.preventDefault())
+  // One highlight for pointer and keys; a menu that leaves the focus elsewhere is only hovered.
+  menu.addEventListener('pointermove', ({ target }) => {
+    const row = (target as Element).closest<HTMLElement>('.menu-row')
+    if (row && isEnabled(row) && menu.contains(document.activeElement)) row.focus({ preventScroll: true })
+  })
+  return menu
+}
+
+/** Calls `close` on Escape, a press or focus outside, and when the window loses the focus; answers the remover. */
+export function watchMenu(menu: HTMLElement, close: (byPress: boolean) => void): () => void {
+  const cleanup = createCleanup()
+  const leave = ({ target }: Event) => {
+    if (!(target instanceof Node && menu.contains(target))) close(true)
+  }
+  // A prevented pointer press raises no mouse press, so both are heard.
+  cleanup.add(listen(window, 'pointerdown', leave, true))
+  cleanup.add(listen(window, 'mousedown', leave, true))
+  cleanup.add(listen(window, 'focusin', leave, true))
+  cleanup.add(listen(window, 'blur', ({ target }) => target === window && close(false)))
+  cleanup.add(
+    listen(
+      window,
+      'keydown',
+      (event) => {
+        if (event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopPropagation()
+        close(false)
+      },
+      true,
+    ),
+  )
+  watchedMenus++
+  cleanup.add(() => watchedMenus--)
+  return cleanup.dispose
+}
+
+/** Puts a visible menu at a point, or as near to it as the window allows, with its submenus closed. */
+export function placeMenu(menu: HTMLElement, x: number, y: number): void {
+  for (const row of menu.querySelectorAll<HTMLElement>('[aria-expanded="true"]')) collapse(row)
+  const within = (at: number, size: number, room: number) =>
+    Math.max(0, Math.min(at, room - size - WINDOW_EDGE))
+  menu.style.left = `${within(x, menu.offsetWidth, window.innerWidth)}px`
+  menu.style.top = `${within(y, menu.offsetHeight, window.innerHeight)}px`
+}
+
+export function focusFirstRow(menu: HTMLElement): void {
+  const first = enabledRows(menu)[0] ?? menu
+  first.focus({ preventScroll: true })
+}
+
+export function setRowEnabled(row: HTMLElement, enabled: boolean): void {
+  row.classList.toggle('disabled', !enabled)
+  // Not the `disabled` property: a press on a disabled button would take the focus from the editor.
+  row.ariaDisabled = enabled ? null : 'true'
+}
+
+const isEnabled = (row: HTMLElement) => row.ariaDisabled !== 'true'
+
+function buildLevel(rows: MenuRow[], classes: MenuClasses, close: () => void): HTMLElement {
+  const menu = h('div', { className: `menu ${classes.menu}`, role: 'menu', tabIndex: -1 })
+  for (const row of rows) {
+    if (row.separator)
+      menu.append(h('div', { className: `menu-separator ${classes.separator}`, role: 'separator' }))
+    else
+      menu.append(
+        row.submenu ? buildParentRow(row, row.submenu, classes, close) : buildRow(row, classes, close),
+      )
+  }
+  return menu
+}
+
+function buildRow(action: MenuAction, classes: MenuClasses, close: () => void): HTMLElement {
+  const row = h('button', {
+    type: 'button',
+    role: action.checked === undefined ? 'menuitem' : 'menuitemcheckbox',
+    ariaChecked: action.checked === undefined ? null : String(action.checked),
+    onclick: () => {
+      if (!isEnabled(row) || !action.run) return
+      close()
+      action.run()
+    },
+  })
+  fillRow(row, action, classes)
+  if (action.keyHint) row.append(h('span', { className: `menu-key ${classes.item}-accel` }, action.keyHint))
+  return row
+}
+
+function buildParentRow(
+  action: MenuAction,
+  rows: MenuRow[],
+  classes: MenuClasses,
+  close: () => void,
+): HTMLElement {
+  const row = h('div', { role: 'menuitem', ariaHasPopup: 'menu', ariaExpanded: 'false' })
+  fillRow(row, action, classes)
+  row.classList.add('has-submenu')
+  row.append(h('span', { className: `menu-chevron ${classes.item}-chevron`, ariaHidden: 'true' }, '▸'))
+  row.append(buildLevel(rows, classes, close))
+
+  let leaving = 0
+  row.addEventListener('pointerenter', () => {
+    clearTimeout(leaving)
+    if (isEnabled(row)) expand(row)
+  })
+  row.addEventListener('pointerleave', () => {
+    leaving = window.setTimeout(() => {
+      if (!submenuOf(row).contains(document.activeElement)) collapse(row)
+    }, SUBMENU_GRACE_MS)
+  })
+  return row
+}
+
+function fillRow(row: HTMLElement, { label, tooltip, id, enabled = true }: MenuAction, classes: MenuClasses) {
+  row.className = `menu-row ${classes.item}`
+  row.tabIndex = -1
+  if (tooltip) row.title = tooltip
+  if (id) row.dataset.row = id
+  setRowEnabled(row, enabled)
+  row.append(h('span', { className: `menu-label ${classes.item}-label` }, label))
+}
+
+const submenuOf = (row: HTMLElement) => row.querySelector<HTMLElement>(':scope > .menu')!
+
+const enabledRows = (menu: HTMLElement) =>
+  [...menu.querySelectorAll<HTMLElement>(':scope > .menu-row')].filter(isEnabled)
+
+function expand(row: HTMLElement) {
+  if (row.ariaExpanded === 'true') return
+  for (const other of row.parentElement!.querySelectorAll<HTMLElement>(':scope > [aria-expanded="true"]'))
+    collapse(other)
+  row.ariaExpanded = 'true'
+  const submenu = submenuOf(row)
+  const { left, right, top } = row.getBoundingClientRect()
+  const fitsRight = right + submenu.offsetWidth + WINDOW_EDGE <= window.innerWidth
+  placeMenu(submenu, fitsRight ? right : left - submenu.offsetWidth, top - WINDOW_EDGE)
+}
+
+function collapse(row: HTMLElement) {
+  row.ariaExpanded = 'false'
+}
+
+function createKeyHandler(menu: HTMLElement, close: () => void) {
+  let typed = ''
+  let typedAt = 0
+
+  return (event: KeyboardEvent) => {
+    const row = (event.target as Element).closest<HTMLElement>('.menu-row')
+    const level = row?.parentElement ?? menu
+    const rows = enabledRows(level)
+    const at = row ? rows.indexOf(row) : -1
+    const hasSubmenu = row?.ariaExpanded != null
+
+    if (event.key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus()
+    else if (event.key === 'ArrowUp') rows.at(at < 0 ? -1 : at - 1)?.focus()
+    else if (event.key === 'Home') rows[0]?.focus()
+    else if (event.key === 'End') rows.at(-1)?.focus()
+    else if (event.key === 'Tab') close()
+    else if (row && hasSubmenu && ['ArrowRight', 'Enter', ' '].includes(event.key)) {
+      expand(row)
+      focusFirstRow(submenuOf(row))
+    } else if (event.key === 'ArrowLeft' && level !== menu) {
+      const parent = level.parentElement!
+      parent.focus()
+      collapse(parent)
+    } else if (
+      event.key.length === 1 &&
+      event.key !== ' ' &&
+      !event.ctrlKey &&
+      !event.altKey &&
+      !event.metaKey
+    ) {
+      typed =
+        event.timeStamp - typedAt < TYPE_AHEAD_MS ? typed + event.key.toLowerCase() : event.key.toLowerCase()
+      typedAt = event.timeStamp
+      findTyped(rows, at, typed)?.focus()
+    } else return
+
+    event.preventDefault()
+    event.stopPropagation()
+  }
+}
+
+/** The next row that begins with the typed letters; one letter typed again and again walks through its rows. */
+function findTyped(rows: HTMLElement[], at: number, typed: string) {
+  const repeated = [...typed].every((letter) => letter === typed[0])
+  const sought = repeated ? typed[0]! : typed
+  const from = repeated ? at + 1 : Math.max(at, 0)
+  const inOrder = [...rows.slice(from), ...rows.slice(0, from)]
+  return inOrder.find((row) =>
+    row.querySelector('.menu-label')!.textContent!.toLowerCase().startsWith(sought),
+  )
+}
