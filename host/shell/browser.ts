@@ -1,0 +1,116 @@
+import { spawn, spawnSync } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { connectDevtools, type Devtools } from './devtools'
+
+export interface BrowserOptions {
+  program: string
+  profileFolder: string
+  /** The page's origin by name, and where its server listens. */
+  host: string
+  port: number
+  headless: boolean
+  /** Address and size of the window that the browser opens at its start. */
+  address: string
+  width: number
+  height: number
+}
+
+export interface Browser {
+  readonly devtools: Devtools
+  /** For example "Chrome/156.0.8078.159". */
+  readonly version: string
+  /** Completes when the process is gone, with its last words. */
+  readonly ended: Promise<string>
+  /** Asks the browser to end and ends it when it doesn't. */
+  close(): Promise<void>
+  /** Ends the browser and its children at once; safe to call from an exit handler. */
+  kill(): void
+}
+
+const START_TIMEOUT_MS = 30_000
+const CLOSE_TIMEOUT_MS = 3_000
+const LAST_WORDS = 2_000
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const child = spawn(options.program, browserArguments(options), {
+    // Its own process group: Ctrl+C in the terminal reaches the host alone, and the whole group can be ended.
+    detached: process.platform !== 'win32',
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  let lastWords = ''
+  child.stderr?.on('data', (text: Buffer) => {
+    lastWords = (lastWords + text).slice(-LAST_WORDS)
+  })
+  const ended = new Promise<string>((resolve) => {
+    child.on('error', (error) => resolve(error.message))
+    child.on('exit', (code, signal) => resolve(`${signal ?? `exit code ${code}`}\n${lastWords}`.trim()))
+  })
+
+  function kill() {
+    if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
+    if (process.platform === 'win32') {
+      spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
+      return
+    }
+    try {
+      process.kill(-child.pid, 'SIGKILL')
+    } catch {
+      // It went in this moment.
+    }
+  }
+
+  const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const tooLate = setTimeout(kill, START_TIMEOUT_MS)
+  try {
+    const { product } = await devtools.send('Browser.getVersion')
+    return {
+      devtools,
+      version: product,
+      ended,
+      kill,
+      async close() {
+        const overdue = setTimeout(kill, CLOSE_TIMEOUT_MS)
+        // It may end before it answers.
+        devtools.send('Browser.close').catch(() => {})
+        await ended
+        clearTimeout(overdue)
+      },
+    }
+  } catch (error) {
+    throw new Error(`the browser ${options.program} did not start: ${await ended}`, { cause: error })
+  } finally {
+    clearTimeout(tooLate)
+  }
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profileFolder}`,
+    `--app=${options.address}`,
+    `--window-size=${options.width},${options.height}`,
+    // The page's origin is the same whatever the port, and no other host can be reached from a window.
+    `--host-resolver-rules=MAP ${options.host} 127.0.0.1:${options.port}, MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1`,
+    '--no-proxy-server',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    '--no-pings',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    // Windows behind others go on saving and listening at full speed.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    // The profile holds no passwords, so the system's keyring need not ask for its own.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    ...(options.headless ? ['--headless=new'] : []),
+    // The browser refuses to run as root with its sandbox.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+}

@@ -1,0 +1,25 @@
+import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+
+type Environment = Record<string, string | undefined>
+
+/** The per-user application-data folder, made if it isn't there. `XPP_DATA_FOLDER` names another one. */
+export function openDataFolder(applicationName: string): string {
+  const folder = dataFolderPath(applicationName)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return folder
+}
+
+export function dataFolderPath(
+  applicationName: string,
+  environment: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+  home = homedir(),
+): string {
+  if (environment.XPP_DATA_FOLDER) return resolve(environment.XPP_DATA_FOLDER)
+  if (platform === 'win32')
+    return join(environment.APPDATA || join(home, 'AppData', 'Roaming'), applicationName)
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support', applicationName)
+  return join(environment.XDG_CONFIG_HOME || join(home, '.config'), applicationName)
+}

@@ -1,0 +1,49 @@
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+export const MISSING_BROWSER =
+  'Tarnforge draws its windows with a browser: install Microsoft Edge, Google Chrome or Chromium, or name one in XPP_BROWSER.'
+
+type Environment = Record<string, string | undefined>
+
+/** The browser that `XPP_BROWSER` names, else the first of Edge, Chrome and Chromium at its usual place. */
+export function findBrowser(
+  environment: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  if (environment.XPP_BROWSER) return onPath(environment.XPP_BROWSER, environment)
+  for (const candidate of usualPlaces(environment, platform)) {
+    const found = onPath(candidate, environment)
+    if (found) return found
+  }
+}
+
+function usualPlaces(environment: Environment, platform: NodeJS.Platform): string[] {
+  if (platform === 'win32') {
+    const programs = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe']
+    const folders = [environment['ProgramFiles(x86)'], environment.ProgramFiles, environment.LOCALAPPDATA]
+    return programs.flatMap((program) => folders.flatMap((folder) => (folder ? join(folder, program) : [])))
+  }
+  if (platform === 'darwin') {
+    return ['Microsoft Edge', 'Google Chrome', 'Chromium'].map(
+      (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+    )
+  }
+  return ['microsoft-edge', 'google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser']
+}
+
+/** A name without a folder is looked up on the PATH. */
+function onPath(program: string, environment: Environment): string | undefined {
+  const isBareName = !/[\\/]/.test(program)
+  const folders = isBareName ? (environment.PATH ?? '').split(delimiter) : ['']
+  return folders.map((folder) => join(folder, program)).find(isProgram)
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,115 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { extname, join, sep } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+
+/** The name under which the browser finds the server; the port behind it may change with every start. */
+export const PAGE_HOST = 'tarnforge.localhost'
+export const PAGE_ORIGIN = `http://${PAGE_HOST}`
+
+export interface PageServer {
+  readonly port: number
+  close(): void
+}
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.map': 'application/json; charset=utf-8',
+  '.md': 'text/markdown; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml; charset=utf-8',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+}
+
+// The code editor and the views set styles on elements; scripts, workers and everything else come from here alone.
+const CONTENT_SECURITY_POLICY = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "worker-src 'self'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join('; ')
+
+/** The build names these files after their content, so the browser may keep them, compiled scripts included. */
+const HASHED_NAME = /-[\w-]{8}\.\w+$/
+
+/** An empty page in a colour: what a window shows until its page is there. */
+export const emptyPage = (background: string) => `${PAGE_ORIGIN}/empty?${encodeURIComponent(background)}`
+
+/** Serves the files of one folder on this machine's loopback address, to our own windows. */
+export async function startPageServer(folder: string): Promise<PageServer> {
+  const server = createServer((request, response) => {
+    answer(folder, request, response).catch(() => response.destroy())
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+  return {
+    port: (server.address() as AddressInfo).port,
+    close() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+async function answer(folder: string, request: IncomingMessage, response: ServerResponse) {
+  const refuse = (status: number) => response.writeHead(status).end()
+  if (request.headers.host !== PAGE_HOST) return refuse(403)
+  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405)
+
+  const { pathname, search } = new URL(request.url ?? '/', PAGE_ORIGIN)
+  response.setHeader('Content-Security-Policy', CONTENT_SECURITY_POLICY)
+  response.setHeader('X-Content-Type-Options', 'nosniff')
+  if (pathname === '/empty') {
+    const colour = decodeURIComponent(search.slice(1)).replace(/[^#\w]/g, '')
+    response.writeHead(200, { 'Content-Type': CONTENT_TYPES['.html'] })
+    response.end(`<!doctype html><title></title><style>html{background:${colour}}</style>`)
+    return
+  }
+
+  const path = fileBelow(folder, pathname)
+  const stats = path ? await stat(path).catch(() => undefined) : undefined
+  if (!path || !stats?.isFile()) return refuse(404)
+  const version = `"${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`
+  response.setHeader('ETag', version)
+  response.setHeader(
+    'Cache-Control',
+    HASHED_NAME.test(path) ? 'public, max-age=31536000, immutable' : 'no-cache',
+  )
+  if (request.headers['if-none-match'] === version) return refuse(304)
+  response.writeHead(200, {
+    'Content-Type': CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    'Content-Length': stats.size,
+  })
+  if (request.method === 'HEAD') response.end()
+  else await pipeline(createReadStream(path), response)
+}
+
+/** The file that an address names, if it lies in the folder. */
+function fileBelow(folder: string, pathname: string): string | undefined {
+  try {
+    const path = join(folder, decodeURIComponent(pathname === '/' ? '/index.html' : pathname))
+    return path.startsWith(folder + sep) && !path.includes('\0') ? path : undefined
+  } catch {
+    // Not a well-formed address.
+    return undefined
+  }
+}
