@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { applyTheme, resolveTheme, type SettingsWriter, type ThemeHost, withThemeApply } from './theme'
+
+function hostWith(settings: Record<string, unknown>, prefersLight = false) {
+  const written: [string, unknown][] = []
+  const painted: string[] = []
+  const accept = (async (key, value) => {
+    written.push([key, value])
+    return { ok: true }
+  }) as SettingsWriter
+  const root = { dataset: {} as DOMStringMap }
+  const host: ThemeHost = {
+    roots: [root],
+    setEditorTheme: (name) => painted.push(`${root.dataset['theme']} ${name}`),
+    settings,
+    set: accept,
+    prefersLight: () => prefersLight,
+  }
+  return { host, written, painted }
+}
+
+test.each([
+  [{}, true, 'light'],
+  [{}, false, 'dark'],
+  [{ colorTheme: 'light', themeChosen: true }, false, 'light'],
+  [{ colorTheme: 'light', themeChosen: false }, false, 'dark'],
+  [{ colorTheme: 'pink', themeChosen: true }, true, 'dark'],
+])('settings %j on a system that prefers light: %s give %s', (settings, prefersLight, theme) =>
+  expect(resolveTheme(hostWith(settings, prefersLight).host)).toBe(theme),
+)
+
+test('applying stores the theme as chosen, once', () => {
+  const { host, written, painted } = hostWith({})
+  applyTheme('light', host)
+  applyTheme('light', host)
+  expect(painted).toEqual(['light xpp-light', 'light xpp-light'])
+  expect(written).toEqual([
+    ['colorTheme', 'light'],
+    ['themeChosen', true],
+  ])
+})
+
+test('the settings dialog repaints after an accepted write only', async () => {
+  const { host, painted } = hostWith({ colorTheme: 'dark', themeChosen: true })
+  const refuse = (async () => ({ ok: false, reason: 'no' })) as SettingsWriter
+  await withThemeApply(refuse, host)('colorTheme', 'light')
+  expect(painted).toEqual([])
+  await withThemeApply(host.set, host)('colorTheme', 'light')
+  expect(painted).toEqual(['light xpp-light'])
+})

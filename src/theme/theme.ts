@@ -1,0 +1,76 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { TarnForgeBridge } from '../../host/bridge/channels'
+
+export type WorkbenchTheme = 'dark' | 'light'
+
+export interface ThemeHost {
+  /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
+  roots: Pick<HTMLElement, 'dataset'>[]
+  setEditorTheme(name: string): void
+  /** The stored settings as last read. */
+  settings: Record<string, unknown>
+  set: SettingsWriter
+  prefersLight(): boolean
+}
+
+export type SettingsWriter = TarnForgeBridge['settings']['set']
+
+/**
+ * Paints the system's preference at once, then follows the settings. Answers the settings writer for the
+ * settings dialog, where a new colour theme shows without waiting for the host's push.
+ */
+export function startTheme(
+  settings: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>,
+  setEditorTheme: (name: string) => void,
+): SettingsWriter {
+  const host: ThemeHost = {
+    roots: [document.documentElement, document.getElementById('app') ?? document.body],
+    setEditorTheme,
+    settings: {},
+    set: settings.set,
+    prefersLight: () => matchMedia('(prefers-color-scheme: light)').matches,
+  }
+  const follow = ({ values }: { values: Record<string, unknown> }) => {
+    host.settings = values
+    applyTheme(resolveTheme(host), host)
+  }
+  paintTheme(resolveTheme(host), host)
+  settings.onChanged(follow)
+  settings.get().then(follow).catch(reportUnexpected)
+  return withThemeApply(settings.set, host)
+}
+
+/** The stored theme once one has been chosen, else the system's preference. */
+export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTheme {
+  if (settings['themeChosen'] === true) return settings['colorTheme'] === 'light' ? 'light' : 'dark'
+  return prefersLight() ? 'light' : 'dark'
+}
+
+export function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost): void {
+  for (const root of roots) root.dataset['theme'] = theme
+  setEditorTheme(editorThemeFor(theme))
+}
+
+/** Paints the theme and stores it as the chosen one. */
+export function applyTheme(theme: WorkbenchTheme, host: ThemeHost): void {
+  paintTheme(theme, host)
+  for (const [key, value] of Object.entries({ colorTheme: theme, themeChosen: true })) {
+    // Every write comes back as a push that applies the theme again: only a change may be written.
+    if (host.settings[key] === value) continue
+    host.settings = { ...host.settings, [key]: value }
+    host.set(key, value).catch(reportUnexpected)
+  }
+}
+
+export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWriter {
+  return async (key, value) => {
+    const answer = await set(key, value)
+    if (key === 'colorTheme' && answer.ok) {
+      host.settings = { ...host.settings, colorTheme: value }
+      applyTheme(value === 'light' ? 'light' : 'dark', host)
+    }
+    return answer
+  }
+}
+
+export const editorThemeFor = (theme: WorkbenchTheme) => (theme === 'light' ? 'xpp-light' : 'xpp-dark')
