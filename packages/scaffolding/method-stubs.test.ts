@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { cocWrapper, eventHandlerStub, parseSignature, prePostHandlerStub } from './method-stubs'
+
+test('a signature over several lines is taken apart', () => {
+  expect(
+    parseSignature(`public static
+      container   pack (Args _args, container _parts = [1, 'a, b'], boolean _all = a == b)`),
+  ).toEqual({
+    modifiers: ['public', 'static'],
+    returnType: 'container',
+    name: 'pack',
+    params: [
+      { type: 'Args', name: '_args' },
+      { type: 'container', name: '_parts', defaultValue: "[1, 'a, b']" },
+      { type: 'boolean', name: '_all', defaultValue: 'a == b' },
+    ],
+    argNames: ['_args', '_parts', '_all'],
+  })
+})
+
+test.each([
+  ['run()', 'not a method signature: run()'],
+  ['public void run', 'not a method signature: public void run'],
+  ['public static run()', 'missing return type in signature: public static run()'],
+])('%s is refused', (text, message) => expect(() => parseSignature(text)).toThrow(message))
+
+test('a wrapper calls the chain and hands its value back', () => {
+  expect(
+    cocWrapper('public Amount price(TransDate _day = today())'),
+  ).toBe(`public Amount price(TransDate _day)
+    {
+        // pre-processing: runs before the chain
+        Amount ret = next price(_day);
+        // post-processing: runs after the chain
+        return ret;
+    }`)
+  expect(cocWrapper('Void run()', { position: 'pre' })).toBe(`Void run()
+    {
+        // pre-processing: runs before the chain
+        next run();
+    }`)
+})
+
+test('a data event of a table is handled after its method', () => {
+  expect(
+    eventHandlerStub({ targetClass: 'CustTable', delegate: 'onUpdated', targetKind: 'table' }),
+  ).toBe(`[PostHandlerFor(tableStr(CustTable), tableMethodStr(CustTable, update))]
+    public static void CustTable_post_update(XppPrePostArgs _args)
+    {
+        CustTable custTable = _args.getRecord() as CustTable;
+        // post-handler for CustTable.update
+    }`)
+})
+
+test('a delegate of a class is subscribed to', () => {
+  expect(
+    eventHandlerStub({ targetClass: 'Fleet', delegate: 'moved' }),
+  ).toBe(`[SubscribesTo(classStr(Fleet), delegateStr(Fleet, moved))]
+    public static void Fleet_moved(Common _sender, DataEventArgs _args)
+    {
+        Fleet fleet = _sender;
+        // handle moved
+    }`)
+})
+
+test.each([
+  ['class', 'pre', 'PreHandlerFor(classStr(Fleet), methodStr(Fleet, run))', 'Fleet.run'],
+  ['table', 'post', 'PostHandlerFor(tableStr(Fleet), tableMethodStr(Fleet, run))', 'table Fleet.run'],
+] as const)('a %s method gets a %s-handler', (targetKind, phase, attribute, described) =>
+  expect(prePostHandlerStub({ targetClass: 'Fleet', method: 'run', phase, targetKind })).toBe(`[${attribute}]
+    public static void Fleet_${phase}_run(XppPrePostArgs _args)
+    {
+        // ${phase}-handler for ${described}
+    }`),
+)
