@@ -1,0 +1,90 @@
+import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { validateEnvironmentProfile } from '@tarn-forge/environment'
+import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
+import { type SettingsEnvelope, textSetting } from './envelope'
+import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettingValue } from './schema'
+import type { SettingsFile } from './settings-file'
+
+/** The settings file as the page may see and change it: declared keys only, secrets never. */
+export interface SettingsEditor {
+  get(): SettingsEditorSnapshot
+  /** The value null removes the key. Fails when the file can't be written. */
+  set(key: string, value: unknown): IpcResult<{ snapshot: SettingsEditorSnapshot }>
+}
+
+/** The environment variables that win over a stored secret. */
+const SECRET_VARIABLES: Readonly<Record<string, string>> = { kimiApiKey: 'RUD_URIV_UZA_ZER' }
+
+const PREVIEW_LENGTH = 120
+
+export function createSettingsEditor(
+  file: Pick<SettingsFile, 'path' | 'load' | 'update'>,
+  environment: Readonly<Record<string, string | undefined>> = process.env,
+): SettingsEditor {
+  function get(): SettingsEditorSnapshot {
+    const settings = file.load()
+    const readable = SETTINGS_SCHEMA.filter(({ key, writeOnly }) => !writeOnly && key in settings)
+    const modified = readable.map(({ key }) => key)
+    const secret = SETTINGS_SCHEMA.filter(({ writeOnly }) => writeOnly)
+    const undeclared = Object.keys(settings).filter(
+      (key) => key !== 'settingsVersion' && !findSettingSchema(key),
+    )
+    return {
+      ok: true,
+      schema: SETTINGS_SCHEMA,
+      categories: SETTINGS_CATEGORIES,
+      values: Object.fromEntries(modified.map((key) => [key, settings[key]])),
+      modified,
+      writeOnly: Object.fromEntries(secret.map(({ key }) => [key, stateOf(key, settings)])),
+      unknown: undeclared.map((key) => ({ key, preview: previewUnknownValue(settings[key]) })),
+      path: file.path,
+    }
+  }
+
+  function stateOf(key: string, settings: SettingsEnvelope): WriteOnlyKeyState {
+    const variable = SECRET_VARIABLES[key]
+    if (variable && environment[variable]) return { configured: true, source: 'env' }
+    if (textSetting(settings, key)) return { configured: true, source: 'settings' }
+    return { configured: false, source: null }
+  }
+
+  return {
+    get,
+    set(key, value) {
+      const entry = findSettingSchema(key)
+      if (!entry) {
+        return refuse(
+          `"${key}" is not a declared setting — the Settings GUI only edits schema keys. Undeclared keys are preserved untouched on save and stay editable in settings.json directly (Open settings.json).`,
+        )
+      }
+      const removes =
+        value === null || (entry.blankClears && typeof value === 'string' && value.trim() === '')
+      const refusal = removes ? undefined : refusalOf(entry, value)
+      if (refusal) return refuse(refusal)
+      file.update((settings) => {
+        if (removes) delete settings[key]
+        else settings[key] = value
+      })
+      return { ok: true, snapshot: get() }
+    },
+  }
+}
+
+function refusalOf(entry: SettingsSchemaEntry, value: unknown): string | undefined {
+  const refusal = validateSettingValue(entry, value)
+  if (refusal || entry.key !== 'environmentProfiles') return refusal
+  if (!Array.isArray(value)) return '"environmentProfiles" expects an array of profile objects'
+  for (const [index, profile] of value.entries()) {
+    try {
+      validateEnvironmentProfile(profile)
+    } catch (error) {
+      return `environmentProfiles[${index}]: ${messageOf(error)}`
+    }
+  }
+  return undefined
+}
+
+function previewUnknownValue(value: unknown): string {
+  const text = JSON.stringify(value)
+  return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH - 3)}…` : text
+}

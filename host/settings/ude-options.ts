@@ -1,0 +1,25 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+
+/** Switches of a deploy to a UDE environment; absent means off. */
+export interface UdeOptions {
+  autoDownloadLogsOnFailure?: boolean
+  autoSetupOnFirstRun?: boolean
+  suppressExplorerWhileDeploying?: boolean
+}
+
+const OPTIONS = [
+  'autoDownloadLogsOnFailure',
+  'autoSetupOnFirstRun',
+  'suppressExplorerWhileDeploying',
+] as const
+
+/** Keeps the known switches; the settings file may hold anything under this key. */
+export function sanitizeUdeOptions(value: unknown): UdeOptions {
+  const options: UdeOptions = {}
+  if (!isRecord(value)) return options
+  for (const option of OPTIONS) {
+    const state = value[option]
+    if (typeof state === 'boolean') options[option] = state
+  }
+  return options
+}

@@ -1,0 +1,35 @@
+import { existsSync, type FSWatcher, watch } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+
+/** One save gives several notices; this long after the last of them the file is quiet. */
+const QUIET_MS = 150
+
+/**
+ * Calls back once after every change of the file; null when there is none to watch.
+ * The file is watched by its name in the folder, since every save puts a new one in its place.
+ */
+export function watchSettings(path: string, changed: () => void): (() => void) | null {
+  if (!existsSync(path)) return null
+  const name = basename(path)
+  let timer: NodeJS.Timeout | undefined
+  let watcher: FSWatcher
+  try {
+    watcher = watch(dirname(path), { persistent: false }, (_event, changedName) => {
+      // Some systems don't say which file changed.
+      if (changedName !== null && changedName !== name) return
+      clearTimeout(timer)
+      timer = setTimeout(changed, QUIET_MS).unref()
+    })
+  } catch (error) {
+    // The system's watches may be used up. Settings work all the same; only notices are missing.
+    console.warn(`[settings] changes of ${name} will not be noticed: ${messageOf(error)}`)
+    return null
+  }
+  // The folder can vanish while the application runs.
+  watcher.on('error', () => watcher.close())
+  return () => {
+    clearTimeout(timer)
+    watcher.close()
+  }
+}

@@ -1,0 +1,56 @@
+import {
+  createValidationFail,
+  rejectUnknownKeys,
+  requireNonEmptyString,
+  requireRecord,
+  type ValidationFail,
+} from './validation'
+
+/** A metadata root made of one folder of the user's own and folders to refer to. */
+export interface MetadataConfig {
+  name: string
+  /** The folder that is indexed as the metadata root; empty in the implicit configuration only. */
+  customMetadataFolder: string
+  referenceMetadataFolders: string[]
+  /** The platform version that the configuration expects. */
+  appVersion?: string
+  xrefServer?: string
+  xrefDatabase?: string
+}
+
+export const DEFAULT_METADATA_CONFIG_NAME = 'default'
+
+const fail: ValidationFail = createValidationFail('metadata config')
+const OPTIONAL_TEXTS = ['appVersion', 'xrefServer', 'xrefDatabase'] as const
+const FIELDS = ['name', 'customMetadataFolder', 'referenceMetadataFolders', ...OPTIONAL_TEXTS]
+
+/** Answers a record of the known fields, values as given; fails with a message that names the fault. */
+export function validateMetadataConfig(value: unknown): MetadataConfig {
+  const record = requireRecord(fail, 'config', value)
+  rejectUnknownKeys(fail, 'config', record, FIELDS)
+  const config: MetadataConfig = {
+    name: requireNonEmptyString(fail, 'config', record, 'name'),
+    customMetadataFolder: requireNonEmptyString(fail, 'config', record, 'customMetadataFolder'),
+    referenceMetadataFolders:
+      'referenceMetadataFolders' in record ? folderPaths(record['referenceMetadataFolders']) : [],
+  }
+  for (const field of OPTIONAL_TEXTS) {
+    if (field in record) config[field] = requireNonEmptyString(fail, 'config', record, field)
+  }
+  return config
+}
+
+/** Without a value, the implicit configuration: it decides no root. */
+export function resolveMetadataConfig(value?: unknown): MetadataConfig {
+  if (value !== undefined) return validateMetadataConfig(value)
+  return { name: DEFAULT_METADATA_CONFIG_NAME, customMetadataFolder: '', referenceMetadataFolders: [] }
+}
+
+function folderPaths(value: unknown): string[] {
+  if (!Array.isArray(value))
+    return fail('config', 'field "referenceMetadataFolders" must be an array of folder paths')
+  return value.map((folder: unknown, index) => {
+    if (typeof folder === 'string' && folder.trim()) return folder
+    return fail('config', `referenceMetadataFolders[${index}] must be a non-empty folder path`)
+  })
+}

@@ -1,0 +1,51 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+
+type UncheckedRecord = Record<string, unknown>
+
+/** Fails with "invalid <subject> at <path>: <detail>". */
+export type ValidationFail = (path: string, detail: string) => never
+
+export function createValidationFail(subject: string): ValidationFail {
+  return (path, detail) => {
+    throw new Error(`invalid ${subject} at ${path}: ${detail}`)
+  }
+}
+
+export function requireRecord(fail: ValidationFail, path: string, value: unknown): UncheckedRecord {
+  if (isRecord(value)) return value
+  return fail(path, `expected an object, got ${value === null ? 'null' : typeof value}`)
+}
+
+/** The text as it stands, blanks around it included. */
+export function requireNonEmptyString(
+  fail: ValidationFail,
+  path: string,
+  record: UncheckedRecord,
+  field: string,
+): string {
+  const value = record[field]
+  if (typeof value === 'string' && value.trim()) return value
+  return fail(path, `missing or empty required string field "${field}"`)
+}
+
+export function requireHttpsUrl(
+  fail: ValidationFail,
+  path: string,
+  record: UncheckedRecord,
+  field: string,
+): string {
+  const value = requireNonEmptyString(fail, path, record, field)
+  if (!URL.canParse(value)) fail(path, `field "${field}" is not a valid URL: ${JSON.stringify(value)}`)
+  if (new URL(value).protocol === 'https:') return value
+  return fail(path, `field "${field}" must be an https:// URL, got ${JSON.stringify(value)}`)
+}
+
+export function rejectUnknownKeys(
+  fail: ValidationFail,
+  path: string,
+  record: UncheckedRecord,
+  allowed: readonly string[],
+): void {
+  const unknown = Object.keys(record).find((field) => !allowed.includes(field))
+  if (unknown !== undefined) fail(path, `unknown field "${unknown}" (allowed: ${allowed.join(', ')})`)
+}
