@@ -9,7 +9,7 @@ function setUp(stored: SettingsEnvelope, environment = {}) {
   const file = {
     path: '/data/settings.json',
     load: () => ({ ...stored }),
-    update: (change: (settings: SettingsEnvelope) => void) => change(stored),
+    update: <T>(change: (settings: SettingsEnvelope) => T) => change(stored),
   }
   return createSettingsEditor(file, environment)
 }

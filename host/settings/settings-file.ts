@@ -27,8 +27,8 @@ export interface SettingsFile {
   load(): SettingsEnvelope
   /** Replaces the whole file; fails with the system's reason. Prefer `update`, which keeps everyone else's keys. */
   save(settings: SettingsEnvelope): void
-  /** Loads, changes and saves in one step. To bring a default back, delete the key. */
-  update(change: (settings: SettingsEnvelope) => void): void
+  /** Loads, changes and saves in one step, and answers what the change answers. To bring a default back, delete the key. */
+  update<T>(change: (settings: SettingsEnvelope) => T): T
   /** The latest problem of a load, once. */
   takeLoadIssue(): SettingsLoadIssue | null
 }
@@ -121,8 +121,9 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     save,
     update(change) {
       const settings = load()
-      change(settings)
+      const answer = change(settings)
       save(settings)
+      return answer
     },
     takeLoadIssue() {
       const taken = issue
