@@ -1,3 +1,5 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+
 /** Which docks of the workbench are shown and how large they are; kept across restarts. */
 export interface LayoutState {
   version: 2
@@ -66,8 +68,4 @@ function parseRecord(text: string | null): Record<string, unknown> | undefined {
   } catch {
     return undefined
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null
 }

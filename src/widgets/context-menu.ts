@@ -27,6 +27,7 @@ export interface MenuClasses {
   menu: string
   item: string
   separator: string
+  submenu?: string
 }
 
 export interface ContextMenuOptions {
@@ -43,6 +44,8 @@ const SUBMENU_GRACE_MS = 200
 /** Letters typed within this time look for one word. */
 const TYPE_AHEAD_MS = 700
 const WINDOW_EDGE = 4
+/** Labels of more letters may be cut; their tooltip shows them whole. */
+const CUT_LABEL = 50
 
 let closeCurrent: (() => void) | undefined
 let watchedMenus = 0
@@ -134,7 +137,8 @@ export function focusFirstRow(menu: HTMLElement): void {
   first.focus({ preventScroll: true })
 }
 
-export function setRowEnabled(row: HTMLElement, enabled: boolean): void {
+export function setRowEnabled(row: HTMLElement, enabled: boolean, tooltip = ''): void {
+  row.title = tooltip
   row.classList.toggle('disabled', !enabled)
   // Not the `disabled` property: a press on a disabled button would take the focus from the editor.
   row.ariaDisabled = enabled ? null : 'true'
@@ -181,7 +185,9 @@ function buildParentRow(
   fillRow(row, action, classes)
   row.classList.add('has-submenu')
   row.append(h('span', { className: `menu-chevron ${classes.item}-chevron`, ariaHidden: 'true' }, '▸'))
-  row.append(buildLevel(rows, classes, close))
+  const submenu = buildLevel(rows, classes, close)
+  if (classes.submenu) submenu.classList.add(classes.submenu)
+  row.append(submenu)
 
   let leaving = 0
   row.addEventListener('pointerenter', () => {
@@ -199,9 +205,8 @@ function buildParentRow(
 function fillRow(row: HTMLElement, { label, tooltip, id, enabled = true }: MenuAction, classes: MenuClasses) {
   row.className = `menu-row ${classes.item}`
   row.tabIndex = -1
-  if (tooltip) row.title = tooltip
   if (id) row.dataset.row = id
-  setRowEnabled(row, enabled)
+  setRowEnabled(row, enabled, tooltip ?? (label.length > CUT_LABEL ? label : ''))
   row.append(h('span', { className: `menu-label ${classes.item}-label` }, label))
 }
 

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import {
+  buildAppMenuSpecs,
+  buildWorkspaceMenuSpec,
+  computeRunEnablement,
+  type MenuSpecEntry,
+  resolveMenuRelay,
+} from './menus'
+
+const noWorkspace = { workspace: { root: null }, recents: [] }
+
+const rowsOf = (entries: MenuSpecEntry[]) => entries.flatMap((entry) => (entry.separator ? [] : [entry]))
+
+test('without a workspace nothing can be closed or cleared', () => {
+  const [, recent, close] = rowsOf(buildWorkspaceMenuSpec(noWorkspace))
+  expect(close).toMatchObject({ label: 'Close Folder', enabled: false })
+  expect(recent?.submenu).toEqual([
+    { label: 'Clear Recently Opened', channel: 'menu:workspace-clear-recent', enabled: false },
+  ])
+})
+
+test('recent folders and files open by their path, newest first', () => {
+  const [, recent, close] = rowsOf(
+    buildWorkspaceMenuSpec({
+      workspace: { root: 'C:/src' },
+      recents: [
+        { path: 'C:/src', kind: 'folder' },
+        { path: 'C:/a.xpp', kind: 'file' },
+      ],
+    }),
+  )
+  expect(close?.enabled).toBe(true)
+  expect(recent?.submenu).toEqual([
+    { label: 'C:/src', channel: 'menu:workspace-open-recent', args: ['C:/src'] },
+    { label: 'C:/a.xpp', channel: 'menu:workspace-open-file', args: ['C:/a.xpp'] },
+    { separator: true },
+    { label: 'Clear Recently Opened', channel: 'menu:workspace-clear-recent', enabled: true },
+  ])
+})
+
+test('one key stands for one channel', () => {
+  const channels = new Map<string, Set<unknown>>()
+  for (const { accelerator, channel } of buildAppMenuSpecs(noWorkspace).flatMap(({ entries }) =>
+    rowsOf(entries),
+  ))
+    if (accelerator) channels.set(accelerator, (channels.get(accelerator) ?? new Set()).add(channel))
+  expect([...channels].filter(([, sharing]) => sharing.size > 1)).toEqual([])
+})
+
+test.each([
+  [['menu:help-about'], { kind: 'native', action: 'about' }],
+  [['menu:run-cancel-build'], { kind: 'cancel-build' }],
+  [['menu:zoom'], { kind: 'native', action: 'zoom', zoomDir: undefined }],
+  [['menu:zoom', 'in'], { kind: 'native', action: 'zoom', zoomDir: 'in' }],
+  [['menu:file-preferences'], { kind: 'forward', channel: 'menu:file-preferences', args: [] }],
+  [['menu:debug-logpoint', 1], { kind: 'forward', channel: 'menu:debug-logpoint', args: [1] }],
+  [['menu:workspace-open-file', '/a'], { kind: 'resend', channel: 'menu:workspace-open-file', args: ['/a'] }],
+  [['menu:workspace-open'], { kind: 'ignore' }],
+  [['menu:workspace-open-recent', '/a'], { kind: 'ignore' }],
+  [[7], { kind: 'ignore' }],
+])('the relayed row %j is resolved', ([channel, ...args], resolution) =>
+  expect(resolveMenuRelay(channel, args)).toEqual(resolution),
+)
+
+test.each([
+  [{ building: false, module: null, lastResult: null }, false, false],
+  [{ building: true, module: 'Fleet', lastResult: null }, true, false],
+  [{ building: false, module: null, lastResult: { module: 'Fleet' } }, false, true],
+])('build state %j: cancel %s, restart %s', (state, cancelEnabled, restartEnabled) =>
+  expect(computeRunEnablement(state)).toEqual({ cancelEnabled, restartEnabled }),
+)

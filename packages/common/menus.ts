@@ -1,0 +1,361 @@
+/**
+ * The application's menus as plain data: the host builds the native menu from them, the page its title bar.
+ * A row, its key and its first state exist once, here.
+ */
+export interface MenuSpec {
+  id: string
+  label: string
+  entries: MenuSpecEntry[]
+}
+
+export type MenuSpecEntry = { separator: true } | MenuSpecRow
+
+export interface MenuSpecRow {
+  separator?: undefined
+  label: string
+  /** The key that the native menu listens to; Ctrl is the Command key on macOS. */
+  accelerator?: string
+  /** A key that is shown only: a chord of the page, or a key of the shell's own. */
+  keyHint?: string
+  /** What the row stands for between host and page. */
+  channel?: string
+  args?: readonly string[]
+  id?: string
+  /** A standard action of the shell. */
+  role?: 'quit' | 'reload' | 'toggleDevTools' | 'resetZoom' | 'zoomIn' | 'zoomOut'
+  /** Default true. */
+  enabled?: boolean
+  /** Why the row is disabled. */
+  disabledReason?: string
+  checkbox?: boolean
+  submenu?: MenuSpecEntry[]
+}
+
+export interface RecentItem {
+  path: string
+  kind: 'folder' | 'file'
+}
+
+export interface WorkspaceMenuState {
+  workspace: { root: string | null }
+  /** Newest first. */
+  recents: readonly RecentItem[]
+}
+
+/** Rows whose state changes while the menu stands. */
+export const AUTO_SAVE_ROW = 'file-auto-save'
+export const CANCEL_BUILD_ROW = 'run-cancel-build'
+export const RESTART_BUILD_ROW = 'run-restart-build'
+export const STEP_ROWS = ['debug-step-over', 'debug-step-into', 'debug-step-out'] as const
+/** The one row that has no channel: the host asks for the folder itself. */
+export const OPEN_AOT_FOLDER_ROW = 'file-open-aot-folder'
+
+export const NO_PAUSED_SESSION = 'No paused debug session — start debugging and break first'
+
+const separator = { separator: true } as const
+
+/** File > New X++ Object; a kind that begins "wizard:" names a wizard. */
+export const NEW_OBJECT_ITEMS: readonly { label: string; kind: string }[] = [
+  { label: 'New Table Extension', kind: 'tableExtension' },
+  { label: 'New Class Extension', kind: 'classExtension' },
+  { label: 'New CoC Method Wrapper', kind: 'cocWrapper' },
+  { label: 'New Event Handler', kind: 'eventHandler' },
+  { label: 'New Table (Wizard)…', kind: 'wizard:table' },
+  { label: 'New Enum (Wizard)…', kind: 'wizard:enum' },
+  { label: 'New EDT (Wizard)…', kind: 'wizard:edt' },
+  { label: 'New Class (Wizard)…', kind: 'wizard:class' },
+  { label: 'New Form (Wizard)…', kind: 'wizard:form' },
+  { label: 'New Dialog (Wizard)…', kind: 'wizard:dialog' },
+  { label: 'New List Page (Wizard)…', kind: 'wizard:listPage' },
+  { label: 'New Details Form (Wizard)…', kind: 'wizard:details' },
+  { label: 'New Menu Item (Wizard)…', kind: 'wizard:menu' },
+  { label: 'New Query (Wizard)…', kind: 'wizard:query' },
+  { label: 'New View (Wizard)…', kind: 'wizard:view' },
+  { label: 'New Security Privilege (Wizard)…', kind: 'wizard:security' },
+  { label: 'New SSRS Report (Wizard)…', kind: 'wizard:report' },
+]
+
+const buildModelRow: MenuSpecRow = {
+  label: 'Build Model…',
+  accelerator: 'Ctrl+Shift+B',
+  channel: 'menu:build-model',
+}
+const databaseSyncRow: MenuSpecRow = { label: 'Database Sync', channel: 'menu:db-sync' }
+const deployRow: MenuSpecRow = { label: 'Deploy (Build + Sync + Restart AOS)', channel: 'menu:deploy' }
+const createPackageRow: MenuSpecRow = { label: 'Create Deployable Package…', channel: 'menu:create-package' }
+
+export function buildAppMenuSpecs(state: WorkspaceMenuState): MenuSpec[] {
+  return [
+    { id: 'file', label: 'File', entries: buildFileMenuSpec(state) },
+    { id: 'edit', label: 'Edit', entries: EDIT_MENU_SPEC },
+    { id: 'view', label: 'View', entries: VIEW_MENU_SPEC },
+    { id: 'model', label: 'Model', entries: MODEL_MENU_SPEC },
+    { id: 'run', label: 'Run', entries: RUN_MENU_SPEC },
+    { id: 'help', label: 'Help', entries: HELP_MENU_SPEC },
+  ]
+}
+
+export function buildFileMenuSpec(state: WorkspaceMenuState): MenuSpecEntry[] {
+  return [
+    { label: 'New Text File', accelerator: 'Ctrl+N', channel: 'menu:file-new-text' },
+    { label: 'New File…', channel: 'menu:file-new' },
+    { label: 'New Window', accelerator: 'Ctrl+Shift+N', channel: 'menu:file-new-window' },
+    separator,
+    { label: 'Open File…', accelerator: 'Ctrl+O', channel: 'menu:file-open' },
+    separator,
+    { label: 'New F&O Project…', channel: 'menu:file-new-project' },
+    { label: 'Open Project…', channel: 'menu:file-open-project' },
+    separator,
+    { label: 'Save', accelerator: 'Ctrl+S', channel: 'menu:save' },
+    { label: 'Save As…', accelerator: 'Ctrl+Shift+S', channel: 'menu:file-save-as' },
+    { label: 'Save All', keyHint: 'Ctrl+K S', channel: 'menu:save-all' },
+    separator,
+    { label: 'Auto Save', channel: 'menu:file-toggle-auto-save', id: AUTO_SAVE_ROW, checkbox: true },
+    separator,
+    { label: 'Revert File', channel: 'menu:file-revert' },
+    { label: 'Close Editor', accelerator: 'Ctrl+W', channel: 'menu:file-close-editor' },
+    separator,
+    buildModelRow,
+    databaseSyncRow,
+    deployRow,
+    createPackageRow,
+    separator,
+    { label: 'Open AOT folder…', id: OPEN_AOT_FOLDER_ROW },
+    ...buildWorkspaceMenuSpec(state),
+    separator,
+    {
+      label: 'New X++ Object',
+      submenu: NEW_OBJECT_ITEMS.map(({ label, kind }) => ({
+        label,
+        channel: 'menu:new-object',
+        args: [kind],
+      })),
+    },
+    separator,
+    { label: 'Preferences: Settings', accelerator: 'Ctrl+,', channel: 'menu:file-preferences' },
+    separator,
+    { label: 'Quit', role: 'quit' },
+  ]
+}
+
+export function buildWorkspaceMenuSpec({ workspace, recents }: WorkspaceMenuState): MenuSpecEntry[] {
+  const recentRows = recents.map(({ path, kind }) => ({
+    label: path,
+    channel: kind === 'folder' ? 'menu:workspace-open-recent' : 'menu:workspace-open-file',
+    args: [path],
+  }))
+  const hasRecents = recents.length > 0
+  return [
+    { label: 'Open Folder…', keyHint: 'Ctrl+K Ctrl+O', channel: 'menu:workspace-open' },
+    {
+      label: 'Open Recent',
+      submenu: [
+        ...recentRows,
+        ...(hasRecents ? [separator] : []),
+        { label: 'Clear Recently Opened', channel: 'menu:workspace-clear-recent', enabled: hasRecents },
+      ],
+    },
+    { label: 'Close Folder', channel: 'menu:workspace-close', enabled: workspace.root !== null },
+  ]
+}
+
+const EDIT_MENU_SPEC: MenuSpecEntry[] = [
+  { label: 'Undo', accelerator: 'Ctrl+Z', channel: 'menu:edit-undo' },
+  { label: 'Redo', accelerator: 'Ctrl+Y', channel: 'menu:edit-redo' },
+  separator,
+  { label: 'Cut', accelerator: 'Ctrl+X', channel: 'menu:edit-cut' },
+  { label: 'Copy', accelerator: 'Ctrl+C', channel: 'menu:edit-copy' },
+  { label: 'Paste', accelerator: 'Ctrl+V', channel: 'menu:edit-paste' },
+  separator,
+  { label: 'Find', accelerator: 'Ctrl+F', channel: 'menu:edit-find' },
+  { label: 'Replace', accelerator: 'Ctrl+H', channel: 'menu:edit-replace' },
+  { label: 'Find in Files', accelerator: 'Ctrl+Shift+F', channel: 'menu:edit-find-in-files' },
+  {
+    label: 'Replace in Files',
+    accelerator: 'Ctrl+Shift+H',
+    channel: 'menu:edit-replace-in-files',
+    enabled: false,
+    disabledReason: 'Replace in Files needs replace UI in the Search view (not implemented)',
+  },
+  separator,
+  { label: 'Toggle Line Comment', accelerator: 'Ctrl+/', channel: 'menu:edit-toggle-line-comment' },
+  { label: 'Toggle Block Comment', accelerator: 'Shift+Alt+A', channel: 'menu:edit-toggle-block-comment' },
+]
+
+const VIEW_MENU_SPEC: MenuSpecEntry[] = [
+  { label: 'Toggle Primary Side Bar', accelerator: 'Ctrl+B', channel: 'menu:toggle-sidebar' },
+  { label: 'Toggle Panel', accelerator: 'Ctrl+J', channel: 'menu:toggle-output' },
+  { label: 'Toggle AI Chat', accelerator: 'Ctrl+Alt+I', channel: 'menu:toggle-chat' },
+  { label: 'Toggle Secondary Side Bar', accelerator: 'Ctrl+Alt+B', channel: 'menu:toggle-secondary' },
+  { label: 'Split Editor Right', accelerator: 'Ctrl+\\', channel: 'menu:split-editor' },
+  { label: 'Reset Layout', channel: 'menu:reset-layout' },
+  separator,
+  { label: 'Reload', role: 'reload' },
+  { label: 'Toggle Developer Tools', role: 'toggleDevTools' },
+  separator,
+  { label: 'Actual Size', role: 'resetZoom', keyHint: 'Ctrl+0' },
+  { label: 'Zoom In', role: 'zoomIn', keyHint: 'Ctrl+=' },
+  { label: 'Zoom Out', role: 'zoomOut', keyHint: 'Ctrl+-' },
+]
+
+const MODEL_MENU_SPEC: MenuSpecEntry[] = [
+  { label: 'Create Model…', channel: 'menu:model-create' },
+  { label: 'Update Model Parameters…', channel: 'menu:model-update' },
+  separator,
+  { label: 'View Model Dependencies…', channel: 'menu:model-deps' },
+  { label: 'Manage Model References…', channel: 'menu:model-references' },
+  separator,
+  { label: 'Delete Model…', channel: 'menu:model-delete' },
+  separator,
+  buildModelRow,
+]
+
+const stepRow = (label: string, accelerator: string, id: (typeof STEP_ROWS)[number]): MenuSpecRow => ({
+  label,
+  accelerator,
+  channel: `menu:${id}`,
+  id,
+  enabled: false,
+  disabledReason: NO_PAUSED_SESSION,
+})
+
+const RUN_MENU_SPEC: MenuSpecEntry[] = [
+  { label: 'Start Build', accelerator: 'F5', channel: 'menu:run-start-build' },
+  { label: 'Build Without Sync', accelerator: 'Ctrl+F5', channel: 'menu:run-build-without-sync' },
+  { label: 'Build Project', channel: 'menu:run-build-project' },
+  {
+    label: 'Cancel Build',
+    accelerator: 'Shift+F5',
+    channel: 'menu:run-cancel-build',
+    id: CANCEL_BUILD_ROW,
+    enabled: false,
+  },
+  {
+    label: 'Restart Build',
+    accelerator: 'Ctrl+Shift+F5',
+    channel: 'menu:run-restart-build',
+    id: RESTART_BUILD_ROW,
+    enabled: false,
+  },
+  separator,
+  deployRow,
+  databaseSyncRow,
+  createPackageRow,
+  separator,
+  stepRow('Step Over', 'F10', 'debug-step-over'),
+  stepRow('Step Into', 'F11', 'debug-step-into'),
+  stepRow('Step Out', 'Shift+F11', 'debug-step-out'),
+  { label: 'Toggle Breakpoint', accelerator: 'F9', channel: 'menu:debug-toggle-breakpoint' },
+  {
+    label: 'New Breakpoint',
+    submenu: [
+      { label: 'Inline Breakpoint', channel: 'menu:debug-inline-breakpoint' },
+      { label: 'Conditional Breakpoint…', channel: 'menu:debug-conditional-breakpoint' },
+      { label: 'Logpoint…', channel: 'menu:debug-logpoint' },
+    ],
+  },
+  { label: 'Enable All Breakpoints', channel: 'menu:debug-enable-all' },
+  { label: 'Disable All Breakpoints', channel: 'menu:debug-disable-all' },
+  { label: 'Remove All Breakpoints', channel: 'menu:debug-remove-all' },
+]
+
+const HELP_MENU_SPEC: MenuSpecEntry[] = [
+  { label: "What's New", channel: 'menu:help-whats-new' },
+  { label: 'Take the Tour', channel: 'menu:help-tour' },
+  { label: 'Keyboard Cheat Sheet', channel: 'menu:help-cheatsheet' },
+  separator,
+  { label: 'About Tarnforge', channel: 'menu:help-about' },
+]
+
+const GENERIC_PREFIXES = ['menu:edit-', 'menu:run-', 'menu:debug-', 'menu:model-', 'menu:help-']
+
+/** Generic channels reach the page as the argument of "menu:command", every other one under its own name. */
+export function isGenericMenuChannel(channel: string): boolean {
+  return channel === 'menu:file-preferences' || GENERIC_PREFIXES.some((prefix) => channel.startsWith(prefix))
+}
+
+export const menuChannelTarget = (channel: string) => (isGenericMenuChannel(channel) ? 'command' : 'direct')
+
+/** What the title bar may send for the host to send back to the same window. */
+export const RELAYABLE_MENU_CHANNELS = [
+  'menu:save',
+  'menu:save-all',
+  'menu:build-model',
+  'menu:db-sync',
+  'menu:deploy',
+  'menu:create-package',
+  'menu:new-object',
+  'menu:toggle-sidebar',
+  'menu:toggle-output',
+  'menu:toggle-chat',
+  'menu:toggle-secondary',
+  'menu:split-editor',
+  'menu:reset-layout',
+  'menu:file-new-text',
+  'menu:file-new',
+  'menu:file-open',
+  'menu:file-save-as',
+  'menu:file-revert',
+  'menu:file-close-editor',
+  'menu:file-new-project',
+  'menu:file-open-project',
+  'menu:workspace-open-file',
+] as const
+
+export type RelayableMenuChannel = (typeof RELAYABLE_MENU_CHANNELS)[number]
+
+export type MenuRelayResolution =
+  | { kind: 'native'; action: 'quit' | 'toggle-devtools' | 'new-window' | 'toggle-auto-save' | 'about' }
+  /** `zoomDir` as sent: "reset", "in" or "out" from our own page. */
+  | { kind: 'native'; action: 'zoom'; zoomDir: unknown }
+  | { kind: 'cancel-build' }
+  | { kind: 'resend'; channel: RelayableMenuChannel; args: unknown[] }
+  | { kind: 'forward'; channel: string; args: unknown[] }
+  | { kind: 'ignore' }
+
+/** What the host does for a row that the title bar relayed. */
+export function resolveMenuRelay(channel: unknown, args: unknown[]): MenuRelayResolution {
+  if (typeof channel !== 'string') return { kind: 'ignore' }
+  switch (channel) {
+    case 'menu:quit':
+      return { kind: 'native', action: 'quit' }
+    case 'menu:toggle-devtools':
+      return { kind: 'native', action: 'toggle-devtools' }
+    case 'menu:zoom':
+      return { kind: 'native', action: 'zoom', zoomDir: args[0] }
+    case 'menu:run-cancel-build':
+      return { kind: 'cancel-build' }
+    case 'menu:file-new-window':
+      return { kind: 'native', action: 'new-window' }
+    case 'menu:file-toggle-auto-save':
+      return { kind: 'native', action: 'toggle-auto-save' }
+    case 'menu:help-about':
+      return { kind: 'native', action: 'about' }
+  }
+  const relayable = RELAYABLE_MENU_CHANNELS.find((known) => known === channel)
+  if (relayable) return { kind: 'resend', channel: relayable, args }
+  return isGenericMenuChannel(channel) ? { kind: 'forward', channel, args } : { kind: 'ignore' }
+}
+
+export function computeRunEnablement(build: { building: boolean; module?: unknown; lastResult?: unknown }) {
+  return {
+    cancelEnabled: build.building,
+    restartEnabled: !build.building && Boolean(build.lastResult || build.module),
+  }
+}
+
+export const computeDebugEnablement = ({ phase }: { phase: string }) => ({ stepEnabled: phase === 'paused' })
+
+export function aboutDialogCopy(version: string) {
+  return {
+    title: 'About Tarnforge',
+    message: 'Tarnforge',
+    detail: [
+      `Version ${version}`,
+      'A standalone IDE for Microsoft D365 F&O X++ development.',
+      '',
+      'Made by the Tarnforge developers.',
+    ].join('\n'),
+    buttons: ['OK'],
+  }
+}

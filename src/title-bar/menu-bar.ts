@@ -1,0 +1,165 @@
+import {
+  AUTO_SAVE_ROW,
+  buildAppMenuSpecs,
+  buildFileMenuSpec,
+  CANCEL_BUILD_ROW,
+  type MenuSpec,
+  type MenuSpecEntry,
+  NO_PAUSED_SESSION,
+  RESTART_BUILD_ROW,
+  type RecentItem,
+  STEP_ROWS,
+} from '@tarn-forge/common/menus'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import {
+  buildMenu,
+  focusFirstRow,
+  type MenuRow,
+  placeMenu,
+  setRowEnabled,
+  watchMenu,
+} from '../widgets/context-menu'
+import { runMenuRow } from './run-menu-row'
+
+const classes = {
+  menu: 'titlebar-menu-dropdown',
+  submenu: 'titlebar-submenu',
+  item: 'titlebar-menu-entry',
+  separator: 'titlebar-menu-separator',
+}
+
+/**
+ * The six menus. Their drop-downs always stay in the page, and a pointer press leaves the focus where it is,
+ * so that the Edit rows act on the field or editor in use. From the keyboard the focus moves into the menu.
+ */
+export function createMenuBar() {
+  const element = h('nav', { className: 'titlebar-menu', ariaLabel: 'Application menu' })
+  element.addEventListener('mousedown', (event) => event.preventDefault())
+  element.addEventListener('keydown', moveByKey)
+  const items = buildAppMenuSpecs({ workspace: { root: null }, recents: [] }).map(createItem)
+  element.append(...items)
+
+  let opened: HTMLElement | undefined
+  let unwatch: (() => void) | undefined
+  let autoSave = false
+
+  bridge.files.onAutoSaveChanged((on) => setAutoSaveMark(on === true))
+  bridge.files.autoSave().then(
+    (on) => setAutoSaveMark(on === true),
+    () => {}, // The row then shows no mark until the next change.
+  )
+  bridge.workspace.onChanged(refreshFileMenu)
+  refreshFileMenu()
+
+  return {
+    element,
+    updateTitleBarRunMenu({ building, canRestart }: { building: boolean; canRestart: boolean }) {
+      setRowEnabled(rowOf(CANCEL_BUILD_ROW), building)
+      setRowEnabled(rowOf(RESTART_BUILD_ROW), canRestart && !building)
+    },
+    updateTitleBarDebugMenu({ phase }: { phase: string }) {
+      const paused = phase === 'paused'
+      for (const id of STEP_ROWS) setRowEnabled(rowOf(id), paused, paused ? '' : NO_PAUSED_SESSION)
+    },
+  }
+
+  function rowOf(id: string) {
+    return element.querySelector<HTMLElement>(`[data-row="${id}"]`)!
+  }
+
+  function createItem({ id, label, entries }: MenuSpec) {
+    const button = h(
+      'button',
+      { type: 'button', className: 'titlebar-menu-button', ariaHasPopup: 'menu' },
+      label,
+    )
+    const item = h('div', { className: 'titlebar-menu-item' }, button, buildDropdown(entries))
+    item.dataset.menu = id
+    button.onclick = () => (item === opened ? close() : open(item))
+    item.onpointerenter = () => opened && item !== opened && open(item)
+    return item
+  }
+
+  function buildDropdown(entries: MenuSpecEntry[]) {
+    return buildMenu(entries.map(toMenuRow), classes, close)
+  }
+
+  function open(item: HTMLElement) {
+    close()
+    opened = item
+    item.classList.add('open')
+    const { left, bottom } = item.getBoundingClientRect()
+    placeMenu(dropdownOf(item), left, bottom)
+    unwatch = watchMenu(element, close)
+  }
+
+  function close() {
+    if (!opened) return
+    const item = opened
+    opened = undefined
+    unwatch?.()
+    if (dropdownOf(item).contains(document.activeElement)) buttonOf(item).focus()
+    item.classList.remove('open')
+  }
+
+  /** The drop-down itself handles the keys inside it; what reaches this point moves along the bar. */
+  function moveByKey(event: KeyboardEvent) {
+    const item = (event.target as Element).closest<HTMLElement>('.titlebar-menu-item')
+    if (!item) return
+    const isOnButton = event.target === buttonOf(item)
+    if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') {
+      const step = event.key === 'ArrowLeft' ? -1 : 1
+      const next = items[(items.indexOf(item as HTMLDivElement) + step + items.length) % items.length]!
+      const wasOpen = opened !== undefined
+      buttonOf(next).focus()
+      if (wasOpen) openFromKeys(next)
+    } else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openFromKeys(item)
+    else return
+    event.preventDefault()
+  }
+
+  function openFromKeys(item: HTMLElement) {
+    open(item)
+    focusFirstRow(dropdownOf(item))
+  }
+
+  function setAutoSaveMark(on: boolean) {
+    autoSave = on
+    rowOf(AUTO_SAVE_ROW).querySelector('.titlebar-menu-entry-label')!.textContent = on
+      ? '✓ Auto Save'
+      : 'Auto Save'
+  }
+
+  async function refreshFileMenu() {
+    try {
+      const [workspace, recents] = await Promise.all([bridge.workspace.get(), bridge.workspace.listRecent()])
+      const entries = buildFileMenuSpec({
+        workspace: workspace as { root: string | null },
+        recents: recents as RecentItem[],
+      })
+      const file = items[0]!
+      if (file === opened) close()
+      dropdownOf(file).replaceWith(buildDropdown(entries))
+      setAutoSaveMark(autoSave)
+    } catch {
+      // The menu keeps the last workspace it knew.
+    }
+  }
+}
+
+const buttonOf = (item: HTMLElement) => item.querySelector<HTMLElement>(':scope > .titlebar-menu-button')!
+const dropdownOf = (item: HTMLElement) => item.querySelector<HTMLElement>(':scope > .titlebar-menu-dropdown')!
+
+function toMenuRow(entry: MenuSpecEntry): MenuRow {
+  if (entry.separator) return entry
+  const { label, accelerator, keyHint = accelerator, enabled, disabledReason, id, submenu } = entry
+  return {
+    label,
+    keyHint,
+    enabled,
+    tooltip: disabledReason,
+    id,
+    ...(submenu ? { submenu: submenu.map(toMenuRow) } : { run: () => runMenuRow(entry) }),
+  }
+}

@@ -1,0 +1,78 @@
+import './title-bar.css'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { createMenuBar } from './menu-bar'
+
+export interface TitleBar {
+  /** `canRestart`: some build has named its model. */
+  updateTitleBarRunMenu(build: { building: boolean; canRestart: boolean }): void
+  updateTitleBarDebugMenu(debug: { phase: string }): void
+}
+
+/** Fills the page's title bar: menus, the way to quick open, the window's title and its buttons. */
+export function initTitleBar(bar: HTMLElement): TitleBar {
+  const menuBar = createMenuBar()
+  const controls = createWindowControls()
+  const commandCenter = h('button', {
+    type: 'button',
+    className: 'titlebar-command-center',
+    textContent: 'Tarnforge — Ctrl+P to search',
+    title: 'Search AOT elements and source files (Ctrl+P)',
+    // Quick open answers its key, whoever presses it.
+    onclick: () =>
+      window.dispatchEvent(
+        new KeyboardEvent('keydown', {
+          key: 'p',
+          code: 'KeyP',
+          ctrlKey: true,
+          bubbles: true,
+          cancelable: true,
+        }),
+      ),
+  })
+  bar.append(
+    menuBar.element,
+    h('div', { className: 'titlebar-drag' }, commandCenter),
+    createTitle(),
+    controls,
+  )
+  bar.addEventListener('dblclick', ({ target }) => {
+    const hasOwnUse = [menuBar.element, commandCenter, controls].some((part) => part.contains(target as Node))
+    if (!hasOwnUse) bridge.win.toggleMaximize()
+  })
+  return menuBar
+}
+
+function createTitle() {
+  const title = h('div', { className: 'titlebar-title' })
+  const show = () => {
+    title.textContent = title.title = document.title
+  }
+  new MutationObserver(show).observe(document.head, { childList: true, characterData: true, subtree: true })
+  show()
+  return title
+}
+
+function createWindowControls() {
+  const button = (sign: string, title: string, onclick: () => void) =>
+    h('button', { type: 'button', className: 'titlebar-btn', textContent: sign, title, onclick })
+  const maximize = button('', '', () => bridge.win.toggleMaximize())
+  const close = button('×', 'Close', () => bridge.win.close())
+  close.classList.add('close')
+
+  const showMaximized = (maximized: boolean) => {
+    maximize.textContent = maximized ? '❐' : '▢'
+    maximize.title = maximized ? 'Restore' : 'Maximize'
+  }
+  showMaximized(false)
+  bridge.win.onMaximizedChange(showMaximized)
+  bridge.win.isMaximized().then(showMaximized, () => showMaximized(false))
+
+  return h(
+    'div',
+    { className: 'titlebar-controls' },
+    button('–', 'Minimize', () => bridge.win.minimize()),
+    maximize,
+    close,
+  )
+}
