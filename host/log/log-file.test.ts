@@ -14,7 +14,7 @@ const record = (msg: string) => ({ level: 'info', channel: 'aot', msg })
 
 test('a record is one compact line with its keys in order', () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 31, 23, 59, 59, 7) })
-  const log = createLogFile(`${tempFolder()}/Logs`)
+  const log = createLogFile(tempFolder())
   log.record({ ...record('Größe'), opId: 'op-1-abc' })
   log.record(record('plain'))
 
@@ -31,13 +31,14 @@ test('a record is one compact line with its keys in order', () => {
 })
 
 test('a full file makes way, two backups stay', () => {
-  const folder = tempFolder()
+  const dataFolder = tempFolder()
+  const folder = `${dataFolder}/Logs`
   const name = logFileNameFor(new Date())
-  createLogFile(folder).record(record('ä'))
+  createLogFile(dataFolder).record(record('ä'))
   const lineLength = readFileSync(`${folder}/${name}`).length
 
   // Room for exactly two lines; a new log file object counts what is on disk already.
-  const log = createLogFile(folder, 2 * lineLength)
+  const log = createLogFile(dataFolder, 2 * lineLength)
   log.record(record('ö'))
   expect(lines(`${folder}/${name}`)).toHaveLength(2)
 
@@ -53,15 +54,15 @@ test('a full file makes way, two backups stay', () => {
 
 test('a failure costs one record, told on the console', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const folder = tempFolder({ blocked: 'a file where the folder should be' })
-  const log = createLogFile(`${folder}/blocked`)
+  const folder = tempFolder({ Logs: 'a file where the folder should be' })
+  const log = createLogFile(folder)
   log.record(record('lost'))
   expect(warn.mock.calls).toEqual([
     [expect.stringContaining('[logger] file logging failed, falling back to console: ')],
     ['[aot] lost'],
   ])
 
-  rmSync(`${folder}/blocked`)
+  rmSync(`${folder}/Logs`)
   log.record(record('kept'))
   expect(existsSync(log.currentFile())).toBe(true)
 })

@@ -22,7 +22,9 @@ export interface LogFile {
 
 export const DEFAULT_MAX_BYTES = 5 * 1024 * 1024
 
-export function createLogFile(folder: string, maxBytes = DEFAULT_MAX_BYTES): LogFile {
+/** The files lie in the folder "Logs" of the data folder. */
+export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES): LogFile {
+  const folder = join(dataFolder, 'Logs')
   const machine = hostname()
   let active: { path: string; bytes: number } | null = null
   let operations = 0
