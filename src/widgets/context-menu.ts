@@ -231,39 +231,32 @@ function collapse(row: HTMLElement) {
 }
 
 function createKeyHandler(menu: HTMLElement, close: () => void) {
-  let typed = ''
-  let typedAt = 0
+  let typed = { text: '', at: 0, level: menu }
 
   return (event: KeyboardEvent) => {
+    const { key, timeStamp } = event
     const row = (event.target as Element).closest<HTMLElement>('.menu-row')
     const level = row?.parentElement ?? menu
     const rows = enabledRows(level)
     const at = row ? rows.indexOf(row) : -1
     const hasSubmenu = row?.ariaExpanded != null
 
-    if (event.key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus()
-    else if (event.key === 'ArrowUp') rows.at(at < 0 ? -1 : at - 1)?.focus()
-    else if (event.key === 'Home') rows[0]?.focus()
-    else if (event.key === 'End') rows.at(-1)?.focus()
-    else if (event.key === 'Tab') close()
-    else if (row && hasSubmenu && ['ArrowRight', 'Enter', ' '].includes(event.key)) {
+    if (key === 'ArrowDown') rows[(at + 1) % rows.length]?.focus()
+    else if (key === 'ArrowUp') rows.at(at < 0 ? -1 : at - 1)?.focus()
+    else if (key === 'Home') rows[0]?.focus()
+    else if (key === 'End') rows.at(-1)?.focus()
+    else if (key === 'Tab') close()
+    else if (row && hasSubmenu && ['ArrowRight', 'Enter', ' '].includes(key)) {
       expand(row)
       focusFirstRow(submenuOf(row))
-    } else if (event.key === 'ArrowLeft' && level !== menu) {
+    } else if (key === 'ArrowLeft' && level !== menu) {
       const parent = level.parentElement!
       parent.focus()
       collapse(parent)
-    } else if (
-      event.key.length === 1 &&
-      event.key !== ' ' &&
-      !event.ctrlKey &&
-      !event.altKey &&
-      !event.metaKey
-    ) {
-      typed =
-        event.timeStamp - typedAt < TYPE_AHEAD_MS ? typed + event.key.toLowerCase() : event.key.toLowerCase()
-      typedAt = event.timeStamp
-      findTyped(rows, at, typed)?.focus()
+    } else if (key.length === 1 && key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey) {
+      const goesOn = typed.level === level && timeStamp - typed.at < TYPE_AHEAD_MS
+      typed = { text: (goesOn ? typed.text : '') + key.toLowerCase(), at: timeStamp, level }
+      findTyped(rows, at, typed.text)?.focus()
     } else return
 
     event.preventDefault()

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as workbenchLayout from './workbench-layout'
+
+declare const { createWorkbenchLayout }: typeof workbenchLayout
+declare global {
+  var layout: workbenchLayout.WorkbenchLayout
+  var drawer: HTMLElement
+}
+
+const page = await openPageWith('layout/workbench-layout')
+
+/** Starts over with an empty page and the given stored layout. */
+async function start(stored?: object) {
+  await page.evaluate(async (text) => {
+    if (text) localStorage.setItem('tarn-forge.layout.v2', text)
+    else localStorage.clear()
+  }, stored && JSON.stringify(stored))
+  await page.reload()
+  await page.evaluate(`import('/layout/workbench-layout.ts').then((all) => Object.assign(window, all))`)
+  await page.evaluate(() => {
+    window.layout = createWorkbenchLayout()
+    window.drawer = document.createElement('div')
+    drawer.hidden = true
+    layout.registerPanel('output', 'Output', drawer)
+    for (const id of ['problems', 'chat'])
+      layout.registerPanelTab(id, id.toUpperCase(), document.createElement('div'))
+  })
+}
+
+const panel = () =>
+  page.evaluate(() => {
+    const dock = document.getElementById('dock-bottom')!
+    return `${getComputedStyle(dock).display} ${dock.querySelector('.panel-tab.active')?.textContent}`
+  })
+const widthOf = (id: string) => page.$eval(`#${id}`, (element) => (element as HTMLElement).offsetWidth)
+
+beforeEach(() => start())
+
+test('a fresh window shows the side bar alone', async () => {
+  expect(await Promise.all(['activity-bar', 'dock-left', 'dock-right'].map(widthOf))).toEqual([48, 280, 0])
+  expect(await panel()).toBe('none OUTPUT')
+})
+
+test('the chat toggle brings its tab up first and hides the panel then', async () => {
+  await page.evaluate(() => layout.showPanelTab('problems'))
+  await page.evaluate(() => push('layout.onToggleChat'))
+  expect(await panel()).toBe('flex CHAT')
+  await page.evaluate(() => push('layout.onToggleChat'))
+  expect(await panel()).toBe('none CHAT')
+})
+
+test('the panel follows the output element, again and again', async () => {
+  for (const hidden of [false, true, false]) {
+    await page.evaluate((hidden) => void (drawer.hidden = hidden), hidden)
+    expect(await panel()).toBe(hidden ? 'none OUTPUT' : 'flex OUTPUT')
+  }
+  await page.evaluate(() => layout.showPanelTab('chat'))
+  await page.evaluate(() => void (drawer.hidden = false))
+  expect(await panel()).toBe('flex OUTPUT')
+})
+
+test('a sash drag stops at the bounds and is remembered with the active tab', async () => {
+  await page.evaluate(() => layout.showPanelTab('chat'))
+  await page.mouse.move(328, 400)
+  await page.mouse.down()
+  await page.mouse.move(1200, 400)
+  await page.mouse.up()
+  const width = await widthOf('dock-left')
+  expect(width).toBe(1280 * 0.6)
+
+  await start(await page.evaluate(() => JSON.parse(localStorage.getItem('tarn-forge.layout.v2')!)))
+  expect([await widthOf('dock-left'), await panel()]).toEqual([width, 'flex CHAT'])
+})
+
+test('Reset Layout ends the maximised panel', async () => {
+  await page.evaluate(() => layout.showPanelTab('chat'))
+  await page.click('[title="Maximize Panel Size"]')
+  expect(await widthOf('dock-center')).toBe(0)
+  await page.evaluate(() => push('layout.onResetLayout'))
+  expect([await widthOf('dock-center'), await panel()]).toEqual([1280 - 48 - 280 - 1, 'flex OUTPUT'])
+})
+
+test('a page without its skeleton is refused by name', async () => {
+  const failure = page.evaluate(() => {
+    document.getElementById('dock-left')!.remove()
+    createWorkbenchLayout()
+  })
+  await expect(failure).rejects.toThrow('layout: #dock-left is missing from the page')
+})

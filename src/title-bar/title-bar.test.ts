@@ -1,0 +1,114 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as titleBar from './title-bar'
+
+declare const { initTitleBar }: typeof titleBar
+declare global {
+  var bar: titleBar.TitleBar
+}
+
+const page = await openPageWith('title-bar/title-bar')
+await page.evaluate(() => {
+  answers['workspace.get'] = { root: null, name: null }
+  answers['workspace.listRecent'] = []
+  window.bar = initTitleBar(document.getElementById('titlebar')!)
+  const field = document.createElement('input')
+  document.getElementById('editor')!.append(field)
+  field.focus()
+})
+await page.waitForNetworkIdle({ idleTime: 50 })
+
+beforeEach(() => page.evaluate(() => void (window.calls = [])))
+
+const button = (menu: string) => `[data-menu="${menu}"] > .titlebar-menu-button`
+const openMenus = () =>
+  page.$$eval('.titlebar-menu-item.open', (items) => items.map((item) => item.getAttribute('data-menu')))
+const calls = () => page.evaluate(() => window.calls)
+
+/** Clicks a row wherever it is, as the menus are always in the page. */
+const choose = (menu: string, label: string) =>
+  page.$$eval(
+    `[data-menu="${menu}"] .titlebar-menu-entry`,
+    (rows, label) =>
+      rows
+        .map((row) => row as HTMLElement)
+        .find((row) => row.querySelector('.titlebar-menu-entry-label')?.textContent === label)!
+        .click(),
+    label,
+  )
+
+test('one menu is open at a time; sliding, a second click, Escape and a press outside', async () => {
+  await page.click(button('file'))
+  expect(await openMenus()).toEqual(['file'])
+  await page.hover(button('edit'))
+  expect(await openMenus()).toEqual(['edit'])
+  await page.click(button('edit'))
+  expect(await openMenus()).toEqual([])
+  await page.click(button('run'))
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
+  await page.keyboard.press('Escape')
+  expect(await openMenus()).toEqual([])
+  await page.click(button('run'))
+  await page.click('#workbench')
+  expect(await openMenus()).toEqual([])
+})
+
+test.each([
+  ['file', 'Save All', ['menuRelay', 'menu:save-all']],
+  ['file', 'New Form (Wizard)…', ['menuRelay', 'menu:new-object', 'wizard:form']],
+  ['file', 'Open Folder…', ['workspace.choose']],
+  ['file', 'Open AOT folder…', ['aot.chooseRoot']],
+  ['file', 'Quit', ['menuRelay', 'menu:quit']],
+  ['view', 'Zoom In', ['menuRelay', 'menu:zoom', 'in']],
+  ['run', 'Logpoint…', ['menuRelay', 'menu:debug-logpoint']],
+])('%s > %s calls %j', async (menu, label, call) => {
+  await choose(menu, label)
+  expect(await calls()).toEqual([call])
+})
+
+test('the Run rows follow the build and the debug session', async () => {
+  await choose('run', 'Cancel Build')
+  await choose('run', 'Step Over')
+  expect(await calls()).toEqual([])
+  await page.evaluate(() => {
+    bar.updateTitleBarRunMenu({ building: true, canRestart: true })
+    bar.updateTitleBarDebugMenu({ phase: 'paused' })
+  })
+  for (const label of ['Cancel Build', 'Restart Build', 'Step Over']) await choose('run', label)
+  expect(await calls()).toEqual([
+    ['menuRelay', 'menu:run-cancel-build'],
+    ['menuRelay', 'menu:debug-step-over'],
+  ])
+})
+
+test('a workspace change rebuilds the File menu and keeps the Auto Save mark', async () => {
+  await choose('file', 'Close Folder')
+  expect(await calls()).toEqual([])
+  await page.evaluate(() => {
+    push('files.onAutoSaveChanged', true)
+    answers['workspace.get'] = { root: '/src/fleet', name: 'fleet' }
+    answers['workspace.listRecent'] = [{ path: '/src/fleet', kind: 'folder' }]
+    push('workspace.onChanged')
+  })
+  await page.waitForFunction(() => document.querySelector('#titlebar')!.textContent.includes('/src/fleet'))
+  await choose('file', '/src/fleet')
+  await choose('file', 'Close Folder')
+  await choose('file', '✓ Auto Save')
+  expect((await calls()).slice(2)).toEqual([
+    ['workspace.set', '/src/fleet'],
+    ['workspace.clear'],
+    ['menuRelay', 'menu:file-toggle-auto-save'],
+  ])
+})
+
+test('a double click toggles maximize on the bar, not on its buttons; the title follows the document', async () => {
+  await page.click('.titlebar-command-center', { count: 2 })
+  await page.click('.titlebar-title', { count: 2 })
+  expect(await calls()).toEqual([['win.toggleMaximize']])
+  await page.evaluate(() => {
+    document.title = '● Fleet.xml — Tarnforge'
+    push('win.onMaximizedChange', true)
+  })
+  expect(await page.$eval('.titlebar-title', (title) => title.textContent)).toBe('● Fleet.xml — Tarnforge')
+  expect(await page.$eval('.titlebar-btn[title="Restore"]', (button) => button.textContent)).toBe('❐')
+})
