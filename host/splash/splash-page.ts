@@ -4,8 +4,6 @@ import { SPLASH_LOGO_DATA_URI } from './logo'
 export const SPLASH_PRODUCT_NAME = 'Tarnforge'
 export const SPLASH_INITIAL_STATUS = 'Starting Tarnforge…'
 export const SPLASH_READY_STATUS = 'Ready — click to continue ✓'
-/** The page speaks to the host through its title: every dismissal sets one that begins with this. */
-export const SPLASH_DISMISS_TITLE = 'splash-dismiss'
 
 const SPLASH_TAGLINE = 'A standalone IDE for Microsoft D365 F&O X++ development'
 const SPLASH_COMPANY = 'Fenwold'
@@ -23,6 +21,7 @@ export const SPLASH_WINDOW = {
 /** The looks of the page; the host calls them by name with one text. */
 export type SplashLook = 'showStatus' | 'showReady' | 'showFailed'
 
+/** For `showReady` and `showFailed` the script's answer comes when the user dismisses the splash. */
 export function splashScript(look: SplashLook, text: string): string {
   return `${look}(${JSON.stringify(text)})`
 }
@@ -65,7 +64,7 @@ const STYLES = `
   h1 { margin: 6px 0 0; font-size: 24px; line-height: 30px; color: #f2f2f2; }
   p { margin: 0; }
   .dim { font-size: 11px; line-height: 15px; color: #9a9a9a; }
-  #status { margin: 8px 0 6px; max-height: 72px; overflow: auto; overflow-wrap: anywhere; }
+  #status { margin: 8px 0 6px; max-height: 54px; overflow: auto; overflow-wrap: anywhere; }
   #progress { width: 220px; height: 3px; overflow: hidden; background: #2f2f31; }
   #progress div { width: 40%; height: 100%; background: #0078d4; animation: slide 1.2s linear infinite; }
   @keyframes slide { from { transform: translateX(-100%); } to { transform: translateX(250%); } }
@@ -82,13 +81,16 @@ const STYLES = `
 
 const SCRIPT = `
   function showStatus(text) { document.getElementById('status').textContent = text }
-  function showReady(text) { showStatus(text); document.body.className = 'done ready' }
-  function showFailed(text) { showStatus(text); document.body.className = 'done failed' }
-  // The count makes every title a new one; the host hears of changes only.
-  let dismissals = 0
-  const dismiss = () => { document.title = '${SPLASH_DISMISS_TITLE}-' + ++dismissals }
-  addEventListener('click', dismiss)
-  addEventListener('keydown', ({ key }) => { if (key === 'Enter' || key === 'Escape') dismiss() })
+  function showReady(text) { return settle('ready', text) }
+  function showFailed(text) { return settle('failed', text) }
+  function settle(look, text) {
+    showStatus(text)
+    document.body.className = 'done ' + look
+    return new Promise((dismiss) => {
+      addEventListener('click', () => dismiss())
+      addEventListener('keydown', ({ key }) => { if (key === 'Enter' || key === 'Escape') dismiss() })
+    })
+  }
 `
 
 function escapeHtml(text: string): string {

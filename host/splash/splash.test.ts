@@ -3,23 +3,27 @@ import type { ShellWindow } from '../shell/desktop-shell'
 import { createSplash } from './splash'
 import { createSplashHtml, SPLASH_WINDOW } from './splash-page'
 
+const settled = () => new Promise((resolve) => setImmediate(resolve))
+
 /** A shell whose window opens when the test says so. */
 function setUp() {
   let letOpen = () => {}
   const mayOpen = new Promise<void>((resolve) => {
     letOpen = resolve
   })
-  const scripts: unknown[] = []
-  let setTitle = (_title: string) => {}
+  const scripts: string[] = []
+  let click = () => {}
   let tellClosed = () => {}
   const window: Partial<ShellWindow> = {
     load: async () => {},
-    run: async (script) => scripts.push(script),
-    destroy: vi.fn(() => tellClosed()),
-    onTitleChanged(listener) {
-      setTitle = listener
-      return () => {}
+    run(script) {
+      scripts.push(script)
+      if (script.startsWith('showStatus')) return Promise.resolve()
+      return new Promise<void>((resolve) => {
+        click = resolve
+      })
     },
+    destroy: vi.fn(() => tellClosed()),
     onClosed(listener) {
       tellClosed = listener
       return () => {}
@@ -38,10 +42,13 @@ function setUp() {
     scripts,
     dismissed,
     destroy: window.destroy,
-    click: () => setTitle('splash-dismiss-1'),
+    async click() {
+      click()
+      await settled()
+    },
     async show() {
       letOpen()
-      await new Promise((resolve) => setImmediate(resolve))
+      await settled()
     },
   }
 }
@@ -52,8 +59,6 @@ test('the page shows the latest milestone, then waits for the user', async () =>
   splash.showStatus('Indexing metadata…')
   await show()
   splash.showStatus('Starting services…')
-  click()
-  expect(splash.isOpen()).toBe(true)
 
   splash.setReady()
   splash.showStatus('late')
@@ -64,8 +69,8 @@ test('the page shows the latest milestone, then waits for the user', async () =>
     'showReady("Ready — click to continue ✓")',
   ])
 
-  click()
-  click()
+  await click()
+  await click()
   expect(dismissed).toHaveBeenCalledTimes(1)
   expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, false])
 })
@@ -76,7 +81,7 @@ test('a failure that comes before the page is there shows as soon as it can', as
   splash.setReady()
   await show()
   expect(scripts).toEqual(['showFailed("Startup failed — \\"x\\"")'])
-  click()
+  await click()
   expect(dismissed).toHaveBeenCalledTimes(1)
   expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, true])
 })

@@ -2,7 +2,6 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
 import {
   createSplashHtml,
-  SPLASH_DISMISS_TITLE,
   SPLASH_INITIAL_STATUS,
   SPLASH_READY_STATUS,
   SPLASH_WINDOW,
@@ -36,10 +35,15 @@ interface OpenSplash {
   shown: boolean
 }
 
+interface Shown {
+  look: SplashLook
+  text: string
+}
+
 export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>): Splash {
   let current: OpenSplash | null = null
   let status = SPLASH_INITIAL_STATUS
-  let outcome: { look: SplashLook; text: string } | null = null
+  let outcome: Shown | null = null
   let dismissed = () => {}
 
   async function openWindow(splash: OpenSplash) {
@@ -49,33 +53,32 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     window.onClosed(() => {
       if (current === splash) current = null
     })
-    window.onTitleChanged((title) => {
-      if (current === splash && outcome && title.startsWith(SPLASH_DISMISS_TITLE)) {
-        close()
-        dismissed()
-      }
-    })
     await window.load(
       `data:text/html;charset=utf-8,${encodeURIComponent(createSplashHtml(shell.version, status))}`,
     )
     splash.shown = true
-    refresh()
+    await refresh()
   }
 
-  /** Brings the page to the latest state. */
-  function refresh() {
-    if (!current?.window || !current.shown) return
-    const { look, text } = outcome ?? { look: 'showStatus', text: status }
-    current.window.run(splashScript(look, text)).catch((error: unknown) => {
-      // A window that goes away takes its scripts with it.
-      if (current) reportUnexpected(error)
-    })
+  /** Brings the page to the latest state; once that is the last one, waits for the user. */
+  async function refresh() {
+    const splash = current
+    if (!splash?.window || !splash.shown) return
+    const { look, text }: Shown = outcome ?? { look: 'showStatus', text: status }
+    try {
+      await splash.window.run(splashScript(look, text))
+    } catch {
+      return // the window went away and took its page with it
+    }
+    if (look === 'showStatus' || current !== splash) return
+    close()
+    dismissed()
   }
 
   function settle(look: SplashLook, text: string) {
     if (!current || outcome) return
     outcome = { look, text }
-    refresh()
+    void refresh()
   }
 
   function close() {
@@ -98,7 +101,7 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     },
     showStatus(text) {
       status = text
-      if (!outcome) refresh()
+      if (!outcome) void refresh()
     },
     setReady: (text = SPLASH_READY_STATUS) => settle('showReady', text),
     setFailed: (line) => settle('showFailed', line),
