@@ -1,35 +1,49 @@
+import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
+import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
+import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
 import type { bridgeTable } from './table'
 
 // Each service describes its channels in its own channels.ts and is named here once.
 // A channel that no service describes yet carries `unknown`.
 export interface Requests
-  extends     OperationsRequests,
+  extends ExplorerRequests,
+    FilesRequests,
+    OperationsRequests,
     SettingsRequests,
     StatusRequests,
-    WindowRequests {}
+    WindowRequests,
+    WorkspaceRequests {}
 export interface Sends extends MenuSends, WindowSends {}
 export interface Pushes
-  extends     MenuPushes,
+  extends ExplorerPushes,
+    FilesPushes,
+    MenuPushes,
     OperationsPushes,
     SettingsPushes,
     StatusPushes,
-    WindowPushes {}
+    WindowPushes,
+    WorkspacePushes {}
 
 type Members = (typeof bridgeTable)[keyof typeof bridgeTable]
 type MemberOf<N> = N extends unknown ? N[keyof N] : never
-type ChannelOf<K> = Extract<MemberOf<Members>, { kind: K }> extends { channel: infer C extends string } ? C : never
+type ChannelOf<K> =
+  Extract<MemberOf<Members>, { kind: K }> extends { channel: infer C extends string } ? C : never
 
 export type RequestChannel = ChannelOf<'request'>
 export type SendChannel = ChannelOf<'send'> | 'menu:relay'
 export type PushChannel = ChannelOf<'push'> | 'menu:command' | keyof Pushes
 
 type Call = (...args: never[]) => unknown
-type CallOf<Table, C> = C extends keyof Table ? (Table[C] extends Call ? Table[C] : never) : (...args: unknown[]) => unknown
+type CallOf<Table, C> = C extends keyof Table
+  ? Table[C] extends Call
+    ? Table[C]
+    : never
+  : (...args: unknown[]) => unknown
 
 export type RequestCall<C> = CallOf<Requests, C>
 export type PushPayload<C> = Parameters<CallOf<Pushes, C>>

@@ -4,6 +4,12 @@ export type IpcResult<T = unknown> =
   | { ok: false; reason: string; canceled?: undefined }
   | { ok: false; canceled: true; reason?: undefined }
 
+/** The same for those channels that give the reason as `error`. */
+export type ErrorResult<T = unknown> =
+  | ({ ok: true } & T)
+  | { ok: false; error: string; canceled?: undefined }
+  | { ok: false; canceled: true; error?: undefined }
+
 export function refuse(reason: string): { ok: false; reason: string } {
   return { ok: false, reason }
 }

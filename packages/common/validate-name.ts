@@ -1,0 +1,15 @@
+const MAX_LENGTH = 255
+const ILLEGAL = /[<>:"|?*\u0000-\u001f]/
+const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+
+/** Why the text can't name one file or folder on every system; undefined when it can. */
+export function validateName(name: string): string | undefined {
+  if (name === '') return 'name is empty'
+  if (name.length > MAX_LENGTH) return `name is too long (max ${MAX_LENGTH} characters)`
+  if (name === '.' || name === '..') return `"${name}" is not a valid name`
+  if (/[/\\]/.test(name)) return 'name must be a single path segment (no / or \\)'
+  if (ILLEGAL.test(name)) return 'name contains illegal characters (<>:"|?*)'
+  if (DEVICE.test(name)) return `"${name}" is a reserved Windows device name`
+  if (/[. ]$/.test(name)) return 'names must not end with a dot or space (Windows strips them)'
+  return undefined
+}
