@@ -32,7 +32,12 @@ export function openModalDialog(
     h('div', { className: 'dialog-body' }, content),
   )
   const backdrop = h('div', { id, className: 'dialog-backdrop' }, box)
-  backdrop.addEventListener('mousedown', ({ target }) => target === backdrop && close())
+  backdrop.addEventListener('mousedown', (event) => {
+    if (event.target !== backdrop) return
+    // Else the press itself would take the focus away from where closing puts it back.
+    event.preventDefault()
+    close()
+  })
   backdrop.addEventListener('keydown', (event) => keepFocusInside(event, box))
 
   const cleanup = createCleanup()
