@@ -6,7 +6,7 @@ import { isRecord } from '@tarn-forge/common/is-record'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
 import { CURRENT_SETTINGS_VERSION, migrateSettings } from './migrate-settings'
-import { replaceFileSync } from './replace-file'
+import { replaceFileSync } from '../disk/replace-file'
 import { SETTINGS_SCHEMA } from './schema'
 
 /** Something odd about the file that the user should learn of. */

@@ -1,0 +1,46 @@
+import { realpath } from 'node:fs/promises'
+import nodePath, { type PlatformPath } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
+
+// The last argument is the system whose rules hold: separators, drives, and whether letter case counts.
+
+/** The way from the root to the path, "" for the root itself; null when the path lies outside. */
+export function relativeInside(root: string, path: string, rules: PlatformPath = nodePath): string | null {
+  const way = rules.relative(rules.resolve(root), rules.resolve(path))
+  const leaves = way === '..' || way.startsWith(`..${rules.sep}`) || rules.isAbsolute(way)
+  return leaves ? null : way
+}
+
+/** Whether the path lies inside the root; the root itself counts only when asked. */
+export function isInside(root: string, path: string, rootCounts = false, rules?: PlatformPath): boolean {
+  const way = relativeInside(root, path, rules)
+  return way !== null && (rootCounts || way !== '')
+}
+
+/** The absolute path; fails when it leaves the root. Links are not followed: see `leadsInside`. */
+export function resolveInside(root: string, relPath: string, rules: PlatformPath = nodePath): string {
+  const path = rules.resolve(root, relPath)
+  if (!isInside(root, path, true, rules)) throw escapes(relPath)
+  return path
+}
+
+export function escapes(relPath: string): Error {
+  return new Error(`path escapes the workspace root: ${relPath}`)
+}
+
+/** Whether the path still lies inside the root when every link on the way has been followed. */
+export async function leadsInside(root: string, path: string): Promise<boolean> {
+  const [realRoot, realPath] = await Promise.all([whereItLeads(root), whereItLeads(path)])
+  return isInside(realRoot, realPath, true)
+}
+
+/** What isn't there yet leads to where it would be made. */
+async function whereItLeads(path: string): Promise<string> {
+  try {
+    return await realpath(path)
+  } catch (error) {
+    const folder = nodePath.dirname(path)
+    if (!isMissing(error) || folder === path) throw error
+    return nodePath.join(await whereItLeads(folder), nodePath.basename(path))
+  }
+}

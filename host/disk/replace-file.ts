@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto'
+import {
+  closeSync,
+  fchmodSync,
+  fchownSync,
+  fsyncSync,
+  ftruncateSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+
+const RENAME_TRIES = 5
+const RENAME_PAUSE_MS = 20
+const ANYONE_WRITES = 0o222
+
+/**
+ * Gives the file this text as its whole content; a new file is made where there is none. After a crash, a full
+ * disk or any other failure the old text is whole. A link stays a link, and the file keeps its mode and owner.
+ */
+export function replaceFileSync(path: string, text: string): void {
+  const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
+  const target = isLink ? realpathSync(path) : path
+  const old = statSync(target, { throwIfNoEntry: false })
+  if (old && !old.isFile()) throw new Error(`${basename(target)} is not a file`)
+  // Renaming over it would work all the same, and so would any writing of an administrator.
+  if (old && !(old.mode & ANYONE_WRITES)) throw new Error(`${basename(target)} is read-only`)
+  if (!replaceByRename(target, text, old)) writeInPlace(target, text, old)
+}
+
+/** False when the folder takes no second file, or when that one can't become what the old one is. */
+function replaceByRename(target: string, text: string, old: Stats | undefined): boolean {
+  // The other names of a file with hard links would keep the old text.
+  if (old && old.nlink > 1) return false
+  const temporary = join(dirname(target), `.${randomUUID()}.tmp`)
+  try {
+    const file = openSync(temporary, 'wx')
+    try {
+      if (old) {
+        fchownSync(file, old.uid, old.gid)
+        fchmodSync(file, old.mode)
+      }
+      writeFileSync(file, text)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
+    renamePatiently(temporary, target)
+    return true
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    if (isRefusal(error)) return false
+    throw error
+  }
+}
+
+/** Not a full or failing disk: there, the old text is safest untouched. */
+function isRefusal(error: unknown): boolean {
+  const code = error instanceof Error && 'code' in error ? String(error.code) : ''
+  return ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP'].includes(code)
+}
+
+/** On Windows a virus scanner or indexer may hold the old file for a moment; nobody can rename over it then. */
+function renamePatiently(from: string, to: string) {
+  for (let tries = 1; ; tries++) {
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      if (process.platform !== 'win32' || tries === RENAME_TRIES) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS)
+    }
+  }
+}
+
+function writeInPlace(target: string, text: string, old: Stats | undefined) {
+  if (!old) return writeFileSync(target, text)
+  const oldBytes = readFileSync(target)
+  try {
+    overwrite(target, Buffer.from(text))
+  } catch (error) {
+    // The file was never shortened, so the room for its old text is still there.
+    overwrite(target, oldBytes)
+    throw error
+  }
+}
+
+function overwrite(path: string, bytes: Buffer) {
+  const file = openSync(path, 'r+')
+  try {
+    writeFileSync(file, bytes)
+    ftruncateSync(file, bytes.length)
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
+  }
+}

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { decodeText } from './text-file'
+
+test.each([
+  ['a byte-order mark', [0xef, 0xbb, 0xbf, 0x61], 'a'],
+  ['letters outside ASCII', [0xc3, 0xa9], 'é'],
+  ['nothing', [], ''],
+])('%s is read', (_what, bytes, text) => expect(decodeText(Buffer.from(bytes), 'x')).toBe(text))
+
+test.each([
+  ['a Windows code page', [0xe9]],
+  ['UTF-16', [0xff, 0xfe, 0x61, 0]],
+  ['a binary file', [0x50, 0, 0x51]],
+])('%s is refused', (_what, bytes) =>
+  expect(() => decodeText(Buffer.from(bytes), '/AOT/Foo.xpo')).toThrow('Foo.xpo is not UTF-8 text'),
+)
