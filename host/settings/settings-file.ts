@@ -3,10 +3,10 @@ import { basename, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
+import { replaceFileSync } from '../disk/replace-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
 import { CURRENT_SETTINGS_VERSION, migrateSettings } from './migrate-settings'
-import { replaceFileSync } from '../disk/replace-file'
 import { SETTINGS_SCHEMA } from './schema'
 
 /** Something odd about the file that the user should learn of. */
