@@ -1,0 +1,60 @@
+import { type ErrorResult, messageOf } from '@tarn-forge/common/ipc-result'
+import type { HostContext } from '../host-context'
+import { createFsOps } from './fs-ops'
+
+interface Dependencies {
+  getCurrentWorkspace(): { root: string | null }
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  /** Paths relative to the metadata root. */
+  reindexFiles(relPaths: string[]): Promise<unknown>
+  /** The sweep that finds every added, changed and removed file. */
+  reindexAot(): Promise<unknown>
+}
+
+/** Serves the explorer views: files of the workspace folder, or of the metadata root while none is open. */
+export function registerExplorer(
+  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
+): void {
+  const ops = createFsOps({
+    browseRoot: () => getCurrentWorkspace().root ?? getAotRoot(),
+    aotRoot: getAotRoot,
+    trash: shell.moveToRecycleBin,
+    reindexFiles,
+    reindexAll: reindexAot,
+    onChanged: (parent) => router.broadcast('fsops:changed', { parent }),
+    log: (line) => status.logLine('aot', line),
+  })
+
+  router.handle('fsops:list', (_from, folder) => answer(() => ops.list(textOf(folder))))
+  router.handle('fsops:readFile', (_from, file) => answer(() => ops.readFile(textOf(file))))
+  router.handle('fsops:createFile', (_from, folder, name) =>
+    answer(() => ops.createFile(textOf(folder), textOf(name))),
+  )
+  router.handle('fsops:createFolder', (_from, folder, name) =>
+    answer(() => ops.createFolder(textOf(folder), textOf(name))),
+  )
+  router.handle('fsops:rename', (_from, entry, newName) =>
+    answer(() => ops.rename(textOf(entry), textOf(newName))),
+  )
+  router.handle('fsops:remove', (_from, entry, permanent) =>
+    answer(() => ops.remove(textOf(entry), permanent === true)),
+  )
+  router.handle('fsops:reveal', (_from, entry) =>
+    answer<unknown>(async () => shell.reveal(await ops.locate(textOf(entry)))),
+  )
+}
+
+async function answer<T>(work: () => Promise<T>): Promise<ErrorResult<T>> {
+  try {
+    return { ok: true, ...(await work()) }
+  } catch (error) {
+    return { ok: false, error: messageOf(error) }
+  }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value !== 'string') throw new Error('expected a path or name as text')
+  return value
+}

@@ -1,0 +1,64 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { AUTO_SAVE_ROW } from '@tarn-forge/common/menus'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { HostContext } from '../host-context'
+import { flagSetting } from '../settings/envelope'
+import { watchSettings } from '../settings/watch-settings'
+import { frontWindow } from '../windows/front-window'
+
+/** The Auto Save switch: a setting that the menu and every page show. */
+export interface AutoSave {
+  isEnabled(): boolean
+  set(enabled: boolean): void
+  toggle(): void
+}
+
+export function createAutoSave({
+  shell,
+  router,
+  settings,
+  status,
+}: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>): AutoSave {
+  const isEnabled = () => flagSetting(settings.load(), 'autoSave')
+  let announced = isEnabled()
+
+  function showInMenu(enabled: boolean) {
+    const row = shell.menuRow(AUTO_SAVE_ROW)
+    if (row) row.checked = enabled
+  }
+
+  function announce(enabled: boolean) {
+    announced = enabled
+    showInMenu(enabled)
+    router.broadcast('files:auto-save-changed', enabled)
+    status.logLine('aot', `auto save ${enabled ? 'enabled' : 'disabled'}`)
+  }
+
+  function set(enabled: boolean) {
+    try {
+      settings.update((all) => {
+        all['autoSave'] = enabled
+      })
+    } catch (error) {
+      showInMenu(announced) // the click has already turned the row's mark
+      return refuse(messageOf(error))
+    }
+    announce(enabled)
+  }
+
+  function refuse(detail: string) {
+    const over = frontWindow(shell)
+    const message = 'Auto Save could not be switched'
+    if (!over) return
+    shell
+      .showMessage({ type: 'error', title: 'Auto Save', message, detail, buttons: ['OK'] }, over)
+      .catch(reportUnexpected)
+  }
+
+  // The settings editor and a hand edit turn the same switch.
+  watchSettings(settings.path, () => {
+    if (isEnabled() !== announced) announce(!announced)
+  })
+
+  return { isEnabled, set, toggle: () => set(!isEnabled()) }
+}

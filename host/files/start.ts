@@ -1,0 +1,105 @@
+import { isAbsolute, join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { relativeInside } from '../disk/inside'
+import { readTextFile } from '../disk/text-file'
+import type { HostContext } from '../host-context'
+import { type AutoSave, createAutoSave } from './auto-save'
+import type { ConfirmQuestion } from './channels'
+import { guardUnsavedText } from './leave-guard'
+import { pathOfFileUri, saveText } from './save-text'
+
+/** What the file service needs of the metadata index. */
+interface Index {
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  /** Paths relative to the metadata root; fails while there is no index. */
+  reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
+}
+
+const OPEN_FILTERS = [
+  { name: 'X++ source', extensions: ['xpp', 'xpo'] },
+  { name: 'XML metadata', extensions: ['xml'] },
+  { name: 'All files', extensions: ['*'] },
+]
+
+/** The one way in which the pages' documents reach the disk, the dialogs that choose files, and Auto Save. */
+export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Index): { autoSave: AutoSave } {
+  const { shell, router, status, selfTest } = host
+  const autoSave = createAutoSave(host)
+  if (!selfTest) guardUnsavedText(shell)
+
+  router.handle('file:save', async (_from, uri, text, openedAs) => {
+    if (typeof uri !== 'string' || typeof text !== 'string')
+      throw new Error('file:save needs a URI and a text')
+    const fsPath = pathOfFileUri(uri)
+    saveText(fsPath, text, typeof openedAs === 'string' ? openedAs : undefined)
+    status.logLine('aot', `saved ${fsPath}`)
+    return { fsPath, reindexed: await reindex(fsPath) }
+  })
+
+  /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
+  async function reindex(fsPath: string): Promise<number> {
+    const root = getAotRoot()
+    const relPath = root && relativeInside(root, fsPath)
+    if (!relPath) return 0
+    try {
+      return (await reindexFiles([relPath])).indexed
+    } catch (error) {
+      status.logLine('aot', `re-index of ${relPath} failed: ${messageOf(error)}`)
+      return 0
+    }
+  }
+
+  router.handle('files:open-dialog', async (from) => {
+    if (selfTest) return openForSelfTest()
+    const fsPath = await shell.chooseFile({ title: 'Open File', filters: OPEN_FILTERS }, from)
+    return fsPath ? { fsPath, content: await readTextFile(fsPath) } : null
+  })
+
+  async function openForSelfTest() {
+    const fsPath = selftestFilePath(getAotRoot())
+    const content = await readTextFile(fsPath).catch(() => null)
+    return content === null ? null : { fsPath, content }
+  }
+
+  router.handle('files:save-as-dialog', async (from, defaultFileName) => {
+    if (selfTest) return selftestFilePath(getAotRoot())
+    const name = typeof defaultFileName === 'string' ? defaultFileName : ''
+    const defaultPath = isAbsolute(name) ? name : join(getAotRoot(), name)
+    return (
+      (await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)) || null
+    )
+  })
+
+  router.handle('files:read', (_from, fsPath) => {
+    if (typeof fsPath !== 'string') throw new Error('files:read needs a path')
+    return readTextFile(fsPath)
+  })
+
+  router.handle('files:confirm', async (from, question) => {
+    if (!isConfirmQuestion(question)) throw new Error('files:confirm needs a message, a detail and buttons')
+    if (selfTest) return 0
+    const { message, detail, buttons } = question
+    const cancelButton = buttons.length - 1
+    return shell.showMessage(
+      { type: 'warning', title: 'Tarnforge', message, detail, buttons, defaultButton: 0, cancelButton },
+      from,
+    )
+  })
+
+  router.handle('files:auto-save', autoSave.isEnabled)
+  return { autoSave }
+}
+
+/** The file that the dialogs answer while the application checks itself. */
+export function selftestFilePath(root: string): string {
+  return join(root, '_filelifecycle-selftest.xpp')
+}
+
+function isConfirmQuestion(value: unknown): value is ConfirmQuestion {
+  if (!isRecord(value)) return false
+  const { message, detail, buttons } = value
+  const texts = Array.isArray(buttons) && buttons.length > 0 ? [message, detail, ...buttons] : [null]
+  return texts.every((text) => typeof text === 'string')
+}

@@ -1,0 +1,113 @@
+import {
+  AUTO_SAVE_ROW,
+  aboutDialogCopy,
+  type MenuRelayResolution,
+  type MenuSpecRow,
+  OPEN_AOT_FOLDER_ROW,
+  resolveMenuRelay,
+} from '@tarn-forge/common/menus'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { AutoSave } from '../files/auto-save'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import { frontWindow } from '../windows/front-window'
+import type { WorkspaceService } from '../workspace/start'
+import { getWorkspace, listRecentItems } from '../workspace/workspace-settings'
+import { type AppMenu, createAppMenu } from './native-menu'
+
+interface Dependencies {
+  workspace: WorkspaceService
+  autoSave: AutoSave
+  /** Lets the user pick another metadata root and switches to it. */
+  chooseAotRoot(over: ShellWindow): Promise<unknown>
+  cancelBuild(): void
+  openWindow(): Promise<unknown>
+}
+
+const ZOOM_STEP = 0.5
+
+/**
+ * Installs the application menu and carries out its rows, and those that a page's title bar relays.
+ * A native row acts on the window in front, a relayed one on the window that sent it.
+ */
+export function startMenu(
+  { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
+  { workspace, autoSave, chooseAotRoot, cancelBuild, openWindow }: Dependencies,
+): Pick<AppMenu, 'updateRunMenuState' | 'updateDebugMenuState'> {
+  const menu = createAppMenu({
+    shell,
+    workspace() {
+      const all = settings.load()
+      return { workspace: getWorkspace(all), recents: listRecentItems(all) }
+    },
+    isAutoSaveEnabled: autoSave.isEnabled,
+    click: (row, checked) => void clickRow(row, checked).catch(reportUnexpected),
+  })
+  menu.install()
+  workspace.onChanged(menu.install)
+  router.on('menu:relay', (from, channel, ...args) => {
+    carryOut(resolveMenuRelay(channel, args), from).catch(reportUnexpected)
+  })
+
+  async function clickRow({ id, channel, args = [] }: MenuSpecRow, checked: boolean): Promise<unknown> {
+    const window = frontWindow(shell)
+    if (id === OPEN_AOT_FOLDER_ROW) return window && chooseAotRoot(window)
+    if (id === AUTO_SAVE_ROW) return autoSave.set(checked)
+    switch (channel) {
+      case 'menu:workspace-open':
+        return window && workspace.chooseWorkspaceFolder(window)
+      case 'menu:workspace-close':
+        return workspace.clearWorkspaceFolder()
+      case 'menu:workspace-open-recent':
+        return workspace.setWorkspaceFolder(args[0] ?? '')
+      case 'menu:workspace-clear-recent':
+        return workspace.clearAllRecentItems()
+    }
+    return carryOut(resolveMenuRelay(channel, [...args]), window)
+  }
+
+  async function carryOut(row: MenuRelayResolution, window: ShellWindow | undefined): Promise<unknown> {
+    switch (row.kind) {
+      case 'native':
+        return carryOutNative(row, window)
+      case 'cancel-build':
+        return cancelBuild()
+      case 'resend':
+        return window && router.push<string>(window, row.channel, ...row.args)
+      case 'forward':
+        return window && router.push(window, 'menu:command', row.channel, ...row.args)
+      case 'ignore':
+        return
+    }
+  }
+
+  async function carryOutNative(
+    row: MenuRelayResolution & { kind: 'native' },
+    window: ShellWindow | undefined,
+  ): Promise<unknown> {
+    switch (row.action) {
+      case 'quit':
+        return shell.quit()
+      case 'new-window':
+        return openWindow()
+      case 'toggle-auto-save':
+        return autoSave.toggle()
+      case 'toggle-devtools':
+        return window?.toggleDeveloperTools()
+      case 'zoom':
+        return window && zoom(window, row.zoomDir)
+      case 'about': {
+        const over = frontWindow(shell)
+        return over && shell.showMessage({ type: 'info', ...aboutDialogCopy(shell.version) }, over)
+      }
+    }
+  }
+
+  return menu
+}
+
+function zoom(window: ShellWindow, direction: unknown) {
+  if (direction === 'reset') window.zoomLevel = 0
+  if (direction === 'in') window.zoomLevel += ZOOM_STEP
+  if (direction === 'out') window.zoomLevel -= ZOOM_STEP
+}

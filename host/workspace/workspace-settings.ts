@@ -1,0 +1,69 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import type { RecentItem } from '@tarn-forge/common/menus'
+import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
+import type { WorkspaceInfo } from './channels'
+
+// The workspace folder and the Open Recent list, as the settings keep them. Changes answer new settings.
+
+export const RECENT_ITEMS_CAP = 10
+
+export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
+  const root = textSetting(settings, 'workspaceRoot')
+  return root?.trim() ? { root, name: workspaceNameFromPath(root) } : { root: null, name: null }
+}
+
+/** The last folder's name; a path without one names itself. */
+export function workspaceNameFromPath(path: string): string {
+  const trimmed = path.trim()
+  return trimmed.split(/[\\/]+/).findLast((piece) => piece !== '') ?? trimmed
+}
+
+/** Newest first. Somebody may have edited the list, so entries that make no sense are left out. */
+export function listRecentItems(settings: SettingsEnvelope): RecentItem[] {
+  return listSetting(settings, 'recentItems').flatMap((item) => {
+    if (!isRecord(item)) return []
+    const { path, kind } = item
+    return typeof path === 'string' && path.trim() && isRecentKind(kind) ? [{ path, kind }] : []
+  })
+}
+
+export function isRecentKind(kind: unknown): kind is RecentItem['kind'] {
+  return kind === 'folder' || kind === 'file'
+}
+
+export function pushRecentItem(
+  settings: SettingsEnvelope,
+  givenPath: string,
+  kind: RecentItem['kind'],
+): SettingsEnvelope {
+  const path = givenPath.trim()
+  if (!path) throw new Error('recent item path must be a non-empty string')
+  const others = listRecentItems(settings).filter((item) => recentKey(item.path) !== recentKey(path))
+  return { ...settings, recentItems: [{ path, kind }, ...others].slice(0, RECENT_ITEMS_CAP) }
+}
+
+/** Equal for two spellings of one path in Windows. */
+function recentKey(path: string): string {
+  return path
+    .trim()
+    .replace(/[\\/]+$/, '')
+    .replaceAll('\\', '/')
+    .toLowerCase()
+}
+
+export function setWorkspaceRoot(settings: SettingsEnvelope, folder: string): SettingsEnvelope {
+  const workspaceRoot = folder.trim()
+  if (!workspaceRoot) throw new Error('workspace folder path must be a non-empty string')
+  return { ...pushRecentItem(settings, workspaceRoot, 'folder'), workspaceRoot }
+}
+
+export function clearWorkspaceRoot({
+  workspaceRoot: _closed,
+  ...others
+}: SettingsEnvelope): SettingsEnvelope {
+  return others
+}
+
+export function clearRecentItems(settings: SettingsEnvelope): SettingsEnvelope {
+  return { ...settings, recentItems: [] }
+}
