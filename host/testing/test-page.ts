@@ -37,6 +37,10 @@ export function testPage() {
     window: page,
     /** Every push so far: its channel, then its payload. */
     pushes,
+    /** Sends on a one-way channel. */
+    tell(channel: string, ...args: unknown[]) {
+      send(JSON.stringify({ kind: 'send', channel, args }))
+    },
     request(channel: string, ...args: unknown[]): Promise<unknown> {
       const id = ++requests
       return new Promise((resolve, reject) => {

@@ -1,0 +1,120 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { textStamp } from '@tarn-forge/common/text-stamp'
+import { expect, test, vi } from 'vitest'
+import type { DesktopShell } from '../shell/desktop-shell'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { startFiles } from './start'
+
+function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> = {}) {
+  const root = tempFolder(files)
+  const host = testHost({}, shell)
+  const reindexFiles = vi.fn(async (relPaths: string[]) => ({ indexed: relPaths.length }))
+  const { autoSave } = startFiles(host, { getAotRoot: () => join(root, 'AOT/'), reindexFiles })
+  const save = (path: string, ...args: unknown[]) =>
+    host.request('file:save', fsPathToCanonicalUri(join(root, path)), ...args)
+  return {
+    ...host,
+    root,
+    save,
+    reindexFiles,
+    autoSave,
+    textOf: (path: string) => readFileSync(join(root, path), 'utf8'),
+  }
+}
+
+test.each(['C#', '50%25', 'what?', 'é b', 'a+b&c'])(
+  'a file in the folder %s is the one that changes',
+  async (name) => {
+    const path = `AOT/${name}/Foo.xml`
+    const { root, save, reindexFiles, textOf } = setUp({ [path]: 'old' })
+    expect(await save(path, 'new')).toEqual({ fsPath: join(root, path), reindexed: 1 })
+    expect(textOf(path)).toBe('new')
+    expect(reindexFiles.mock.calls).toEqual([[[`${name}/Foo.xml`]]])
+  },
+)
+
+test('a URI with a forgotten "#" still names its file', async () => {
+  const { root, request, textOf } = setUp({ 'C#/Foo.xml': 'old' })
+  await request('file:save', `file://${root}/C#/Foo.xml`, 'new')
+  expect(textOf('C#/Foo.xml')).toBe('new')
+})
+
+test('only files under the metadata root are indexed, and a missing index fails no save', async () => {
+  const { save, reindexFiles, status, textOf } = setUp({ 'AOT2/a': '', 'AOT/a': '' })
+  expect(await save('AOT2/a', 'x')).toMatchObject({ reindexed: 0 })
+  expect(reindexFiles).not.toHaveBeenCalled()
+
+  reindexFiles.mockRejectedValue(new Error('not indexed yet'))
+  expect(await save('AOT/a', 'x')).toMatchObject({ reindexed: 0 })
+  expect(textOf('AOT/a')).toBe('x')
+  expect(status.channelEntries('aot').at(-1)?.msg).toBe('re-index of a failed: not indexed yet')
+})
+
+test('what is no file, or has no folder, is not saved', async () => {
+  const { request, save } = setUp()
+  await expect(request('file:save', 'untitled:Untitled-1', 'x')).rejects.toThrow(
+    'cannot save non-file URI: untitled:Untitled-1',
+  )
+  await expect(save('gone/Foo.xml', 'x')).rejects.toThrow('no such file or directory')
+})
+
+test('text that somebody else wrote meanwhile is not overwritten', async () => {
+  const { save, textOf } = setUp({ 'Foo.xml': 'theirs\r\n' })
+  await expect(save('Foo.xml', 'mine', textStamp('opened'))).rejects.toThrow('Foo.xml has changed on disk')
+  expect(textOf('Foo.xml')).toBe('theirs\r\n')
+  await save('Foo.xml', 'mine', textStamp('theirs\n'))
+  expect(textOf('Foo.xml')).toBe('mine')
+  await save('Foo.xml', 'mine again')
+  expect(textOf('Foo.xml')).toBe('mine again')
+})
+
+test('a byte-order mark survives an open and a save; what is no UTF-8 is not opened', async () => {
+  const { root, request, save, textOf } = setUp(
+    { 'Labels.txt': '\uFEFFa' },
+    {
+      chooseFile: async () => join(root, 'Labels.txt'),
+    },
+  )
+  expect(await request('files:open-dialog')).toEqual({ fsPath: join(root, 'Labels.txt'), content: 'a' })
+  await save('Labels.txt', 'b', textStamp('a'))
+  expect(textOf('Labels.txt')).toBe('\uFEFFb')
+
+  writeFileSync(join(root, 'Old.xpo'), Buffer.from([0xe9]))
+  await expect(request('files:read', join(root, 'Old.xpo'))).rejects.toThrow('Old.xpo is not UTF-8 text')
+})
+
+test('dialogs propose a place in the metadata root, and Escape is the last button', async () => {
+  const chooseSavePath = vi.fn(async () => null)
+  const showMessage = vi.fn(async () => 2)
+  const { root, request, window } = setUp({}, { chooseSavePath, showMessage })
+  for (const [name, defaultPath] of [
+    ['untitled.xpp', join(root, 'AOT/untitled.xpp')],
+    ['/elsewhere/Foo.xml', '/elsewhere/Foo.xml'],
+  ]) {
+    expect(await request('files:save-as-dialog', name)).toBeNull()
+    expect(chooseSavePath).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath }), window)
+  }
+  const buttons = ['Save', "Don't Save", 'Cancel']
+  expect(await request('files:confirm', { message: 'm', detail: 'd', buttons })).toBe(2)
+  const expected = { message: 'm', detail: 'd', buttons, defaultButton: 0, cancelButton: 2 }
+  expect(showMessage).toHaveBeenCalledWith(expect.objectContaining(expected), window)
+  await expect(request('files:confirm', { message: 'm' })).rejects.toThrow('files:confirm needs')
+})
+
+test('Auto Save is one switch for every page, wherever it is turned', async () => {
+  const { request, autoSave, settings, pushes } = setUp()
+  autoSave.toggle()
+  expect(await request('files:auto-save')).toBe(true)
+  settings.update((all) => {
+    all['autoSave'] = false
+  })
+  await vi.waitFor(() =>
+    expect(pushes).toEqual([
+      ['files:auto-save-changed', true],
+      ['files:auto-save-changed', false],
+    ]),
+  )
+})

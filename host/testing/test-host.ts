@@ -1,0 +1,56 @@
+import { createLogFile } from '../log/log-file'
+import { createLroRegistry } from '../operations/lro-registry'
+import { createSettingsFile } from '../settings/settings-file'
+import type { DesktopShell, MenuRow, MenuRowState } from '../shell/desktop-shell'
+import { createStatusStore } from '../status/status-store'
+import { tempFolder } from './temp-folder'
+import { testPage } from './test-page'
+
+/**
+ * What services build on, with one page and real settings in a temporary folder. The shell shows nothing:
+ * it keeps its menu, and does what the test hands over.
+ */
+export function testHost(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
+  const dataFolder = tempFolder({ 'settings.json': JSON.stringify(settings) })
+  const secrets = { lastsForRunOnly: true, values: () => ({}), set() {}, remove() {} }
+  const page = testPage()
+  const log = createLogFile(dataFolder)
+  let menus: MenuRow[] = []
+  const parts: Partial<DesktopShell> = {
+    version: '1.2.3',
+    focusedWindow: () => null,
+    windows: () => [page.window],
+    onWindowOpened: () => () => {},
+    setMenu: (rows) => {
+      menus = rows
+    },
+    menuRow: (id) => find(menus, (row) => row.id === id) as MenuRowState | undefined,
+    ...shell,
+  }
+  return {
+    ...page,
+    shell: parts as DesktopShell,
+    settings: createSettingsFile(dataFolder, secrets),
+    status: createStatusStore(log, () => {}),
+    operations: createLroRegistry(),
+    log,
+    selfTest: false,
+    /** Clicks a row of the application menu by its label. */
+    click(label: string, checked = false) {
+      const row = find(menus, (row) => row.label === label)
+      if (!row?.click || row.enabled === false) throw new Error(`"${label}" can't be clicked`)
+      row.click(checked)
+    },
+  }
+}
+
+type Row = MenuRow & { separator?: undefined }
+
+function find(rows: MenuRow[], isWanted: (row: Row) => boolean): Row | undefined {
+  for (const row of rows) {
+    if (row.separator) continue
+    const found = isWanted(row) ? row : find(row.submenu ?? [], isWanted)
+    if (found) return found
+  }
+  return undefined
+}

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { startWorkspace } from './start'
+
+const CLOSED = { root: null, name: null }
+const FLEET = { root: '/src/Fleet', name: 'Fleet' }
+
+test('every page follows the workspace folder', async () => {
+  const host = testHost({ theirs: 1 }, { chooseFolder: vi.fn().mockResolvedValueOnce('/src/Fleet') })
+  const { request, pushes, settings } = host
+  startWorkspace(host)
+  expect(await request('workspace:get')).toEqual(CLOSED)
+  expect(await request('workspace:choose')).toEqual({ ok: true, ...FLEET })
+  expect(await request('workspace:choose')).toEqual({ ok: false, canceled: true })
+  expect(await request('workspace:clear')).toEqual({ ok: true, info: CLOSED })
+  expect(await request('workspace:listRecent')).toEqual([{ path: '/src/Fleet', kind: 'folder' }])
+  expect(settings.load()).toMatchObject({ theirs: 1 })
+
+  settings.update((all) => {
+    all['workspaceRoot'] = '/src/Fleet'
+  })
+  await vi.waitFor(() => expect(pushes).toHaveLength(3))
+  expect(pushes).toEqual([FLEET, CLOSED, FLEET].map((info) => ['workspace:changed', info]))
+})
+
+test.each([
+  ['workspace:set', [7], 'workspace:set needs a path string'],
+  ['workspace:set', [' '], 'workspace folder path must be a non-empty string'],
+  ['workspace:addRecent', ['/a', 'sheet'], 'workspace:addRecent needs (path: string, kind: folder|file)'],
+])('%s %j: %s', async (channel, args, error) => {
+  const host = testHost()
+  startWorkspace(host)
+  expect(await host.request(channel, ...args)).toEqual({ ok: false, error })
+  expect(host.pushes).toEqual([])
+})
