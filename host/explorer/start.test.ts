@@ -1,0 +1,133 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { textSetting } from '../settings/envelope'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { registerExplorer } from './start'
+
+/** The metadata root is the folder AOT of the browse root. */
+function setUp(files: Record<string, string>) {
+  const root = tempFolder(files)
+  const moveToRecycleBin = vi.fn(async (path: string) => rmSync(path, { recursive: true }))
+  const reveal = vi.fn(async () => {})
+  const host = testHost({ workspaceRoot: root }, { moveToRecycleBin, reveal })
+  const reindexFiles = vi.fn(async () => {})
+  const reindexAot = vi.fn(async () => {})
+  registerExplorer(host, {
+    getCurrentWorkspace: () => ({ root: textSetting(host.settings.load(), 'workspaceRoot') }),
+    getAotRoot: () => join(root, 'AOT'),
+    reindexFiles,
+    reindexAot,
+  })
+  return { ...host, root, moveToRecycleBin, reveal, reindexFiles, reindexAot }
+}
+
+test('folders come first, then files by name; hidden ones stay hidden', async () => {
+  const { root, request } = setUp({
+    'b/x': '',
+    'B.txt': '',
+    'a.txt': '',
+    '.git/x': '',
+    'é.txt': '',
+    'f.txt': '',
+  })
+  symlinkSync('b', join(root, 'c'))
+  const { entries } = (await request('fsops:list', '')) as { entries: { name: string; kind: string }[] }
+  expect(entries.map(({ name, kind }) => `${kind} ${name}`)).toEqual([
+    'dir b',
+    'file a.txt',
+    'file B.txt',
+    'file c',
+    'file é.txt',
+    'file f.txt',
+  ])
+})
+
+test('every change is announced and reaches the index when it touches the metadata', async () => {
+  const { root, request, pushes, reindexFiles, reindexAot } = setUp({ 'AOT/Pkg/a': '', 'docs/a': '' })
+  const changes = () => pushes.splice(0).map(([, change]) => (change as { parent: string }).parent)
+
+  expect(await request('fsops:createFile', 'AOT/Pkg', 'Foo.xml')).toEqual({ ok: true })
+  expect(changes()).toEqual(['AOT/Pkg'])
+  expect(reindexFiles.mock.calls).toEqual([[[join('Pkg', 'Foo.xml')]]])
+
+  expect(await request('fsops:createFolder', 'docs', 'new')).toEqual({ ok: true })
+  expect(await request('fsops:rename', 'docs/new', 'old')).toEqual({ ok: true })
+  expect(await request('fsops:remove', 'docs/old')).toEqual({ ok: true, trashed: true })
+  expect(changes()).toEqual(['docs', 'docs', 'docs'])
+  expect(reindexAot).not.toHaveBeenCalled()
+
+  expect(await request('fsops:remove', 'AOT/Pkg', true)).toEqual({ ok: true, trashed: false })
+  expect(await request('fsops:remove', 'AOT/Pkg', true)).toEqual({ ok: true, trashed: false })
+  expect(await request('fsops:remove', 'docs', true)).toEqual({ ok: true, trashed: false })
+  expect(changes()).toEqual(['AOT', 'AOT', ''])
+  expect(reindexAot).toHaveBeenCalledTimes(2)
+  expect(readdirSync(root)).toEqual(['AOT'])
+})
+
+test.each([
+  ['list', [7], 'expected a path or name as text'],
+  ['list', ['..'], 'path escapes the workspace root: ..'],
+  ['list', ['out'], 'path escapes the workspace root: out'],
+  ['readFile', ['a'], 'not a file'],
+  ['readFile', ['big'], 'file too large to open here'],
+  ['readFile', ['out/secret'], 'path escapes the workspace root: out/secret'],
+  ['createFile', ['a', 'x'], 'file already exists'],
+  ['createFile', ['..', 'x'], 'path escapes the workspace root: ..'],
+  ['createFile', ['', 'CON'], '"CON" is a reserved Windows device name'],
+  ['createFolder', ['out', 'x'], 'path escapes the workspace root: out'],
+  ['rename', ['a/x', 'y'], '"y" already exists'],
+  ['rename', ['a/x', '../y'], 'name must be a single path segment (no / or \\)'],
+  ['rename', ['.', 'y'], 'cannot rename the root'],
+  ['remove', ['', true], 'cannot delete the root'],
+  ['remove', ['out/secret', true], 'path escapes the workspace root: out/secret'],
+  ['reveal', ['../x'], 'path escapes the workspace root: ../x'],
+])('%s %j is refused: %s', async (operation, args, error) => {
+  const outside = tempFolder({ secret: 'kept' })
+  const { root, request, pushes } = setUp({
+    'a/x': 'kept',
+    'a/y/z': '',
+    big: 'x'.repeat(10 * 1024 * 1024 + 1),
+  })
+  symlinkSync(outside, join(root, 'out'))
+  expect(await request(`fsops:${operation}`, ...args)).toEqual({
+    ok: false,
+    error: expect.stringContaining(error),
+  })
+  expect(pushes).toEqual([])
+  expect(readFileSync(join(root, 'a/x'), 'utf8')).toBe('kept')
+  expect(readdirSync(outside)).toEqual(['secret'])
+})
+
+test('a link is removed without what it leads to', async () => {
+  const outside = tempFolder({ secret: '' })
+  const { root, request } = setUp({ a: '' })
+  symlinkSync(outside, join(root, 'out'))
+  expect(await request('fsops:remove', 'out', true)).toEqual({ ok: true, trashed: false })
+  expect([readdirSync(root), readdirSync(outside)]).toEqual([['a'], ['secret']])
+})
+
+test('without a recycle bin nothing is removed', async () => {
+  const { root, request, moveToRecycleBin, pushes } = setUp({ a: '' })
+  moveToRecycleBin.mockRejectedValue(new Error('full'))
+  expect(await request('fsops:remove', 'a')).toEqual({ ok: false, error: 'recycle bin unavailable (full)' })
+  expect(existsSync(join(root, 'a'))).toBe(true)
+  expect(pushes).toEqual([])
+})
+
+test('the next operation acts in the folder that the settings name by then', async () => {
+  const { root, request, settings, reveal } = setUp({ 'a/x': '' })
+  mkdirSync(join(root, 'other'))
+  writeFileSync(join(root, 'other', 'x'), '')
+  const open = (folder: string | undefined) =>
+    settings.update((all) => {
+      all['workspaceRoot'] = folder
+    })
+  open(join(root, 'other'))
+  await request('fsops:remove', 'x')
+  expect(readdirSync(join(root, 'other'))).toEqual([])
+  open(undefined)
+  await request('fsops:reveal', '')
+  expect(reveal).toHaveBeenCalledWith(join(root, 'AOT'))
+})

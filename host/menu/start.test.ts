@@ -1,0 +1,99 @@
+import { AUTO_SAVE_ROW, CANCEL_BUILD_ROW, RESTART_BUILD_ROW } from '@tarn-forge/common/menus'
+import { expect, test, vi } from 'vitest'
+import { createAutoSave } from '../files/auto-save'
+import type { DesktopShell } from '../shell/desktop-shell'
+import { testHost } from '../testing/test-host'
+import { startWorkspace } from '../workspace/start'
+import { startMenu } from './start'
+
+function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
+  const host = testHost(settings, shell)
+  const actions = {
+    chooseAotRoot: vi.fn(async () => {}),
+    cancelBuild: vi.fn(),
+    openWindow: vi.fn(async () => {}),
+  }
+  const workspace = startWorkspace(host)
+  const menu = startMenu(host, { ...actions, workspace, autoSave: createAutoSave(host) })
+  return { ...host, ...actions, workspace, menu }
+}
+
+test('rows for the page reach the window in front', () => {
+  const { click, pushes } = setUp({ recentItems: [{ path: '/a.xpp', kind: 'file' }] })
+  for (const label of ['Save', 'Find', 'Preferences: Settings', 'New Table Extension', '/a.xpp']) click(label)
+  expect(pushes).toEqual([
+    ['menu:save'],
+    ['menu:command', 'menu:edit-find'],
+    ['menu:command', 'menu:file-preferences'],
+    ['menu:new-object', 'tableExtension'],
+    ['menu:workspace-open-file', '/a.xpp'],
+  ])
+  expect(() => click('Replace in Files')).toThrow("can't be clicked")
+})
+
+test('the host’s own rows act at once', async () => {
+  const showMessage = vi.fn(async () => 0)
+  const chooseFolder = vi.fn(async () => '/src/Fleet')
+  const host = setUp({}, { showMessage, chooseFolder })
+  const { click, window, workspace, settings } = host
+  click('New Window')
+  click('Open AOT folder…')
+  click('About Tarnforge')
+  expect(host.openWindow).toHaveBeenCalled()
+  expect(host.chooseAotRoot).toHaveBeenCalledWith(window)
+  const detail = expect.stringContaining('Version 1.2.3\n')
+  expect(showMessage).toHaveBeenCalledWith(
+    expect.objectContaining({ title: 'About Tarnforge', detail }),
+    window,
+  )
+
+  click('Auto Save', true)
+  expect(settings.load()).toMatchObject({ autoSave: true })
+  expect(host.shell.menuRow(AUTO_SAVE_ROW)?.checked).toBe(true)
+
+  click('Open Folder…')
+  await vi.waitFor(() => expect(workspace.getCurrentWorkspace().root).toBe('/src/Fleet'))
+  click('Close Folder')
+  click('/src/Fleet')
+  expect(workspace.getCurrentWorkspace().root).toBe('/src/Fleet')
+  click('Clear Recently Opened')
+  expect(workspace.listRecentItems()).toEqual([])
+})
+
+test('what the build allows survives a new menu', () => {
+  const { click, menu, workspace, shell, cancelBuild } = setUp()
+  const states = () =>
+    [CANCEL_BUILD_ROW, RESTART_BUILD_ROW, 'debug-step-over'].map((id) => shell.menuRow(id)?.enabled)
+  expect(states()).toEqual([false, false, false])
+  menu.updateRunMenuState({ building: true })
+  menu.updateDebugMenuState({ phase: 'paused' })
+  expect(states()).toEqual([true, false, true])
+  workspace.setWorkspaceFolder('/src/Fleet')
+  expect(states()).toEqual([true, false, true])
+  click('Cancel Build')
+  expect(cancelBuild).toHaveBeenCalled()
+})
+
+test('a relayed row acts on the window that sent it', () => {
+  const quit = vi.fn(async () => {})
+  const { tell, window, pushes, cancelBuild } = setUp({}, { quit, windows: () => [] })
+  window.zoomLevel = 2
+  tell('menu:relay', 'menu:zoom', 'out')
+  tell('menu:relay', 'menu:zoom', 'sideways')
+  expect(window.zoomLevel).toBe(1.5)
+  tell('menu:relay', 'menu:zoom', 'reset')
+  expect(window.zoomLevel).toBe(0)
+
+  tell('menu:relay', 'menu:run-cancel-build')
+  tell('menu:relay', 'menu:quit')
+  expect([cancelBuild, quit].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+
+  tell('menu:relay', 'menu:workspace-open-file', '/a.xpp')
+  tell('menu:relay', 'menu:debug-logpoint', 3)
+  tell('menu:relay', 'menu:workspace-close')
+  tell('menu:relay', { not: 'a channel' })
+  expect(pushes).toEqual([
+    ['menu:workspace-open-file', '/a.xpp'],
+    ['menu:command', 'menu:debug-logpoint', 3],
+  ])
+})
