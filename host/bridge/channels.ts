@@ -1,3 +1,4 @@
+import type { AotRequests } from '../aot/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
@@ -11,7 +12,8 @@ import type { bridgeTable } from './table'
 // Each service describes its channels in its own channels.ts and is named here once.
 // A channel that no service describes yet carries `unknown`.
 export interface Requests
-  extends ExplorerRequests,
+  extends AotRequests,
+    ExplorerRequests,
     FilesRequests,
     OperationsRequests,
     SettingsRequests,

@@ -76,7 +76,15 @@ export async function startDesktopShell(options: ShellOptions): Promise<DesktopS
     return newPages.shift()!
   }
 
-  async function openWindow(windowOptions: WindowOptions) {
+  // One after the other: a new window needs the one before it as its opener.
+  let opening: Promise<unknown> = Promise.resolve()
+  function openWindow(windowOptions: WindowOptions) {
+    const opened = opening.then(() => openNextWindow(windowOptions))
+    opening = opened.catch(() => {})
+    return opened
+  }
+
+  async function openNextWindow(windowOptions: WindowOptions) {
     const opener = [...windows.values()][0]
     if (opener) {
       const address = JSON.stringify(emptyPage(windowOptions.background))

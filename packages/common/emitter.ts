@@ -7,7 +7,9 @@ export interface Emitter<T extends unknown[]> {
 }
 
 /** The owner keeps the emitter and hands out `on`. A listener that throws is reported; the others still hear. */
-export function createEmitter<T extends unknown[]>(report: (error: unknown) => void = reportUnexpected): Emitter<T> {
+export function createEmitter<T extends unknown[]>(
+  report: (error: unknown) => void = reportUnexpected,
+): Emitter<T> {
   let registrations: { listener: (...payload: T) => void }[] = []
   return {
     on(listener) {

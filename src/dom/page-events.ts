@@ -24,7 +24,9 @@ export interface PageEvents {
   'xpp:welcome-quick-open': undefined
 }
 
-type DetailArguments<K extends keyof PageEvents> = PageEvents[K] extends undefined ? [] : [detail: PageEvents[K]]
+type DetailArguments<K extends keyof PageEvents> = PageEvents[K] extends undefined
+  ? []
+  : [detail: PageEvents[K]]
 
 export function dispatch<K extends keyof PageEvents>(type: K, ...[detail]: DetailArguments<K>): void {
   window.dispatchEvent(new CustomEvent(type, { detail }))

@@ -1,0 +1,33 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { isAosReachable } from './aos-ping'
+
+const server = createServer((request, response) => {
+  const status = Number(request.url?.slice(1))
+  if (status > 0) response.writeHead(status).end()
+})
+let address = ''
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+})
+afterAll(() => {
+  server.closeAllConnections()
+  server.close()
+})
+
+test.each([
+  ['answers', '/200', true],
+  ['asks for a login', '/401', true],
+  ['has no such page', '/404', false],
+  ['fails', '/500', false],
+  ['never answers', '/0', false],
+])('an AOS that %s', async (_, path, reachable) => {
+  expect(await isAosReachable(address + path, 300)).toBe(reachable)
+})
+
+test('an address where nobody listens', async () => {
+  expect(await isAosReachable('http://127.0.0.1:1')).toBe(false)
+})

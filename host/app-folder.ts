@@ -1,0 +1,32 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+interface PackageFile {
+  name: string
+  version: string
+}
+
+/** The folder that holds the application's own package.json, whether this runs from the sources or from the build. */
+export const appFolder = findAppFolder(dirname(fileURLToPath(import.meta.url)))
+
+export const appVersion = readPackage(appFolder).version
+
+/** A file that `npm run build` made: a worker, a page script, the page itself. */
+export function builtFile(...segments: string[]): string {
+  return join(appFolder, 'dist', 'app', ...segments)
+}
+
+function findAppFolder(start: string): string {
+  let folder = start
+  while (!existsSync(join(folder, 'package.json')) || readPackage(folder).name !== 'tarn-forge') {
+    const parent = dirname(folder)
+    if (parent === folder) throw new Error(`no application folder above ${start}`)
+    folder = parent
+  }
+  return folder
+}
+
+function readPackage(folder: string): PackageFile {
+  return JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as PackageFile
+}

@@ -1,0 +1,48 @@
+import type { TarnForgeBridge } from '../channels'
+import {
+  type BridgeMember,
+  bridgeTable,
+  MENU_COMMAND_CHANNEL,
+  MENU_RELAY_CHANNEL,
+  type RequestMember,
+} from '../table'
+import type { HostConnection } from './host-connection'
+
+/** Filled in by the host when it gives the script to a window. */
+declare const __TARN_FORGE_VERSIONS__: { platform: string; shell: string; runtime: string }
+
+type Listener = (...payload: unknown[]) => void
+
+export function createBridge(host: HostConnection): TarnForgeBridge {
+  const { platform, ...versions } = __TARN_FORGE_VERSIONS__
+  const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map(([name, members]) => [
+    name,
+    Object.freeze(
+      Object.fromEntries(Object.entries(members).map(([key, member]) => [key, memberFunction(host, member)])),
+    ),
+  ])
+  return Object.freeze({
+    ...Object.fromEntries(namespaces),
+    platform,
+    versions: Object.freeze(versions),
+    menuRelay: (channel: string, ...args: unknown[]) => host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
+    onMenuCommand: (listener: (channel: string, args: unknown[]) => void) =>
+      host.listen(MENU_COMMAND_CHANNEL, (channel, ...args) => listener(String(channel), args)),
+  }) as TarnForgeBridge
+}
+
+function memberFunction(host: HostConnection, member: BridgeMember) {
+  switch (member.kind) {
+    case 'push':
+      return (listener: Listener) => host.listen(member.channel, listener)
+    case 'send':
+      return (...args: unknown[]) => host.send(member.channel, args)
+    case 'request':
+      return (...args: unknown[]) => host.request(member.channel, shapeArguments(member, args))
+  }
+}
+
+export function shapeArguments({ fields, fixed, orEmpty }: RequestMember, args: unknown[]): unknown[] {
+  if (fields) return [{ ...fixed, ...Object.fromEntries(fields.map((field, index) => [field, args[index]])) }]
+  return orEmpty ? [args[0] ?? {}] : args
+}

@@ -1,0 +1,10 @@
+// Runs in every workbench window before the page's own code.
+
+import { createBridge } from './bridge-object'
+import { connectToHost } from './host-connection'
+import { installWorkspaceChord, syncTitle } from './workspace-window'
+
+const host = connectToHost(window)
+Object.defineProperty(window, 'tarnForge', { value: createBridge(host), enumerable: true })
+syncTitle(host)
+installWorkspaceChord(host)

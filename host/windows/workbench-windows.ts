@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { builtFile } from '../app-folder'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import type { Splash } from '../splash/splash'
+
+export interface WorkbenchWindows {
+  /** Opens a workbench window and completes when its page has loaded; fails when it can't be loaded. */
+  open(): Promise<ShellWindow>
+}
+
+interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'selfTest'> {
+  splash: Splash
+}
+
+export function createWorkbenchWindows({ shell, router, selfTest, splash }: Dependencies): WorkbenchWindows {
+  const address = selfTest ? `${shell.pageAddress}?selftest=1` : shell.pageAddress
+  const preload = bridgeScript({ platform: process.platform, ...shell.versions })
+
+  return {
+    async open() {
+      const window = await shell.openWindow({
+        width: 1280,
+        height: 800,
+        minWidth: 800,
+        minHeight: 600,
+        background: '#1e1e1e',
+        title: 'Tarnforge',
+        hidden: true,
+        preload,
+      })
+      router.connect(window)
+      window.onMaximizedChanged((maximized) => router.push(window, 'win:maximized-changed', maximized))
+      window.onReadyToShow(() => {
+        if (selfTest) splash.close()
+        else splash.setReady()
+        window.show()
+      })
+      splash.onDismiss(() => {
+        if (splash.hasFailed()) void shell.quit()
+        else if (window.isOpen) {
+          window.show()
+          window.focus()
+        }
+      })
+      try {
+        await window.load(address)
+      } catch (error) {
+        splash.setFailed(`Startup failed — ${messageOf(error)}. Click or press Enter to quit.`)
+        window.destroy()
+        throw error
+      }
+      return window
+    },
+  }
+}
+
+/** The script that gives a page its `tarnForge`, with the facts it can't know by itself. */
+function bridgeScript(versions: { platform: string; shell: string; runtime: string }): string {
+  const script = readFileSync(builtFile('bridge-script.js'), 'utf8')
+  return `{ const __TARN_FORGE_VERSIONS__ = ${JSON.stringify(versions)};\n${script}\n}`
+}
