@@ -6,17 +6,16 @@ const LF = 10
  * since an editor makes them uniform when it opens a file.
  */
 export function textStamp(text: string): string {
-  let first = 0x811c9dc5
-  let second = 0x41c6ce57
+  let first = 0
+  let second = 0
   for (let at = 0; at < text.length; at++) {
     let code = text.charCodeAt(at)
     if (code === CR) {
       if (text.charCodeAt(at + 1) === LF) continue
       code = LF
     }
-    first = Math.imul(first ^ code, 0x01000193)
-    second = Math.imul(second ^ code, 0x9e3779b1)
-    second ^= second >>> 15
+    first = (Math.imul(first, 31) + code) | 0
+    second = (Math.imul(second, 0x9e3779b1) + code) | 0
   }
   return `${(first >>> 0).toString(36)}-${(second >>> 0).toString(36)}`
 }
