@@ -1,4 +1,4 @@
-import { existsSync, type FSWatcher, watch } from 'node:fs'
+import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 
@@ -6,11 +6,10 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 const QUIET_MS = 150
 
 /**
- * Calls back once after every change of the file; null when there is none to watch.
- * The file is watched by its name in the folder, since every save puts a new one in its place.
+ * Calls back once after every change of the file; null when its folder can't be watched.
+ * The file is watched by its name in the folder: it may not be there yet, and every save puts a new one in its place.
  */
 export function watchSettings(path: string, changed: () => void): (() => void) | null {
-  if (!existsSync(path)) return null
   const name = basename(path)
   let timer: NodeJS.Timeout | undefined
   let watcher: FSWatcher
