@@ -1,0 +1,127 @@
+import { type Dirent, readdirSync, realpathSync, statSync } from 'node:fs'
+import { basename, join, relative, sep } from 'node:path'
+
+/** A folder below the metadata root that holds XML files. */
+export interface MetadataFolder {
+  /** Relative to the root, with "/"; empty for the root itself. */
+  path: string
+  /** The names of its XML files. */
+  files: string[]
+}
+
+export interface MetadataTree {
+  /** The folders `<package>/Descriptor`. */
+  descriptors: MetadataFolder[]
+  /** All others, first those of the packages that `isFirst` picks; each listed when its turn comes. */
+  elements(isFirst: (packageFolder: string) => boolean): Generator<MetadataFolder>
+  /** Folders that couldn't be listed. What is known of them isn't gone. */
+  unreadable: { path: string; error: unknown }[]
+}
+
+interface Folder {
+  path: string
+  /** Without links, to notice when a link leads in a circle. */
+  real: string
+}
+
+/** Compiler output, and texts beside the elements: no element is in them. */
+const PASSED_OVER = new Set(['bin', 'node_modules', 'xppmetadata', 'labelresources', 'resourcecontent'])
+const DESCRIPTOR_FOLDER = /^descriptor$/i
+
+/** Fails when the root itself can't be listed. */
+export function openMetadataTree(root: string): MetadataTree {
+  const unreadable: MetadataTree['unreadable'] = []
+  const followed: string[] = []
+  const top: Folder = { path: '', real: '' }
+  let topEntries: Dirent[]
+  try {
+    top.real = realpathSync.native(root)
+    topEntries = readdirSync(root, { withFileTypes: true })
+  } catch (error) {
+    throw new Error(`cannot list the metadata root ${root}: ${(error as Error).message}`, { cause: error })
+  }
+  const packages = subfolders(top, topEntries)
+
+  return {
+    unreadable,
+    descriptors: packages.flatMap(({ path }) =>
+      list(path)
+        .filter(({ name }) => DESCRIPTOR_FOLDER.test(name))
+        .map(({ name }) => ({ path: `${path}/${name}`, files: xmlFiles(list(`${path}/${name}`)) })),
+    ),
+    *elements(isFirst) {
+      const files = xmlFiles(topEntries)
+      if (files.length > 0) yield { path: '', files }
+      for (const folder of packages) if (isFirst(folder.path)) yield* walk(folder)
+      for (const folder of packages) if (!isFirst(folder.path)) yield* walk(folder)
+    },
+  }
+
+  function* walk(folder: Folder): Generator<MetadataFolder> {
+    const entries = list(folder.path)
+    const files = xmlFiles(entries)
+    if (files.length > 0) yield { path: folder.path, files }
+    for (const subfolder of subfolders(folder, entries)) {
+      const isDescriptors = !folder.path.includes('/') && DESCRIPTOR_FOLDER.test(basename(subfolder.path))
+      if (!isDescriptors) yield* walk(subfolder)
+    }
+  }
+
+  function list(path: string): Dirent[] {
+    try {
+      return readdirSync(join(root, path), { withFileTypes: true })
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (code !== 'ENOENT') unreadable.push({ path, error })
+      return []
+    }
+  }
+
+  function subfolders(parent: Folder, entries: Dirent[]): Folder[] {
+    const folders: Folder[] = []
+    for (const entry of entries) {
+      if (!isWalked(entry.name)) continue
+      const path = parent.path === '' ? entry.name : `${parent.path}/${entry.name}`
+      if (entry.isDirectory()) folders.push({ path, real: join(parent.real, entry.name) })
+      else if (entry.isSymbolicLink()) {
+        const target = linkedFolder(join(root, path))
+        if (!target || !isWorthFollowing(target, parent)) continue
+        followed.push(target)
+        folders.push({ path, real: target })
+      }
+    }
+    return folders
+  }
+
+  /** Whether the walk doesn't come to the link's target in another way too, or ends up where it came from. */
+  function isWorthFollowing(target: string, holder: Folder): boolean {
+    if (isWithin(top.real, target) || isWithin(holder.real, target)) return false
+    if (followed.some((folder) => isWithin(target, folder))) return false
+    return !isWithin(target, top.real) || !relative(top.real, target).split(sep).every(isWalked)
+  }
+}
+
+function isWalked(name: string): boolean {
+  return !name.startsWith('.') && !PASSED_OVER.has(name.toLowerCase())
+}
+
+function xmlFiles(entries: Dirent[]): string[] {
+  const files: string[] = []
+  for (const entry of entries) {
+    if (/\.xml$/i.test(entry.name) && !entry.isDirectory()) files.push(entry.name)
+  }
+  return files
+}
+
+/** The real path of a linked folder; null for links to files, and for those that lead nowhere. */
+function linkedFolder(path: string): string | null {
+  try {
+    return statSync(path).isDirectory() ? realpathSync.native(path) : null
+  } catch {
+    return null
+  }
+}
+
+function isWithin(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
+}

@@ -1,0 +1,100 @@
+import { plainText } from './element-xml'
+import type { IndexModelReference, IndexModelRow } from './rows'
+import type { IndexHandle } from './store'
+
+export interface DescriptorFacts extends Omit<IndexModelRow, 'descriptor_path'> {
+  moduleReferences: string[]
+}
+
+export function listModels({ db }: IndexHandle): IndexModelRow[] {
+  return db
+    .prepare<[], IndexModelRow>(
+      `SELECT name, module, descriptor_path, publisher, layer, display_name, version
+       FROM models ORDER BY name, descriptor_path`,
+    )
+    .all()
+}
+
+/** One row for each stored reference, in the order of the descriptors. */
+export function listModelReferences(index: IndexHandle): IndexModelReference[] {
+  const modelsOf = new Map<string, string[]>()
+  for (const { name, module } of listModels(index)) {
+    const key = (module ?? name).toLowerCase()
+    modelsOf.set(key, [...(modelsOf.get(key) ?? []), name])
+  }
+  return index.db
+    .prepare<[], { model: string; referenced_module: string }>(
+      `SELECT models.name AS model, referenced_module FROM model_references JOIN models USING (file_id)
+       ORDER BY models.name, file_id, ordinal`,
+    )
+    .all()
+    .map((row) => ({ ...row, referenced_models: modelsOf.get(row.referenced_module.toLowerCase()) ?? [] }))
+}
+
+/**
+ * The models that a model reaches through its references. A module that no installed model belongs to is
+ * answered by its own name.
+ */
+export function modelReferenceClosure(
+  references: readonly (Pick<IndexModelReference, 'model' | 'referenced_module'> &
+    Partial<IndexModelReference>)[],
+  model: string,
+): string[] {
+  const targets = new Map<string, string[]>()
+  for (const reference of references) {
+    const models = reference.referenced_models?.length
+      ? reference.referenced_models
+      : [reference.referenced_module]
+    const key = reference.model.toLowerCase()
+    targets.set(key, [...(targets.get(key) ?? []), ...models])
+  }
+  const reached = new Map<string, string>()
+  const queue = [model]
+  for (const name of queue) {
+    for (const target of targets.get(name.toLowerCase()) ?? []) {
+      if (reached.has(target.toLowerCase())) continue
+      reached.set(target.toLowerCase(), target)
+      queue.push(target)
+    }
+  }
+  return [...reached.values()]
+}
+
+/** Microsoft's models are read-only. The name decides only where the descriptor names no publisher. */
+export function isMicrosoftModel(model: string, publisher: string | null): boolean {
+  return publisher?.trim() ? /microsoft/i.test(publisher) : /^application/i.test(model)
+}
+
+/**
+ * The model that owns a file, from its path below the metadata root: a package folder may hold several models,
+ * each in a folder of its own name. The names are those of all descriptors, in lower case.
+ */
+export function elementModelOfFile(
+  path: string,
+  descriptorModelNames: { has(name: string): boolean },
+): string {
+  const [first = '', second] = path.split(/[\\/]/).filter((segment) => segment !== '')
+  return second !== undefined && descriptorModelNames.has(second.toLowerCase()) ? second : first
+}
+
+/** What a descriptor says, or null when the text is none. The model's name is the file's. */
+export function readDescriptor(text: string, fileName: string): DescriptorFacts | null {
+  if (!/<AxModelInfo[\s>]/.test(text)) return null
+  const field = (tag: string) => {
+    const found = new RegExp(`<${tag}(?:\\s[^>]*)?>([^<]*)</${tag}>`).exec(text)?.[1]
+    return found ? plainText(found) : null
+  }
+  const references = /<ModuleReferences[\s>][\s\S]*?<\/ModuleReferences>/.exec(text)?.[0] ?? ''
+  const version = ['VersionMajor', 'VersionMinor', 'VersionBuild', 'VersionRevision'].map(field)
+  return {
+    name: fileName.replace(/\.[^.]*$/, ''),
+    module: field('ModelModule'),
+    publisher: field('Publisher'),
+    layer: field('Layer'),
+    display_name: field('DisplayName'),
+    version: version.filter((part) => part !== null).join('.') || null,
+    moduleReferences: [...references.matchAll(/<(?:\w+:)?string(?:\s[^>]*)?>([^<]+)</g)].map((match) =>
+      plainText(match[1]!),
+    ),
+  }
+}

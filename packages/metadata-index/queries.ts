@@ -1,0 +1,140 @@
+import type {
+  DiscoveredTestClass,
+  ElementDelegate,
+  ElementFilter,
+  EventHandlerHit,
+  EventHandlerQuery,
+  FoundElement,
+  FoundMethod,
+  IndexElementRow,
+  ModelTypeCount,
+} from './rows'
+import { likeContains } from './sql'
+import type { IndexHandle } from './store'
+import { isTestMethodName, parseParameters } from './xpp-header'
+
+const DEFAULT_LIMIT = 1000
+const DEFAULT_HANDLERS = 200
+const MAX_TEST_CLASSES = 2000
+
+/** Among elements of one name, code and data come before what shows them. */
+const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
+  WHEN 'AxView' THEN 5 WHEN 'AxQuery' THEN 6 WHEN 'AxMap' THEN 7 ELSE 8 END`
+
+export function listModelTypes({ db }: IndexHandle): ModelTypeCount[] {
+  return db
+    .prepare<[], ModelTypeCount>(
+      'SELECT model, type, count(*) AS count FROM elements GROUP BY model, type ORDER BY model, type',
+    )
+    .all()
+}
+
+/** Elements by name; with a search text, those of exactly that name come first. */
+export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): IndexElementRow[] {
+  const { model, type, search, limit = DEFAULT_LIMIT, offset = 0 } = filter
+  const conditions: string[] = []
+  const values: Record<string, string | number> = {}
+  if (model !== undefined) {
+    conditions.push('model = @model')
+    values['model'] = model
+  }
+  if (type !== undefined) {
+    conditions.push('type = @type')
+    values['type'] = type
+  }
+  const select = (extra: string[], order: string) => {
+    const where = [...conditions, ...extra]
+    return db.prepare<[Record<string, string | number>], IndexElementRow>(
+      `SELECT name, type, model, file_path FROM elements
+       ${where.length > 0 ? `WHERE ${where.join(' AND ')}` : ''} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
+    )
+  }
+  if (!search) return select([], 'name').all({ ...values, limit, offset })
+
+  const exact = select(['name = @search'], TYPE_RANK).all({ ...values, search, limit: -1, offset: 0 })
+  const first = exact.slice(offset, offset + limit)
+  const others = select(["name LIKE @pattern ESCAPE '\\'", 'name <> @search'], 'name').all({
+    ...values,
+    search,
+    pattern: likeContains(search),
+    limit: limit - first.length,
+    offset: Math.max(0, offset - exact.length),
+  })
+  return [...first, ...others]
+}
+
+/** The elements of exactly this name, in any letter case. */
+export function findElements({ db }: IndexHandle, name: string): FoundElement[] {
+  return db
+    .prepare<[string], FoundElement>(
+      `SELECT id, name, type, model, file_path, declaration, name_line, name_column
+       FROM elements WHERE name = ? ORDER BY ${TYPE_RANK}`,
+    )
+    .all(name)
+}
+
+/** The methods of exactly this name, in any letter case. Common names have tens of thousands. */
+export function findMethods({ db }: IndexHandle, name: string, limit = -1): FoundMethod[] {
+  return db
+    .prepare<[string, number], FoundMethod>(
+      `SELECT m.name, signature, modifiers, line, m.name_line, m.name_column,
+         element_id, e.name AS element_name, type AS element_type, model, file_path
+       FROM methods m JOIN elements e ON e.id = element_id WHERE m.name = ? LIMIT ?`,
+    )
+    .all(name, limit)
+}
+
+/** Delegates that the elements of this name declare: what a handler can subscribe to. */
+export function listElementDelegates({ db }: IndexHandle, elementName: string): ElementDelegate[] {
+  return db
+    .prepare<[string], { name: string; signature: string }>(
+      `SELECT m.name, coalesce(signature, '') AS signature FROM elements e JOIN methods m ON element_id = e.id
+       WHERE e.name = ? AND modifiers LIKE '%delegate%' ORDER BY m.name`,
+    )
+    .all(elementName)
+    .map((delegate) => ({ ...delegate, params: parseParameters(delegate.signature) }))
+}
+
+export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery): EventHandlerHit[] {
+  const { attribute, target, event = null, subTarget = null, limit = DEFAULT_HANDLERS } = query
+  return db
+    .prepare<[Record<string, string | number | null>], EventHandlerHit>(
+      `SELECT method AS methodName, file_path AS filePath, h.line
+       FROM event_handlers h JOIN elements e ON e.id = element_id
+       WHERE target = @target AND attribute = @attribute
+         AND (@event IS NULL OR event = @event) AND (@subTarget IS NULL OR sub_target = @subTarget)
+       ORDER BY file_path, h.ordinal LIMIT @limit`,
+    )
+    .all({ attribute, target, event, subTarget, limit })
+}
+
+/** Test classes with their test methods. `truncated` says that there are more classes than the limit. */
+export function discoverTests(
+  { db }: IndexHandle,
+  { model, limit = MAX_TEST_CLASSES }: { model?: string; limit?: number } = {},
+): { classes: DiscoveredTestClass[]; truncated: boolean } {
+  const classes = db
+    .prepare<[Record<string, string | null>], Omit<DiscoveredTestClass, 'methods'> & { id: number }>(
+      `WITH RECURSIVE tests (id, name) AS (
+         SELECT id, name FROM elements WHERE base_class = 'SysTestCase'
+         UNION SELECT e.id, e.name FROM tests JOIN elements e ON e.base_class = tests.name
+       )
+       SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass
+       FROM tests JOIN elements e USING (id) WHERE @model IS NULL OR e.model = @model ORDER BY e.model, e.name`,
+    )
+    .all({ model: model ?? null })
+  const methodsOf = db.prepare<[number], { name: string; line: number | null; is_test: number }>(
+    'SELECT name, line, is_test FROM methods WHERE element_id = ? ORDER BY ordinal',
+  )
+  const found: DiscoveredTestClass[] = []
+  for (const { id, ...testClass } of classes) {
+    const methods = methodsOf
+      .all(id)
+      .filter(({ name, is_test }) => is_test === 1 || isTestMethodName(name))
+      .map(({ name, line, is_test }) => ({ name, line, viaAttribute: is_test === 1 }))
+    if (methods.length === 0) continue
+    if (found.length === limit) return { classes: found, truncated: true }
+    found.push({ ...testClass, methods })
+  }
+  return { classes: found, truncated: false }
+}

@@ -1,0 +1,171 @@
+// What the index answers. Page, host and language server share these types, so nothing is imported here.
+
+/** An element's identity. */
+export interface IndexElementRow {
+  name: string
+  /** Such as `AxTable`. */
+  type: string
+  model: string
+  /** Relative to the metadata root, with "/". */
+  file_path: string
+}
+
+export interface FoundElement extends IndexElementRow {
+  id: number
+  /** The class header with its fields; null for elements without one. */
+  declaration: string | null
+  /** Where the name stands in the file, both counted from 1; null until the file has been read. */
+  name_line: number | null
+  name_column: number | null
+}
+
+export interface FoundMethod {
+  name: string
+  /** The method's header on one line, such as `public static void main(Args _args)`. */
+  signature: string | null
+  modifiers: string
+  /** The line of the `<Method>` tag, counted from 1. */
+  line: number | null
+  /** Where the name stands in the file, both counted from 1. */
+  name_line: number | null
+  name_column: number | null
+  element_id: number
+  element_name: string
+  element_type: string
+  model: string
+  file_path: string
+}
+
+export interface ModelTypeCount {
+  model: string
+  type: string
+  count: number
+}
+
+/** A model as its descriptor tells it. */
+export interface IndexModelRow {
+  name: string
+  /** The package that the model is part of; references name packages. */
+  module: string | null
+  /** Relative to the metadata root, package folder first. */
+  descriptor_path: string
+  publisher: string | null
+  layer: string | null
+  display_name: string | null
+  version: string | null
+}
+
+export interface IndexModelReference {
+  model: string
+  referenced_module: string
+  /** The names of all models of that module; empty when none is installed. */
+  referenced_models: string[]
+}
+
+export interface ElementFilter {
+  model?: string
+  type?: string
+  /** Part of the name. */
+  search?: string
+  limit?: number
+  offset?: number
+}
+
+export interface SourceSearchHit {
+  methodName: string
+  /** Relative to the metadata root. */
+  filePath: string
+  /** Counted from 1. */
+  line: number
+  /** The line of code. */
+  snippet: string
+}
+
+/** One hit of a query in the filter language. */
+export interface MetadataSearchHit {
+  /** How the query matched. */
+  via: 'element' | 'property' | 'code'
+  element: { name: string; type: string; model: string }
+  subelement?: { name: string; type: string }
+  /** The property with its value, or the line of code. */
+  snippet?: string
+  aotPath: string
+  /** Relative to the metadata root. */
+  filePath: string
+  /** Counted from 1. */
+  line?: number
+}
+
+export interface ElementDelegate {
+  name: string
+  signature: string
+  params: { type: string; name: string }[]
+}
+
+export interface EventHandlerQuery {
+  /** `DataEventHandler`, `SubscribesTo`, `FormControlEventHandler`, `PostHandlerFor` … */
+  attribute: string
+  /** The name of the element whose event is handled. */
+  target: string
+  /** The event type, such as `ValidatedWrite`; the name of the delegate or method. */
+  event?: string
+  /** A data source or control of a form. */
+  subTarget?: string
+  limit?: number
+}
+
+export interface EventHandlerHit {
+  methodName: string
+  /** Relative to the metadata root. */
+  filePath: string
+  /** Counted from 1. */
+  line: number | null
+}
+
+/** A class that derives from SysTestCase and has at least one test method. */
+export interface DiscoveredTestClass {
+  model: string
+  name: string
+  /** Relative to the metadata root. */
+  filePath: string
+  baseClass: string
+  methods: {
+    name: string
+    /** Counted from 1. */
+    line: number | null
+    /** Recognised by the attribute `SysTestMethod` rather than by its name. */
+    viaAttribute: boolean
+  }[]
+}
+
+export interface TierProgress {
+  /** 1 to 4. */
+  tier: number
+  label: string
+  done: number
+  /** 0 while nobody knows. */
+  total: number
+  filesPerSec: number
+  etaSeconds: number | null
+}
+
+export interface TieredIndexResult {
+  tiers: { tier: number; label: string; files: number; durationMs: number }[]
+  totalFiles: number
+  totalDurationMs: number
+  removed: number
+  /** Files and folders that couldn't be read, with the system's message. */
+  unreadable: string[]
+}
+
+export interface ReindexStats {
+  /** New and changed files. */
+  reindexed: number
+  removed: number
+  /** Unchanged files. */
+  skipped: number
+  /** Examples of the changes found. */
+  mismatchSamples: string[]
+  /** Files and folders that couldn't be read, with the system's message. */
+  unreadable: string[]
+}

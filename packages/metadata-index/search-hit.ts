@@ -1,0 +1,23 @@
+import type { IndexElementRow, MetadataSearchHit } from './rows'
+
+interface HitPlace {
+  part?: { name: string; type: string } | null
+  snippet?: string
+  line?: number | null
+}
+
+export function createHit(
+  via: MetadataSearchHit['via'],
+  { name, type, model, file_path }: IndexElementRow,
+  { part, snippet, line }: HitPlace,
+): MetadataSearchHit {
+  return {
+    via,
+    element: { name, type, model },
+    ...(part && { subelement: { name: part.name, type: part.type } }),
+    ...(snippet !== undefined && { snippet }),
+    aotPath: [model, type, name, ...(part ? [part.name] : [])].join('/'),
+    filePath: file_path,
+    ...(line && { line }),
+  }
+}

@@ -1,0 +1,58 @@
+/**
+ * A query in the filter language: filters separated by blanks, all of which must hold. Text without a prefix
+ * asks for a name; commas separate alternatives, or for properties what must hold together; values with blanks
+ * stand in double quotes.
+ */
+export interface MetadataQuery {
+  /** Each a list of alternatives. */
+  names: string[][]
+  types: string[]
+  models: string[]
+  /** `value` is null when any will do, and empty for properties without one. */
+  properties: { name: string; value: string | null }[]
+  code: string[]
+}
+
+/** Runs of characters without blanks, in which quoted pieces may hold some. An open quote runs to the end. */
+const WORD = /(?:"[^"]*(?:"|$)|[^\s"])+/g
+const FILTER = /^(name|type|model|property|code):([\s\S]*)$/i
+
+export function parseQuery(text: string): MetadataQuery {
+  const query: MetadataQuery = { names: [], types: [], models: [], properties: [], code: [] }
+  for (const [word] of text.matchAll(WORD)) {
+    const [, filter = 'name', value = word] = FILTER.exec(word) ?? []
+    const values = filter.toLowerCase() === 'code' ? [value] : splitAtCommas(value)
+    const texts = values.map(unquoted).filter((value) => value !== '')
+    if (texts.length === 0) continue
+    switch (filter.toLowerCase()) {
+      case 'name':
+        query.names.push(texts)
+        break
+      case 'type':
+        query.types.push(...texts)
+        break
+      case 'model':
+        query.models.push(...texts)
+        break
+      case 'property':
+        query.properties.push(...texts.map(parseProperty))
+        break
+      case 'code':
+        query.code.push(...texts)
+    }
+  }
+  return query
+}
+
+function parseProperty(text: string): MetadataQuery['properties'][number] {
+  const [, name = text, value] = /^([^=]*)=([\s\S]*)$/.exec(text) ?? []
+  return { name: name.trim(), value: value?.trim() ?? null }
+}
+
+function splitAtCommas(value: string): string[] {
+  return value.match(/(?:"[^"]*(?:"|$)|[^,"])+/g) ?? []
+}
+
+function unquoted(value: string): string {
+  return value.replaceAll('"', '').trim()
+}

@@ -1,0 +1,79 @@
+import type { MetadataSearchHit } from './rows'
+import { searchCode, searchProperties } from './search-files'
+import { searchNames } from './search-names'
+import { type MetadataQuery, parseQuery } from './search-query'
+import { ALWAYS, allOf, type Condition, equalsOne } from './sql'
+import type { IndexHandle } from './store'
+
+const DEFAULT_LIMIT = 200
+
+/** What `type:` and `model:` leave to look at. */
+export interface SearchScope {
+  /** On `elements e`. */
+  where: Condition
+  /** `type:table` asks for tables, `type:table,method` for methods of tables; without types both will do. */
+  wants: 'elements' | 'parts' | 'both'
+  /** Types of parts; null for all. */
+  partTypes: string[] | null
+}
+
+/** Finds what a query in the filter language asks for, see `MetadataQuery`. */
+export function searchMetadata(
+  index: IndexHandle,
+  text: string,
+  { limit = DEFAULT_LIMIT }: { limit?: number } = {},
+): MetadataSearchHit[] {
+  const query = parseQuery(text)
+  const scope = readScope(index, query)
+  const hits: MetadataSearchHit[] = []
+  if (!scope || limit <= 0) return hits
+  const search =
+    query.code.length > 0 ? searchCode : query.properties.length > 0 ? searchProperties : searchNames
+  for (const hit of search(index, query, scope, limit)) {
+    hits.push(hit)
+    if (hits.length === limit) break
+  }
+  return hits
+}
+
+/** Null when nothing is of these types. */
+function readScope({ db }: IndexHandle, { types, models }: MetadataQuery): SearchScope | null {
+  const known = db.prepare<[], KnownType>('SELECT name, is_part AS isPart FROM types').all()
+  const meant = types.flatMap((word) => typesOf(word, known))
+  if (types.length > 0 && meant.length === 0) return null
+  const elementTypes = meant.filter(({ isPart }) => !isPart).map(({ name }) => name)
+  const partTypes = meant.filter(({ isPart }) => isPart).map(({ name }) => name)
+  const conditions = elementTypes.length > 0 ? [equalsOne('e.type', elementTypes)] : []
+  if (models.length > 0) {
+    const displayed = equalsOne('display_name', models)
+    const rows = db
+      .prepare<(string | number)[], { name: string }>(`SELECT name FROM models WHERE ${displayed.sql}`)
+      .all(...displayed.values)
+    conditions.push(equalsOne('e.model', [...models, ...rows.map(({ name }) => name)]))
+  }
+  return {
+    where: conditions.length > 0 ? allOf(conditions) : ALWAYS,
+    wants: partTypes.length > 0 ? 'parts' : elementTypes.length > 0 ? 'elements' : 'both',
+    partTypes: partTypes.length > 0 ? partTypes : null,
+  }
+}
+
+interface KnownType {
+  name: string
+  isPart: 0 | 1
+}
+
+/** `table` and `AxTable` mean tables, `method` or `field` parts, and `menuitem` menu items of every kind. */
+function typesOf(word: string, known: KnownType[]): KnownType[] {
+  const wanted = shortType(word)
+  const find = (isPart: 0 | 1, matches: (type: string) => boolean) =>
+    known.filter((type) => type.isPart === isPart && matches(shortType(type.name)))
+  const exact = find(0, (type) => type === wanted)
+  if (exact.length > 0) return exact
+  const parts = find(1, (type) => type.endsWith(wanted))
+  return parts.length > 0 ? parts : find(0, (type) => type.includes(wanted))
+}
+
+function shortType(type: string): string {
+  return type.toLowerCase().replace(/^ax/, '')
+}

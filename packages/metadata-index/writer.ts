@@ -1,0 +1,224 @@
+import type { FileStamp } from './element-file'
+import type { Element } from './element-xml'
+import { type DescriptorFacts, elementModelOfFile } from './models'
+import type { IndexHandle } from './store'
+import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
+
+export interface IndexedFolder {
+  id: number
+  /** Below the metadata root, with "/". */
+  path: string
+  model: string
+}
+
+/** Writes the rows of single files. Its calls belong into a transaction of the caller's. */
+export type IndexWriter = ReturnType<typeof createIndexWriter>
+
+/** Longer values are told apart when the file itself is looked at. */
+const PROPERTY_WORD_LENGTH = 60
+/** How many names are remembered as written, to spare the database most of the repeated ones. */
+const REMEMBERED_NAMES = 50_000
+
+/** The word under which a property with its value is found. Values that differ only in signs share one. */
+export function propertyWord(name: string, value: string): string {
+  const start = value.length > PROPERTY_WORD_LENGTH ? value.slice(0, PROPERTY_WORD_LENGTH) : value
+  return `${name.replace(/\W/g, '_')}=${start.replace(/\W/g, '_')}`.toLowerCase()
+}
+
+export function createIndexWriter({ db }: IndexHandle) {
+  const selectFolder = db.prepare<[string], IndexedFolder>(
+    'SELECT id, path, model FROM folders WHERE path = ?',
+  )
+  const insertFolder = db.prepare('INSERT INTO folders (path, model) VALUES (?, ?)')
+  const insertFile = db.prepare('INSERT OR IGNORE INTO files (folder_id, name, tier) VALUES (?, ?, 1)')
+  const stampFile = db.prepare('UPDATE files SET tier = ?, size = ?, modified = ? WHERE id = ?')
+  const setTier = db.prepare('UPDATE files SET tier = ? WHERE id = ?')
+  // Most headers are right already, and their entries in the indexes can stay.
+  const insertElement = db.prepare(
+    `INSERT INTO elements (id, name, type, model, file_path) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type
+     WHERE name <> excluded.name COLLATE BINARY OR type <> excluded.type COLLATE BINARY`,
+  )
+  const completeElement = db.prepare(
+    'UPDATE elements SET name_line = ?, name_column = ?, base_class = ?, declaration = ? WHERE id = ?',
+  )
+  const insertMethod = db.prepare('INSERT INTO methods VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)')
+  const insertPart = db.prepare('INSERT INTO subelements VALUES (?, ?, ?, ?, ?, ?)')
+  const insertEnumValue = db.prepare('INSERT INTO enum_values VALUES (?, ?, ?, ?, ?)')
+  const insertHandler = db.prepare('INSERT INTO event_handlers VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
+  const insertName = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
+  const insertType = db.prepare('INSERT OR IGNORE INTO types VALUES (?, ?)')
+  const insertParsedProperties = db.prepare('INSERT INTO parsed_properties VALUES (?, ?, ?)')
+  const insertPropertyWords = db.prepare('INSERT INTO property_words (rowid, properties) VALUES (?, ?)')
+  const insertSourceWords = db.prepare('INSERT INTO source_words (rowid, source) VALUES (?, ?)')
+  const insertModel = db.prepare('INSERT INTO models VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
+  const insertReference = db.prepare('INSERT INTO model_references VALUES (?, ?, ?)')
+  const clearContents = [
+    'DELETE FROM methods WHERE element_id = ?',
+    'DELETE FROM subelements WHERE element_id = ?',
+    'DELETE FROM enum_values WHERE element_id = ?',
+    'DELETE FROM event_handlers WHERE element_id = ?',
+    'DELETE FROM parsed_properties WHERE file_id = ?',
+    'DELETE FROM property_words WHERE rowid = ?',
+    'DELETE FROM source_words WHERE rowid = ?',
+    'DELETE FROM model_references WHERE file_id = ?',
+    'DELETE FROM models WHERE file_id = ?',
+  ].map((sql) => db.prepare<[number]>(sql))
+  const deleteElement = db.prepare('DELETE FROM elements WHERE id = ?')
+  const deleteFolder = db.prepare('DELETE FROM folders WHERE id = ?')
+  const deleteFile = db.prepare('DELETE FROM files WHERE id = ?')
+
+  const writtenNames = new Set<string>()
+  const writtenTypes = [new Set<string>(), new Set<string>()] as const
+  let modelNames = readModelNames()
+
+  return {
+    folder(path: string): IndexedFolder {
+      const known = selectFolder.get(path)
+      if (known) return known
+      const model = modelOf(path)
+      return { id: Number(insertFolder.run(path, model).lastInsertRowid), path, model }
+    },
+
+    /** The new file's id, or null when another run has added it meanwhile. */
+    addFile(folder: IndexedFolder, name: string): number | null {
+      const { changes, lastInsertRowid } = insertFile.run(folder.id, name)
+      return changes === 0 ? null : Number(lastInsertRowid)
+    },
+
+    removeFile(id: number) {
+      for (const clear of clearContents) clear.run(id)
+      deleteElement.run(id)
+      deleteFile.run(id)
+    },
+
+    /** Takes out everything that reading the file brought in. */
+    clearContents(id: number) {
+      for (const clear of clearContents) clear.run(id)
+    },
+
+    /** `tier` is the last one that is done. Without a stamp the next sweep reads the file again. */
+    setRead(id: number, tier: number, stamp: FileStamp | null) {
+      stampFile.run(tier, stamp?.size ?? null, stamp?.modified ?? null, id)
+    },
+
+    setTier(id: number, tier: number) {
+      setTier.run(tier, id)
+    },
+
+    addElement(id: number, folder: IndexedFolder, fileName: string, type: string, name: string) {
+      insertElement.run(id, name, type, folder.model, filePath(folder, fileName))
+      addType(type, 0)
+    },
+
+    removeElement(id: number) {
+      deleteElement.run(id)
+    },
+
+    /** The element's parts, and what its X++ tells without being searched for words. */
+    addStructure(id: number, element: Element) {
+      const { at, declaration } = element
+      const baseClass = element.type === 'AxClass' && declaration ? parseExtendsTarget(declaration) : null
+      completeElement.run(at.line, at.column, baseClass, declaration, id)
+      let handlers = 0
+      element.methods.forEach((method, ordinal) => {
+        const { signature, modifiers, attributes } = readMethodHeader(method.source)
+        const isTest = attributes.some(isTestAttribute) ? 1 : 0
+        const { line, column } = method.at
+        insertMethod.run(id, ordinal, method.name, signature, modifiers, method.line, line, column, isTest)
+        addName(method.name)
+        for (const attribute of attributes) {
+          const event = readSubscription(attribute)
+          if (!event) continue
+          insertHandler.run(
+            id,
+            handlers++,
+            method.name,
+            method.line,
+            event.attribute,
+            event.target,
+            event.subTarget,
+            event.event,
+          )
+        }
+      })
+      element.parts.forEach(({ name, type, at }, ordinal) => {
+        insertPart.run(id, ordinal, name, type, at.line, at.column)
+        addName(name)
+        addType(type, 1)
+      })
+      element.enumValues.forEach(({ name, at }, ordinal) => {
+        insertEnumValue.run(id, ordinal, name, at.line, at.column)
+        addName(name)
+      })
+    },
+
+    /** Keeps the properties of a parse until their turn comes. */
+    keepProperties(id: number, words: string, hasSource: boolean) {
+      insertParsedProperties.run(id, words, hasSource ? 1 : 0)
+    },
+
+    addPropertyWords(id: number, words: string) {
+      if (words) insertPropertyWords.run(id, words)
+    },
+
+    addSourceWords(id: number, source: string) {
+      if (source) insertSourceWords.run(id, source)
+    },
+
+    addModel(id: number, folder: IndexedFolder, fileName: string, facts: DescriptorFacts) {
+      const { name, module, publisher, layer, display_name, version } = facts
+      insertModel.run(id, name, module, filePath(folder, fileName), publisher, layer, display_name, version)
+      facts.moduleReferences.forEach((reference, ordinal) => {
+        insertReference.run(id, ordinal, reference)
+      })
+    },
+
+    removeFolder(id: number) {
+      deleteFolder.run(id)
+    },
+
+    /** After descriptors came, changed or went: which model owns a folder may depend on them. */
+    assignModels() {
+      modelNames = readModelNames()
+      const changed = db
+        .prepare<[], IndexedFolder>('SELECT id, path, model FROM folders')
+        .all()
+        .filter(({ path, model }) => modelOf(path) !== model)
+      for (const { id, path } of changed) {
+        db.prepare('UPDATE folders SET model = ? WHERE id = ?').run(modelOf(path), id)
+        db.prepare(
+          'UPDATE elements SET model = ? WHERE id IN (SELECT id FROM files WHERE folder_id = ?)',
+        ).run(modelOf(path), id)
+      }
+    },
+  }
+
+  function addName(name: string) {
+    if (writtenNames.has(name)) return
+    if (writtenNames.size >= REMEMBERED_NAMES) writtenNames.clear()
+    writtenNames.add(name)
+    insertName.run(name)
+  }
+
+  function addType(type: string, isPart: 0 | 1) {
+    if (writtenTypes[isPart].has(type)) return
+    writtenTypes[isPart].add(type)
+    insertType.run(type, isPart)
+  }
+
+  /** In lower case, with the names as the descriptors spell them: a folder's letter case may differ. */
+  function readModelNames(): Map<string, string> {
+    const rows = db.prepare<[], { name: string }>('SELECT name FROM models').all()
+    return new Map(rows.map(({ name }) => [name.toLowerCase(), name]))
+  }
+
+  function modelOf(folderPath: string): string {
+    const model = elementModelOfFile(folderPath, modelNames)
+    return modelNames.get(model.toLowerCase()) ?? model
+  }
+}
+
+function filePath(folder: IndexedFolder, fileName: string): string {
+  return folder.path === '' ? fileName : `${folder.path}/${fileName}`
+}
