@@ -1,46 +1,61 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { guardUnsavedText } from './leave-guard'
 
-function guarded(answer: () => Promise<unknown>, pressed = 1) {
+/** Answers the guard of a window whose page answers the question so. */
+function guarded(run: (script: string) => Promise<unknown>, pressed = 1) {
   let guard = async () => true
   const window: Partial<ShellWindow> = {
-    run: vi.fn(answer),
+    run,
     setLeaveGuard: (given) => {
       guard = given
     },
   }
-  const showMessage = vi.fn(async () => pressed)
   guardUnsavedText({
-    showMessage,
+    showMessage: async () => pressed,
     onWindowOpened(listener) {
       listener(window as ShellWindow)
       return () => {}
     },
   })
-  return { mayLeave: () => guard(), run: window.run, showMessage }
+  return () => guard()
 }
+
+const page = (answer: () => Promise<unknown>) => (script: string) =>
+  script === 'true' ? Promise.resolve(true) : answer()
 
 test.each([
   ['has nothing to ask yet', undefined, true],
   ['lets go', true, true],
   ['keeps its text', false, false],
 ])('a page that %s', async (_what, answer, mayLeave) =>
-  expect(await guarded(async () => answer).mayLeave()).toBe(mayLeave),
+  expect(await guarded(page(async () => answer))()).toBe(mayLeave),
 )
 
 test('two clicks on the close button ask once', async () => {
-  const { mayLeave, run } = guarded(async () => false)
+  const ask = vi.fn(async () => false)
+  const mayLeave = guarded(page(ask))
   expect(await Promise.all([mayLeave(), mayLeave()])).toEqual([false, false])
-  expect(run).toHaveBeenCalledTimes(1)
+  expect(ask).toHaveBeenCalledTimes(1)
   await mayLeave()
-  expect(run).toHaveBeenCalledTimes(2)
+  expect(ask).toHaveBeenCalledTimes(2)
 })
 
 test.each([
   [0, true],
   [1, false],
 ])('when the page breaks, its user decides: button %i', async (pressed, leaves) => {
-  const broken = guarded(() => Promise.reject(new Error('x is not a function')), pressed)
-  expect(await broken.mayLeave()).toBe(leaves)
+  const mayLeave = guarded(
+    page(() => Promise.reject(new Error('x is not a function'))),
+    pressed,
+  )
+  expect(await mayLeave()).toBe(leaves)
+})
+
+test('a page that hangs can be closed', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const leaves = guarded(() => new Promise(() => {}))()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await leaves).toBe(true)
 })

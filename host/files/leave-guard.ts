@@ -3,6 +3,8 @@ import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
 import type { LeaveQuestion } from './channels'
 
 const QUESTION: keyof LeaveQuestion = '__tarnForgeMayLeave'
+/** A page that has not moved for so long hangs for good: nobody can reach its text, and only closing ends it. */
+const HANGS_MS = 10_000
 
 /** From now on no window closes or reloads before its page has been asked about unsaved text. */
 export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>): void {
@@ -19,6 +21,7 @@ export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 's
 
   async function mayLeave(window: ShellWindow): Promise<boolean> {
     try {
+      if (!(await moves(window))) return true
       // A page that is still starting, or has no documents, has no such function.
       return (await window.run(`window.${QUESTION}?.()`)) !== false
     } catch (error) {
@@ -35,4 +38,9 @@ export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 's
       return (await shell.showMessage(question, window)) === 0
     }
   }
+}
+
+function moves(window: ShellWindow): Promise<unknown> {
+  const hangs = new Promise((resolve) => setTimeout(resolve, HANGS_MS, false).unref())
+  return Promise.race([window.run('true'), hangs])
 }
