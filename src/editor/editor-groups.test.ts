@@ -1,0 +1,128 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as codeEditor from './code-editor'
+import type * as editorGroupsModule from './editor-groups'
+
+declare const { createEditorGroups }: typeof editorGroupsModule
+declare global {
+  var monaco: typeof codeEditor
+  var groups: editorGroupsModule.EditorGroups
+  /** The documents that the user was asked about. */
+  var asked: string[]
+}
+
+const page = await openPageWith('editor/editor-groups')
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+await page.evaluate(() => {
+  window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
+})
+
+beforeEach(async () => {
+  await page.evaluate(() => {
+    groups.closeGroup(2)
+    const { tabs } = groups.activeGroup()
+    for (const uri of tabs.uris()) tabs.close(uri)
+    window.asked = []
+    groups.beforeUserClose = async (uri) => asked.push(uri) < 2
+    for (const name of ['ann', 'bob', 'cid'])
+      groups.openInActiveGroup(`file:///${name}.xpp`, name, `// ${name}`, 'xpp')
+  })
+})
+
+/** Every group as its tabs: the active tab in capitals, a dirty one with "*"; then the text in its editor. */
+const shown = () =>
+  page.evaluate(() =>
+    groups.groups().map(({ tabsEl, editor }) => {
+      const tabs = [...tabsEl.querySelectorAll('.editor-tab')].map((tab) => {
+        const label = tab.querySelector('.editor-tab-label')!.textContent!
+        const mark = tab.classList.contains('dirty') ? '*' : ''
+        return (tab.classList.contains('active') ? label.toUpperCase() : label) + mark
+      })
+      return `${tabs.join(' ')} | ${editor.getModel()?.getValue() ?? ''}`
+    }),
+  )
+const tab = (name: string, group = 1) => `[data-group-id="${group}"] [data-uri="file:///${name}.xpp"]`
+const markDirty = (...names: string[]) =>
+  page.evaluate((names) => {
+    for (const name of names) groups.setDirty(`file:///${name}.xpp`, true)
+  }, names)
+
+async function drag(from: string, to: string, share: number) {
+  const start = (await (await page.$(from))!.boundingBox())!
+  const end = (await (await page.$(to))!.boundingBox())!
+  await page.mouse.move(start.x + Math.min(20, start.width / 2), start.y + 15)
+  await page.mouse.down()
+  await page.mouse.move(end.x + end.width * share, end.y + 15, { steps: 5 })
+  // The browser drops only where the pointer has rested.
+  await page.mouse.move(end.x + end.width * share, end.y + 16)
+  await page.mouse.up()
+}
+
+test('a document that is open already keeps its text, whatever the spelling of its URI', async () => {
+  await page.evaluate(() => groups.openInActiveGroup('file:///%61nn.xpp', 'ann', 'other', 'xpp'))
+  expect(await shown()).toEqual(['ANN bob cid | // ann'])
+})
+
+test('both groups show one text; it goes with its last tab', async () => {
+  await markDirty('cid')
+  await page.evaluate(() => groups.splitRight())
+  await page.keyboard.type('new ')
+  expect(await shown()).toEqual(['ann bob CID* | new // cid', 'CID* | new // cid'])
+
+  await page.click(`${tab('cid')} .editor-tab-close`)
+  expect(await shown()).toEqual(['ann BOB | // bob', 'CID* | new // cid'])
+  expect(await page.evaluate(() => asked)).toEqual([])
+
+  await page.click(`${tab('cid', 2)} .editor-tab-close`)
+  expect(await shown()).toEqual(['ann BOB | // bob', ' | '])
+  expect(await page.evaluate(() => monaco.editor.getModels().length)).toBe(2)
+})
+
+test('the right-hand neighbour takes the place of a closed tab', async () => {
+  await page.click(tab('bob'))
+  await page.click(tab('bob'), { button: 'middle' })
+  expect(await shown()).toEqual(['ann CID | // cid'])
+  await page.click(tab('cid'), { button: 'middle' })
+  expect(await shown()).toEqual(['ANN | // ann'])
+})
+
+test('Close All asks for each dirty document and ends at the first one that stays', async () => {
+  await markDirty('ann', 'bob')
+  await page.click(tab('cid'), { button: 'right' })
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => asked)).toEqual(['file:///ann.xpp', 'file:///bob.xpp'])
+  expect(await shown()).toEqual(['bob* CID | // cid'])
+})
+
+test('tabs are dragged within their group and to the other one', async () => {
+  await drag(tab('ann'), tab('cid'), 0.8)
+  await expect.poll(shown).toEqual(['bob CID ann | // cid'])
+  await page.evaluate(() => groups.splitRight())
+  await drag(tab('bob'), tab('cid', 2), 0.2)
+  await expect.poll(shown).toEqual(['CID ann | // cid', 'cid BOB | // bob'])
+  await drag(tab('cid'), tab('bob', 2), 0.2)
+  await expect.poll(shown).toEqual(['CID ann | // cid', 'cid BOB | // bob'])
+})
+
+test('a click on a tab leads to typing in it, at the place left before', async () => {
+  await page.keyboard.press('End')
+  await page.click(tab('ann'))
+  await page.click(tab('cid'))
+  await page.keyboard.type('!')
+  expect(await shown()).toEqual(['ann bob CID | // cid!'])
+})
+
+test('closing the second group brings its tabs over; neither group gets too narrow', async () => {
+  await page.evaluate(() => groups.splitRight())
+  await drag('.editor-sash-v', '#activity-bar', 0)
+  const widths = await page.$$eval('.editor-group', (all) =>
+    all.map((group) => (group as HTMLElement).offsetWidth),
+  )
+  expect(widths[0]).toBe(200)
+
+  await page.evaluate(() => groups.openInActiveGroup('untitled:d', 'd', '// d', 'xpp'))
+  await page.click('[title="Close Editor Group"]')
+  expect(await shown()).toEqual(['ann bob cid D | // d'])
+})

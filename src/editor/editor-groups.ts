@@ -1,0 +1,261 @@
+import './editor-groups.css'
+import { createEmitter } from '@tarn-forge/common/emitter'
+import type * as Monaco from 'monaco-editor/editor.js'
+import { h } from '../dom/h'
+import { bindSash } from '../widgets/sash'
+import { normalizeUri } from './file-uri'
+import { createTabStrip, type TabStrip } from './tab-strip'
+
+type CodeEditor = Monaco.editor.IStandaloneCodeEditor
+type TextModel = Monaco.editor.ITextModel
+
+export interface EditorGroup {
+  id: 1 | 2
+  tabs: TabStrip
+  editor: CodeEditor
+  el: HTMLElement
+  tabsEl: HTMLElement
+  /** The dividing line to the group's left. */
+  sashEl?: HTMLElement
+}
+
+/** At most two groups side by side. A document has one text model, whichever groups show it. */
+export interface EditorGroups {
+  groups(): EditorGroup[]
+  activeGroup(): EditorGroup
+  activeEditor(): CodeEditor
+  /** Shows the active document in a second group as well. */
+  splitRight(): void
+  /** Moves the tabs of the second group to the first. */
+  closeGroup(id: number): void
+  /** A document that is open already keeps its text; `text` is for a new one. */
+  openInActiveGroup(uri: string, label: string, text: string, languageId: string): void
+  moveTabToGroup(uri: string, targetId: number): void
+  /** The marks on the tabs; whoever saves documents keeps them in step. */
+  setDirty(uri: string, dirty: boolean): void
+  /**
+   * Asked when the user closes the last tab of a dirty document; false keeps the tab.
+   * Until somebody sets it, such tabs close without a question.
+   */
+  beforeUserClose: (uri: string) => Promise<boolean>
+
+  /** Another group became active; a change of tabs within a group doesn't count. */
+  onDidChangeActiveEditor(listener: (editor: CodeEditor) => void): () => void
+  onDidCreateGroup(listener: (group: EditorGroup) => void): () => void
+  /** Documents were opened or closed, or a group came or went. */
+  onDidChangeTabs(listener: () => void): () => void
+}
+
+const MIN_GROUP_WIDTH = 200
+
+/** Fails when the page lacks the elements of the first group. */
+export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): EditorGroups {
+  const tabsElement = document.getElementById('editor-tabs')
+  const editorElement = document.getElementById('editor')
+  if (!tabsElement || !editorElement) {
+    throw new Error('editor-groups: #editor-tabs or #editor is missing from the page')
+  }
+
+  const models = new Map<string, TextModel>()
+  const labels = new Map<string, string>()
+  const dirty = new Set<string>()
+  const activeEditorChanged = createEmitter<[editor: CodeEditor]>()
+  const groupCreated = createEmitter<[group: EditorGroup]>()
+  const tabsChanged = createEmitter<[]>()
+
+  const container = h('div', { id: 'editor-groups' })
+  const first = buildGroup(1, tabsElement, editorElement)
+  let groups = [first]
+  let active = first
+  first.el.classList.add('active')
+  container.append(first.el)
+  center.append(container)
+
+  const editorGroups: EditorGroups = {
+    groups: () => [...groups],
+    activeGroup: () => active,
+    activeEditor: () => active.editor,
+    beforeUserClose: async () => true,
+
+    openInActiveGroup(givenUri, label, text, languageId) {
+      const uri = normalizeUri(givenUri)
+      const resource = monaco.Uri.parse(uri)
+      models.set(
+        uri,
+        monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource),
+      )
+      labels.set(uri, label)
+      show(uri, active)
+      active.editor.focus()
+      tabsChanged.emit()
+    },
+
+    splitRight() {
+      if (groups.length > 1) return
+      const source = active
+      const group = buildGroup(2, h('div'), h('div'))
+      group.sashEl = buildSash(group)
+      group.el.append(buildCloseButton(group))
+      container.append(group.sashEl, group.el)
+      groups = [first, group]
+      groupCreated.emit(group)
+
+      const uri = source.tabs.activeUri()
+      if (uri) show(uri, group)
+      else group.editor.setModel(source.editor.getModel())
+      group.editor.restoreViewState(source.editor.saveViewState())
+      makeActive(group)
+      group.editor.focus()
+      tabsChanged.emit()
+    },
+
+    closeGroup(id) {
+      const group = groups.find((other) => other.id === id)
+      if (!group || group === first) return
+      for (const uri of group.tabs.uris()) if (!first.tabs.uris().includes(uri)) show(uri, first)
+      groups = [first]
+      group.editor.dispose()
+      group.el.remove()
+      group.sashEl?.remove()
+      first.el.style.flexGrow = ''
+      makeActive(first)
+      first.editor.focus()
+      tabsChanged.emit()
+    },
+
+    moveTabToGroup(uri, targetId) {
+      const target = groups.find((group) => group.id === targetId)
+      const source = groups.find((group) => group !== target && group.tabs.uris().includes(uri))
+      if (!target || !source) return
+      show(uri, target)
+      source.tabs.close(uri)
+      makeActive(target)
+      target.editor.focus()
+    },
+
+    setDirty(uri, isDirty) {
+      if (isDirty) dirty.add(uri)
+      else dirty.delete(uri)
+      for (const { tabs } of groups) tabs.setDirty(uri, isDirty)
+    },
+
+    onDidChangeActiveEditor: activeEditorChanged.on,
+    onDidCreateGroup: groupCreated.on,
+    onDidChangeTabs: tabsChanged.on,
+  }
+  return editorGroups
+
+  /** Opens or activates the tab of a known document. */
+  function show(uri: string, group: EditorGroup) {
+    group.tabs.open(uri, labels.get(uri) ?? uri)
+    group.tabs.setDirty(uri, dirty.has(uri))
+  }
+
+  function makeActive(group: EditorGroup) {
+    if (group === active) return
+    active.el.classList.remove('active')
+    group.el.classList.add('active')
+    active = group
+    activeEditorChanged.emit(group.editor)
+  }
+
+  function buildGroup(id: 1 | 2, tabsEl: HTMLElement, editorEl: HTMLElement): EditorGroup {
+    tabsEl.classList.add('editor-group-tabs')
+    editorEl.classList.add('editor-group-editor')
+    const el = h('section', { className: 'editor-group' }, tabsEl, editorEl)
+    el.dataset.groupId = String(id)
+
+    const editor = monaco.editor.create(editorEl, {
+      model: null,
+      automaticLayout: true,
+      fontSize: 14,
+      glyphMargin: true,
+      // Hovers and suggestions may reach beyond a small editor.
+      fixedOverflowWidgets: true,
+    })
+    const tabs = createTabStrip(
+      tabsEl,
+      async (uri) => !dirty.has(uri) || isShownBeside(uri, group) || editorGroups.beforeUserClose(uri),
+    )
+    const group: EditorGroup = { id, tabs, editor, el, tabsEl }
+    const viewStates = new WeakMap<TextModel, Monaco.editor.ICodeEditorViewState | null>()
+
+    tabs.onActivate((uri) => {
+      const model = models.get(uri)
+      if (model) showModel(model)
+      makeActive(group)
+    })
+    tabs.onClose((uri) => {
+      if (tabs.uris().length === 0) editor.setModel(null)
+      if (!isShownBeside(uri, group)) release(uri)
+      tabsChanged.emit()
+    })
+    el.addEventListener('pointerdown', () => makeActive(group), true)
+    editor.onDidFocusEditorWidget(() => makeActive(group))
+    for (const type of ['click', 'auxclick', 'dragend'] as const) {
+      // Whoever clicks a tab wants to type next; the right button opens the tab's menu.
+      tabsEl.addEventListener(type, ({ button }) => button !== 2 && editor.focus(), true)
+    }
+    acceptTabs(group)
+    return group
+
+    // Each document keeps its cursor and scroll position in each group.
+    function showModel(model: TextModel) {
+      const shown = editor.getModel()
+      if (shown === model) return
+      if (shown) viewStates.set(shown, editor.saveViewState())
+      editor.setModel(model)
+      editor.restoreViewState(viewStates.get(model) ?? null)
+    }
+  }
+
+  function isShownBeside(uri: string, group: EditorGroup) {
+    return groups.some((other) => other !== group && other.tabs.uris().includes(uri))
+  }
+
+  function release(uri: string) {
+    models.get(uri)?.dispose()
+    models.delete(uri)
+    labels.delete(uri)
+    dirty.delete(uri)
+  }
+
+  /** Takes tabs that are dragged over from the other group. */
+  function acceptTabs({ id, tabs, tabsEl }: EditorGroup) {
+    tabsEl.addEventListener('dragover', (event) => {
+      if (groups.length > 1 && event.dataTransfer?.types.includes('text/plain')) event.preventDefault()
+    })
+    tabsEl.addEventListener('drop', (event) => {
+      event.preventDefault()
+      const uri = event.dataTransfer?.getData('text/plain')
+      if (uri && !tabs.uris().includes(uri)) editorGroups.moveTabToGroup(uri, id)
+    })
+  }
+
+  function buildSash(group: EditorGroup) {
+    const sash = h('div', { className: 'sash editor-sash-v' })
+    bindSash(sash, 'x', () => {
+      const left = first.el.offsetWidth
+      const both = left + group.el.offsetWidth
+      return {
+        move(travel) {
+          const width = Math.max(MIN_GROUP_WIDTH, Math.min(left + travel, both - MIN_GROUP_WIDTH))
+          // Shares instead of widths, so that both follow the window.
+          first.el.style.flexGrow = String(width / both)
+          group.el.style.flexGrow = String(1 - width / both)
+        },
+      }
+    })
+    return sash
+  }
+
+  function buildCloseButton({ id }: EditorGroup) {
+    return h('button', {
+      type: 'button',
+      className: 'editor-group-close icon-button',
+      textContent: '×',
+      title: 'Close Editor Group',
+      onclick: () => editorGroups.closeGroup(id),
+    })
+  }
+}

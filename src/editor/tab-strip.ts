@@ -1,0 +1,258 @@
+import './tab-strip.css'
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { h } from '../dom/h'
+import { openContextMenu } from '../widgets/context-menu'
+
+/** The tabs of one editor group. Operations on a URI without a tab do nothing. */
+export interface TabStrip {
+  /** Adds a tab, or activates the one that is there. */
+  open(uri: string, label: string): void
+  activate(uri: string): void
+  /** Closes without asking. The right-hand neighbour of the active tab takes its place, else the left-hand one. */
+  close(uri: string): void
+  setDirty(uri: string, dirty: boolean): void
+  setLabel(uri: string, label: string): void
+  move(uri: string, index: number): void
+  activeUri(): string | undefined
+  /** In display order. */
+  uris(): string[]
+  /** Also called when the tab was active already. */
+  onActivate(listener: (uri: string) => void): () => void
+  /** Called once the tab is gone. */
+  onClose(listener: (uri: string) => void): () => void
+}
+
+interface Tab {
+  uri: string
+  element: HTMLElement
+  label: HTMLElement
+}
+
+const MENU_CLASSES = {
+  menu: 'tab-context-menu',
+  item: 'tab-context-item',
+  separator: 'tab-context-separator',
+}
+
+/** `beforeUserClose` is asked for each tab that the user closes; false keeps it. */
+export function createTabStrip(
+  strip: HTMLElement,
+  beforeUserClose: (uri: string) => Promise<boolean>,
+): TabStrip {
+  let tabs: Tab[] = []
+  let active: Tab | undefined
+  let dragged: Tab | undefined
+  const activated = createEmitter<[uri: string]>()
+  const closed = createEmitter<[uri: string]>()
+
+  strip.role = 'tablist'
+  strip.addEventListener('wheel', (event) => strip.scrollBy(event.deltaY, 0), { passive: true })
+  strip.addEventListener('dragover', showDropMark)
+  strip.addEventListener('dragleave', clearDropMarks)
+  strip.addEventListener('drop', dropDragged)
+  strip.addEventListener('dragend', endDrag)
+
+  const tabStrip: TabStrip = {
+    open(uri, label) {
+      if (!find(uri)) {
+        const tab = buildTab(uri, label)
+        tabs = [...tabs, tab]
+        strip.append(tab.element)
+      }
+      tabStrip.activate(uri)
+    },
+
+    activate(uri) {
+      const tab = find(uri)
+      if (!tab) return
+      if (active) markActive(active, false)
+      markActive(tab, true)
+      active = tab
+      tab.element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      activated.emit(uri)
+    },
+
+    close(uri) {
+      const tab = find(uri)
+      if (!tab) return
+      const index = tabs.indexOf(tab)
+      tabs = tabs.toSpliced(index, 1)
+      tab.element.remove()
+      // The browser may not tell the end of a drag whose element is gone.
+      if (tab === dragged) endDrag()
+      if (tab === active) {
+        active = undefined
+        const neighbour = tabs[index] ?? tabs[index - 1]
+        if (neighbour) tabStrip.activate(neighbour.uri)
+      }
+      closed.emit(uri)
+    },
+
+    setDirty(uri, dirty) {
+      const tab = find(uri)
+      if (!tab) return
+      tab.element.classList.toggle('dirty', dirty)
+      if (dirty) tab.element.dataset.dirty = 'true'
+      else delete tab.element.dataset.dirty
+    },
+
+    setLabel(uri, label) {
+      const tab = find(uri)
+      if (tab) tab.label.textContent = label
+    },
+
+    move(uri, index) {
+      const tab = find(uri)
+      if (!tab) return
+      const others = tabs.filter((other) => other !== tab)
+      const place = Math.max(0, Math.min(index, others.length))
+      tabs = others.toSpliced(place, 0, tab)
+      strip.insertBefore(tab.element, others[place]?.element ?? null)
+    },
+
+    activeUri: () => active?.uri,
+    uris: () => tabs.map((tab) => tab.uri),
+    onActivate: activated.on,
+    onClose: closed.on,
+  }
+  return tabStrip
+
+  function find(uri: string) {
+    return tabs.find((tab) => tab.uri === uri)
+  }
+
+  function buildTab(uri: string, text: string): Tab {
+    const label = h('span', { className: 'editor-tab-label', textContent: text })
+    const closeButton = h('button', {
+      type: 'button',
+      className: 'editor-tab-close',
+      textContent: '×',
+      title: 'Close',
+      tabIndex: -1,
+      onclick(event) {
+        event.stopPropagation()
+        closeAsUser([uri])
+      },
+    })
+    const element = h(
+      'div',
+      { className: 'editor-tab', role: 'tab', title: uri, draggable: true, tabIndex: -1 },
+      label,
+      closeButton,
+    )
+    element.dataset.uri = uri
+    const tab = { uri, element, label }
+
+    element.addEventListener('click', () => tabStrip.activate(uri))
+    element.addEventListener('mousedown', (event) => {
+      // The other buttons neither take the focus nor start the browser's scrolling.
+      if (event.button !== 0) event.preventDefault()
+    })
+    element.addEventListener('auxclick', (event) => {
+      if (event.button === 1) closeAsUser([uri])
+    })
+    element.addEventListener('contextmenu', (event) => {
+      event.preventDefault()
+      openMenu(uri, event)
+    })
+    element.addEventListener('keydown', (event) => handleKey(tab, event))
+    element.addEventListener('dragstart', (event) => {
+      dragged = tab
+      event.dataTransfer!.setData('text/plain', uri)
+      event.dataTransfer!.effectAllowed = 'move'
+    })
+    return tab
+  }
+
+  /** Tab by tab; the first one that the user keeps ends it. */
+  async function closeEach(uris: string[]) {
+    for (const uri of uris) {
+      if (!(await beforeUserClose(uri))) return
+      tabStrip.close(uri)
+    }
+  }
+
+  function closeAsUser(uris: string[]) {
+    closeEach(uris).catch(reportUnexpected)
+  }
+
+  function openMenu(uri: string, { clientX, clientY }: MouseEvent) {
+    const uris = tabStrip.uris()
+    const close = openContextMenu({
+      x: clientX,
+      y: clientY,
+      classes: MENU_CLASSES,
+      rows: [
+        { label: 'Close', run: () => closeAsUser([uri]) },
+        {
+          label: 'Close Others',
+          enabled: uris.length > 1,
+          run: () => closeAsUser(uris.filter((other) => other !== uri)),
+        },
+        { label: 'Close All', enabled: uris.length > 0, run: () => closeAsUser(uris) },
+        { separator: true },
+        // A clipboard that refuses is no reason to interrupt the user.
+        { label: 'Copy Path', run: () => void navigator.clipboard.writeText(uri).catch(() => {}) },
+      ],
+    })
+    strip.addEventListener('scroll', () => close(), { once: true })
+  }
+
+  function handleKey(tab: Tab, event: KeyboardEvent) {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    if (step) {
+      const next = tabs[tabs.indexOf(tab) + step]
+      if (next) tabStrip.activate(next.uri)
+      next?.element.focus()
+    } else if (event.key === 'Enter' || event.key === ' ') tab.element.click()
+    else if (event.key === 'Delete') closeAsUser([tab.uri])
+    else return
+    event.preventDefault()
+  }
+
+  /** The tab beside which a dragged one would land; behind the last one when the pointer is past all tabs. */
+  function dropPlace(event: DragEvent) {
+    const over = tabs.find(({ element }) => element.contains(event.target as Node)) ?? tabs.at(-1)!
+    const { left, width } = over.element.getBoundingClientRect()
+    return { over, after: event.clientX >= left + width / 2 }
+  }
+
+  function showDropMark(event: DragEvent) {
+    if (!dragged) return
+    event.preventDefault()
+    clearDropMarks()
+    const { over, after } = dropPlace(event)
+    if (over !== dragged) over.element.classList.add(after ? 'drop-after' : 'drop-before')
+  }
+
+  function dropDragged(event: DragEvent) {
+    if (!dragged) return
+    event.preventDefault()
+    const { over, after } = dropPlace(event)
+    tabStrip.move(dragged.uri, dropIndex(tabs.indexOf(dragged), tabs.indexOf(over), after))
+    endDrag()
+  }
+
+  function clearDropMarks() {
+    for (const { element } of tabs) element.classList.remove('drop-before', 'drop-after')
+  }
+
+  function endDrag() {
+    dragged = undefined
+    clearDropMarks()
+  }
+}
+
+/** Where the tab at `from` stands after a drop before or after the tab at `over`. */
+export function dropIndex(from: number, over: number, after: boolean): number {
+  if (from === over) return from
+  const gap = after ? over + 1 : over
+  return from < gap ? gap - 1 : gap
+}
+
+function markActive({ element }: Tab, active: boolean) {
+  element.classList.toggle('active', active)
+  element.ariaSelected = String(active)
+  element.tabIndex = active ? 0 : -1
+}

@@ -1,0 +1,50 @@
+import 'monaco-editor/languages/definitions/markdown/register.js'
+import type * as Monaco from 'monaco-editor/editor.js'
+
+/** The languages of the files beside X++. Each definition loads with the first document that needs it. */
+export function registerDocumentLanguages({ languages }: typeof Monaco): void {
+  languages.register({ id: 'xml', aliases: ['XML'], extensions: ['.xml'] })
+  languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
+  languages.onLanguage('xml', async () => {
+    const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
+    languages.setLanguageConfiguration('xml', conf)
+  })
+
+  languages.register({ id: 'json', aliases: ['JSON'], extensions: ['.json'] })
+  languages.registerTokensProviderFactory('json', {
+    async create() {
+      const { createTokenizationSupport } = await import(
+        'monaco-editor/languages/features/json/tokenization.js'
+      )
+      return createTokenizationSupport(true)
+    },
+  })
+  languages.setLanguageConfiguration('json', {
+    comments: { lineComment: '//', blockComment: ['/*', '*/'] },
+    brackets: [
+      ['{', '}'],
+      ['[', ']'],
+    ],
+    autoClosingPairs: [
+      { open: '{', close: '}' },
+      { open: '[', close: ']' },
+      { open: '"', close: '"', notIn: ['string'] },
+    ],
+  })
+}
+
+/** The CDATA sections of element files hold X++, with its own colours, brackets and comments. */
+async function xmlWithXpp(): Promise<Monaco.languages.IMonarchLanguage> {
+  const { language } = await import('monaco-editor/languages/definitions/xml/xml.js')
+  const { root, ...states } = language.tokenizer
+  const start = { token: 'delimiter.cdata', next: '@cdata', nextEmbedded: 'xpp' }
+  const end = { token: 'delimiter.cdata', next: '@pop', nextEmbedded: '@pop' }
+  return {
+    ...language,
+    tokenizer: {
+      ...states,
+      root: [[/<!\[CDATA\[/, start], ...root!],
+      cdata: [[/\]\]>/, end]],
+    },
+  }
+}

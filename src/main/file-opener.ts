@@ -1,0 +1,89 @@
+import type { TarnForgeBridge } from '../../host/bridge/channels'
+import type { EditorGroups } from '../editor/editor-groups'
+import {
+  fileBaseName,
+  fileUriToPath,
+  languageIdForFile,
+  normalizeUri,
+  pathToFileUri,
+} from '../editor/file-uri'
+
+type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
+
+/** The ways in which the page's views open documents; a place in the text is revealed in the active editor. */
+export function createFileOpener(editorGroups: EditorGroups, { aot, files, fsops, workspace }: Reading) {
+  const opener = {
+    openInTab: editorGroups.openInActiveGroup,
+
+    /** Opens a file of the metadata folder by its path below the root. */
+    async openSource(relPath: string): Promise<void> {
+      opener.openInTab(...(await readSource(relPath)))
+    },
+
+    /** Activates the tab that shows the URI, else reads the file; false when it names no file that can be read. */
+    async openUri(uri: string): Promise<boolean> {
+      const sought = normalizeUri(uri)
+      const strip = editorGroups.groups().find(({ tabs }) => tabs.uris().includes(sought))?.tabs
+      if (strip) {
+        strip.activate(sought)
+        return true
+      }
+      const path = fileUriToPath(uri)
+      const file = path === null ? null : await readPath(path).catch(() => null)
+      if (file) opener.openInTab(...file)
+      return file !== null
+    },
+
+    async openLocation(uri: string, line: number, column: number): Promise<void> {
+      if (await opener.openUri(uri)) reveal(line, column)
+    },
+
+    async openAtLine(relPath: string, line = 0): Promise<void> {
+      await opener.openSource(relPath)
+      if (line > 0) reveal(line, 1)
+    },
+
+    async openToSide(relPath: string): Promise<void> {
+      const source = await readSource(relPath)
+      const beside = editorGroups.groups()[1]
+      if (beside) beside.editor.focus()
+      else editorGroups.splitRight()
+      editorGroups.openInActiveGroup(...source)
+    },
+
+    /** Does nothing without an open workspace folder. */
+    async openWorkspaceFile(relPath: string): Promise<void> {
+      const { root } = await workspace.get()
+      const answer = root === null ? null : await fsops.readFile(relPath)
+      if (answer?.ok) opener.openInTab(...documentOf(`${root}/${relPath}`, answer.content))
+    },
+  }
+  return opener
+
+  async function readSource(relPath: string) {
+    const [text, root] = await Promise.all([aot.readFile(relPath), aot.root()])
+    return documentOf(`${root}/${relPath}`, text)
+  }
+
+  /** Below the metadata root a file has the URI that the explorer gives it, whatever the letter case of `path`. */
+  async function readPath(path: string) {
+    const root = (await aot.root()).replaceAll('\\', '/').replace(/\/$/, '')
+    const isBelowRoot = root !== '' && path.toLowerCase().startsWith(`${root.toLowerCase()}/`)
+    return isBelowRoot ? readSource(path.slice(root.length + 1)) : documentOf(path, await files.read(path))
+  }
+
+  function reveal(lineNumber: number, column: number) {
+    const editor = editorGroups.activeEditor()
+    editor.setPosition({ lineNumber, column })
+    editor.revealPositionInCenter({ lineNumber, column })
+    editor.focus()
+  }
+}
+
+/** The arguments that open a document in a tab. */
+function documentOf(
+  path: string,
+  text: string,
+): [uri: string, label: string, text: string, languageId: string] {
+  return [pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path)]
+}

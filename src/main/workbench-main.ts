@@ -1,0 +1,72 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createActivityBar } from '../activity-bar/activity-bar'
+import { activityIcons } from '../activity-bar/activity-icons'
+import { bridge } from '../bridge'
+import { listen } from '../dom/listen'
+import { dispatch } from '../dom/page-events'
+import * as monaco from '../editor/code-editor'
+import { applyEditorAppearance } from '../editor/editor-appearance'
+import { createEditorGroups } from '../editor/editor-groups'
+import { initFileCommands } from '../files/file-commands'
+import { registerDocumentLanguages } from '../language/document-languages'
+import { registerXppLanguage } from '../language/xpp-language'
+import { createWorkbenchLayout } from '../layout/workbench-layout'
+import { startTheme } from '../theme/theme'
+import { initTitleBar } from '../title-bar/title-bar'
+import { createFileOpener } from './file-opener'
+import { createMenuCommandDispatcher } from './menu-commands'
+import { sampleDocument } from './sample-document'
+import { createSideBar } from './side-bar'
+
+// The page's start-up from top to bottom: every line may rely on those before it, and none waits for the host.
+
+monaco.installEditorWorker()
+registerXppLanguage(monaco)
+registerDocumentLanguages(monaco)
+
+const layout = createWorkbenchLayout()
+const editorGroups = createEditorGroups(layout.center, monaco)
+wireEditorFeatures(editorGroups.activeEditor())
+editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
+
+initTitleBar(document.getElementById('titlebar')!)
+const opener = createFileOpener(editorGroups, bridge)
+const sideBar = createSideBar(layout)
+createActivityBar(
+  layout.activityBarHost,
+  [
+    { id: 'explorer', title: 'Explorer', icon: activityIcons.explorer },
+    { id: 'search', title: 'Search', icon: activityIcons.search },
+    { id: 'projects', title: 'Projects', icon: activityIcons.projects },
+    { id: 'testing', title: 'Testing', icon: activityIcons.testing },
+    { id: 'source-control', title: 'Source Control', icon: activityIcons.sourceControl },
+    { id: 'chat', title: 'AI Chat', icon: activityIcons.chat },
+    { id: 'settings', title: 'Settings', icon: activityIcons.settings, enabled: false },
+  ],
+  (id) => (id === 'chat' ? layout.togglePanelTab('chat') : sideBar.showSideBarView(id)),
+)
+
+bridge.aot
+  .rootInfo()
+  .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
+  .catch(reportUnexpected)
+
+initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab })
+
+startTheme(bridge.settings, monaco.editor.setTheme)
+bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
+bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups))
+bridge.layout.onSplitEditor(editorGroups.splitRight)
+listen(window, 'keydown', splitOnKey, true)
+
+/** What every code editor of the groups gets. */
+function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
+  applyEditorAppearance(monaco, editor)
+}
+
+function splitOnKey(event: KeyboardEvent) {
+  if (event.key !== '\\' || !event.ctrlKey || event.altKey || event.shiftKey) return
+  event.preventDefault()
+  event.stopPropagation()
+  editorGroups.splitRight()
+}
