@@ -4,13 +4,14 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostContext } from '../host-context'
 import { flagSetting } from '../settings/envelope'
 import { watchSettings } from '../settings/watch-settings'
-import { frontWindow } from '../windows/front-window'
+import type { ShellWindow } from '../shell/desktop-shell'
 
 /** The Auto Save switch: a setting that the menu and every page show. */
 export interface AutoSave {
   isEnabled(): boolean
-  set(enabled: boolean): void
-  toggle(): void
+  /** A failure is shown over the window. */
+  set(enabled: boolean, over: ShellWindow): void
+  toggle(over: ShellWindow): void
 }
 
 export function createAutoSave({
@@ -34,25 +35,25 @@ export function createAutoSave({
     status.logLine('aot', `auto save ${enabled ? 'enabled' : 'disabled'}`)
   }
 
-  function set(enabled: boolean) {
+  function set(enabled: boolean, over: ShellWindow) {
     try {
       settings.update((all) => {
         all['autoSave'] = enabled
       })
     } catch (error) {
       showInMenu(announced) // the click has already turned the row's mark
-      return refuse(messageOf(error))
+      const message = 'Auto Save could not be switched'
+      const options = {
+        type: 'error' as const,
+        title: 'Auto Save',
+        message,
+        detail: messageOf(error),
+        buttons: ['OK'],
+      }
+      shell.showMessage(options, over).catch(reportUnexpected)
+      return
     }
     announce(enabled)
-  }
-
-  function refuse(detail: string) {
-    const over = frontWindow(shell)
-    const message = 'Auto Save could not be switched'
-    if (!over) return
-    shell
-      .showMessage({ type: 'error', title: 'Auto Save', message, detail, buttons: ['OK'] }, over)
-      .catch(reportUnexpected)
   }
 
   // The settings editor and a hand edit turn the same switch.
@@ -60,5 +61,5 @@ export function createAutoSave({
     if (isEnabled() !== announced) announce(!announced)
   })
 
-  return { isEnabled, set, toggle: () => set(!isEnabled()) }
+  return { isEnabled, set, toggle: (over) => set(!isEnabled(), over) }
 }

@@ -105,8 +105,8 @@ test('dialogs propose a place in the metadata root, and Escape is the last butto
 })
 
 test('Auto Save is one switch for every page, wherever it is turned', async () => {
-  const { request, autoSave, settings, pushes } = setUp()
-  autoSave.toggle()
+  const { request, autoSave, settings, pushes, window } = setUp()
+  autoSave.toggle(window)
   expect(await request('files:auto-save')).toBe(true)
   settings.update((all) => {
     all['autoSave'] = false

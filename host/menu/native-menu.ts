@@ -10,7 +10,7 @@ import {
   STEP_ROWS,
   type WorkspaceMenuState,
 } from '@tarn-forge/common/menus'
-import type { DesktopShell, MenuRow } from '../shell/desktop-shell'
+import type { DesktopShell, MenuRow, ShellWindow } from '../shell/desktop-shell'
 
 export interface AppMenu {
   /** Puts a new menu in the place of the old one: the workspace rows and the Auto Save mark are read afresh. */
@@ -25,7 +25,7 @@ interface Dependencies {
   shell: Pick<DesktopShell, 'setMenu' | 'menuRow'>
   workspace(): WorkspaceMenuState
   isAutoSaveEnabled(): boolean
-  click(row: MenuSpecRow, checked: boolean): void
+  click(row: MenuSpecRow, checked: boolean, window: ShellWindow): void
 }
 
 export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: Dependencies): AppMenu {
@@ -50,7 +50,7 @@ export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: De
       enabled: (id ? enabledRows.get(id) : undefined) ?? enabled,
       checkbox,
       checked: id === AUTO_SAVE_ROW && isAutoSaveEnabled(),
-      click: (checked) => click(entry, checked),
+      click: (checked, window) => click(entry, checked, window),
     }
   }
 

@@ -10,7 +10,6 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
-import { frontWindow } from '../windows/front-window'
 import type { WorkspaceService } from '../workspace/start'
 import { getWorkspace, listRecentItems } from '../workspace/workspace-settings'
 import { type AppMenu, createAppMenu } from './native-menu'
@@ -28,7 +27,7 @@ const ZOOM_STEP = 0.5
 
 /**
  * Installs the application menu and carries out its rows, and those that a page's title bar relays.
- * A native row acts on the window in front, a relayed one on the window that sent it.
+ * Either way a row acts on the window where it was chosen.
  */
 export function startMenu(
   { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
@@ -41,7 +40,7 @@ export function startMenu(
       return { workspace: getWorkspace(all), recents: listRecentItems(all) }
     },
     isAutoSaveEnabled: autoSave.isEnabled,
-    click: (row, checked) => void clickRow(row, checked).catch(reportUnexpected),
+    click: (row, checked, window) => void clickRow(row, checked, window).catch(reportUnexpected),
   })
   menu.install()
   workspace.onChanged(menu.install)
@@ -49,13 +48,16 @@ export function startMenu(
     carryOut(resolveMenuRelay(channel, args), from).catch(reportUnexpected)
   })
 
-  async function clickRow({ id, channel, args = [] }: MenuSpecRow, checked: boolean): Promise<unknown> {
-    const window = frontWindow(shell)
-    if (id === OPEN_AOT_FOLDER_ROW) return window && chooseAotRoot(window)
-    if (id === AUTO_SAVE_ROW) return autoSave.set(checked)
+  async function clickRow(
+    { id, channel, args = [] }: MenuSpecRow,
+    checked: boolean,
+    window: ShellWindow,
+  ): Promise<unknown> {
+    if (id === OPEN_AOT_FOLDER_ROW) return chooseAotRoot(window)
+    if (id === AUTO_SAVE_ROW) return autoSave.set(checked, window)
     switch (channel) {
       case 'menu:workspace-open':
-        return window && workspace.chooseWorkspaceFolder(window)
+        return workspace.chooseWorkspaceFolder(window)
       case 'menu:workspace-close':
         return workspace.clearWorkspaceFolder()
       case 'menu:workspace-open-recent':
@@ -66,16 +68,16 @@ export function startMenu(
     return carryOut(resolveMenuRelay(channel, [...args]), window)
   }
 
-  async function carryOut(row: MenuRelayResolution, window: ShellWindow | undefined): Promise<unknown> {
+  async function carryOut(row: MenuRelayResolution, window: ShellWindow): Promise<unknown> {
     switch (row.kind) {
       case 'native':
         return carryOutNative(row, window)
       case 'cancel-build':
         return cancelBuild()
       case 'resend':
-        return window && router.push<string>(window, row.channel, ...row.args)
+        return router.push<string>(window, row.channel, ...row.args)
       case 'forward':
-        return window && router.push(window, 'menu:command', row.channel, ...row.args)
+        return router.push(window, 'menu:command', row.channel, ...row.args)
       case 'ignore':
         return
     }
@@ -83,7 +85,7 @@ export function startMenu(
 
   async function carryOutNative(
     row: MenuRelayResolution & { kind: 'native' },
-    window: ShellWindow | undefined,
+    window: ShellWindow,
   ): Promise<unknown> {
     switch (row.action) {
       case 'quit':
@@ -91,15 +93,13 @@ export function startMenu(
       case 'new-window':
         return openWindow()
       case 'toggle-auto-save':
-        return autoSave.toggle()
+        return autoSave.toggle(window)
       case 'toggle-devtools':
-        return window?.toggleDeveloperTools()
+        return window.toggleDeveloperTools()
       case 'zoom':
-        return window && zoom(window, row.zoomDir)
-      case 'about': {
-        const over = frontWindow(shell)
-        return over && shell.showMessage({ type: 'info', ...aboutDialogCopy(shell.version) }, over)
-      }
+        return zoom(window, row.zoomDir)
+      case 'about':
+        return shell.showMessage({ type: 'info', ...aboutDialogCopy(shell.version) }, window)
     }
   }
 

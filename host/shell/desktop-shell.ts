@@ -129,8 +129,8 @@ export type MenuRow =
       checkbox?: boolean
       checked?: boolean
       submenu?: MenuRow[]
-      /** `checked` is the state of a check-box row after the click. */
-      click?: (checked: boolean) => void
+      /** `checked` is the state of a check-box row after the click, `window` the one whose menu or key it was. */
+      click?: (checked: boolean, window: ShellWindow) => void
     }
 
 export interface MenuRowState {

@@ -39,7 +39,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     click(label: string, checked = false) {
       const row = find(menus, (row) => row.label === label)
       if (!row?.click || row.enabled === false) throw new Error(`"${label}" can't be clicked`)
-      row.click(checked)
+      row.click(checked, page.window)
     },
   }
 }
