@@ -1,6 +1,8 @@
 import { statSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { type FileStamp, readTextFile, sourceSections } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { type MetadataFolder, openMetadataTree } from './metadata-tree'
@@ -382,7 +384,7 @@ function readText(run: Run, { id, folder, name }: FileInFolder): Content | null 
   try {
     return readTextFile(join(run.root, folder.path, name))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') run.writer.removeFile(id)
+    if (isMissing(error)) run.writer.removeFile(id)
     else {
       run.unreadable.push(messageOf(error))
       run.writer.setRead(id, 4, null)
@@ -491,8 +493,4 @@ function isDescriptorFolder(path: string): boolean {
 
 function elementName(fileName: string): string {
   return fileName.slice(0, -'.xml'.length)
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,5 +1,7 @@
 import { type Dirent, readdirSync, realpathSync, statSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
 
 /** A folder below the metadata root that holds XML files. */
 export interface MetadataFolder {
@@ -38,7 +40,7 @@ export function openMetadataTree(root: string): MetadataTree {
     top.real = realpathSync.native(root)
     topEntries = readdirSync(root, { withFileTypes: true })
   } catch (error) {
-    throw new Error(`cannot list the metadata root ${root}: ${(error as Error).message}`, { cause: error })
+    throw new Error(`cannot list the metadata root ${root}: ${messageOf(error)}`, { cause: error })
   }
   const packages = subfolders(top, topEntries)
 
@@ -71,8 +73,7 @@ export function openMetadataTree(root: string): MetadataTree {
     try {
       return readdirSync(join(root, path), { withFileTypes: true })
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      if (code !== 'ENOENT') unreadable.push({ path, error })
+      if (!isMissing(error)) unreadable.push({ path, error })
       return []
     }
   }

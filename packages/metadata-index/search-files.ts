@@ -124,8 +124,8 @@ function* codePlaces(
   names: string[][],
   where: Condition,
 ): Generator<CodePlace> {
-  const withoutWord = texts.find((text) => !/[\p{L}\p{N}_]/u.test(text))
-  if (withoutWord !== undefined) throw new Error(`code can only be found by a word, ${withoutWord} has none`)
+  // Without a word there is nothing the index could look up.
+  if (!texts.every((text) => /[\p{L}\p{N}_]/u.test(text))) return
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const wholeWords = texts.map(phrase)
   const wordStarts = texts.map((text) => (endsInLongWord(text) ? `${phrase(text)} *` : phrase(text)))

@@ -1,0 +1,133 @@
+// What the index service and the index worker tell each other. Types only: the page reads
+// them too.
+import type {
+  DiscoveredTestClass,
+  ElementDelegate,
+  ElementFilter,
+  EventHandlerHit,
+  EventHandlerQuery,
+  IndexElementRow,
+  IndexModelReference,
+  IndexModelRow,
+  MetadataSearchHit,
+  ModelTypeCount,
+  ReindexStats,
+  SourceSearchHit,
+  TieredIndexResult,
+  TierProgress,
+} from '@tarn-forge/metadata-index/rows'
+
+/** Row counts of the index. */
+export interface IndexCounts {
+  files: number
+  elements: number
+  methods: number
+  enumValues: number
+}
+
+export interface IndexStats extends IndexCounts {
+  durationMs: number
+  /** The stored index was complete; a sweep for changes follows. */
+  cached: boolean
+  /** More tiers follow, or none was asked for. */
+  partial?: boolean
+  /** 1 in an answer after the first tier. */
+  tier?: 1
+  /** An interrupted index was continued. */
+  resumed?: boolean
+  dbPath?: string
+}
+
+export interface IndexSummary {
+  ready: boolean
+  root: string
+  modelTypes: ModelTypeCount[]
+  /** This and the models are told by the worker only. */
+  tier4Complete?: boolean
+  models?: IndexModelRow[]
+}
+
+export interface ModelGraphReply {
+  ready: boolean
+  models: IndexModelRow[]
+  references: IndexModelReference[]
+}
+
+/** `partial` says that the words of the sources aren't all in the index yet. */
+export interface MetadataSearchReply {
+  hits: MetadataSearchHit[]
+  partial: boolean
+  error?: string
+}
+
+export interface TestsReply {
+  ready: boolean
+  classes: DiscoveredTestClass[]
+  truncated: boolean
+  partial: boolean
+  error?: string
+}
+
+export interface IndexRunRequest {
+  root: string
+  /** Without it the index is kept in memory. */
+  dbPath?: string
+  /** Starts from an empty index, whatever is stored. */
+  forceFull?: boolean
+  /** Whether to answer after the first tier; when absent, large roots are answered early. */
+  earlyReply?: boolean
+  /** 1 to 4. */
+  stopAfterTier?: number
+}
+
+/** Every request to the worker: its arguments, which travel as one record, and its result. */
+export interface IndexWorkerMethods {
+  index: { args: IndexRunRequest; result: IndexStats }
+  summary: { args: object; result: IndexSummary }
+  elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
+  /** Sweeps the whole root; the worker answers nothing else meanwhile. */
+  reindex: { args: object; result: ReindexStats }
+  searchSources: {
+    args: { search?: string; limit?: number; model?: string }
+    result: { hits: SourceSearchHit[]; partial: boolean }
+  }
+  /** In the filter language. */
+  searchQuery: { args: { search?: string; limit?: number }; result: MetadataSearchReply }
+  modelGraph: { args: object; result: ModelGraphReply }
+  delegates: { args: { name?: string }; result: { ready: boolean; delegates: ElementDelegate[] } }
+  findEventHandlers: {
+    args: Partial<EventHandlerQuery>
+    result: { hits: EventHandlerHit[]; partial: boolean }
+  }
+  tests: { args: { model?: string; limit?: number }; result: TestsReply }
+  references: {
+    args: { name?: string; limit?: number }
+    result: { ready: boolean; hits: SourceSearchHit[] }
+  }
+  names: { args: { search?: string; limit?: number }; result: { ready: boolean; hits: IndexElementRow[] } }
+  /** Indexes these files as they are now; the paths are relative to the root. */
+  indexFiles: { args: { paths?: string[] }; result: { indexed: number; total: number } }
+  /** Closes the index and ends the thread. */
+  shutdown: { args: object; result: { closed: true } }
+}
+
+/** The arguments are further fields of the record. */
+export interface IndexWorkerRequest {
+  id: number
+  method: string
+  [argument: string]: unknown
+}
+
+export type IndexWorkerReply = { id: number; result: unknown } | { id: number; error: string }
+
+export type IndexWorkerEvent =
+  | ({ type: 'progress'; files: number; phase: 'index' } & TierProgress)
+  | { type: 'progress'; files: number; phase: 'reindex'; tier?: undefined }
+  | ({ type: 'index-tier-complete'; tier: number; converged: boolean } & Omit<TieredIndexResult, 'tier'> &
+      IndexCounts)
+  | { type: 'index-persisted'; dbPath: string; megabytes: string }
+  | { type: 'index-resumed'; files: number; dbPath: string }
+  | ({ type: 'reindexed' } & ReindexStats)
+  | { type: 'reindex-error'; error: string }
+
+export type IndexWorkerMessage = IndexWorkerReply | IndexWorkerEvent

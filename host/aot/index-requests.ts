@@ -1,0 +1,324 @@
+import { existsSync, rmSync, statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import {
+  discoverTests,
+  findEventHandlers,
+  INDEX_SCHEMA_VERSION,
+  IndexCancelledError,
+  type IndexHandle,
+  indexFile,
+  indexFolderTiered,
+  listElementDelegates,
+  listElements,
+  listModelReferences,
+  listModels,
+  listModelTypes,
+  openEmptyIndex,
+  openIndex,
+  readFingerprint,
+  reindexChanged,
+  reindexChangedAsync,
+  searchMetadata,
+  searchSources,
+  type TieredIndexOptions,
+  writeFingerprint,
+} from '@tarn-forge/metadata-index'
+import type {
+  IndexCounts,
+  IndexRunRequest,
+  IndexStats,
+  IndexWorkerMessage,
+  IndexWorkerMethods,
+  IndexWorkerRequest,
+} from './index-protocol'
+
+export interface IndexRequestsDeps {
+  post: (message: IndexWorkerMessage) => void
+  /** Ends the thread. */
+  end: () => void
+  removeFile?: (path: string) => void
+}
+
+/** A root with so many files is answered after its first tier. */
+export const EARLY_REPLY_MIN_FILES = 5000
+/** Files between two progress events of a sweep. */
+const SWEEP_PROGRESS_FILES = 2000
+const LAST_TIER = 4
+
+type Answered = Omit<IndexWorkerMethods, 'index'>
+
+/** One indexing of a root. A newer one makes it stale: it then ends at its next pause, without a word. */
+interface Run {
+  root: string
+  dbPath: string | undefined
+  index: IndexHandle
+  /** Continues an interrupted index. */
+  resumed: boolean
+  stopAfterTier: number
+  isStale: () => boolean
+}
+
+/** Answers `IndexWorkerMethods` over one index at a time. */
+export function createIndexRequests({ post, end, removeFile = rmSync }: IndexRequestsDeps) {
+  let index: IndexHandle | null = null
+  let root = ''
+  let dbPath: string | undefined
+  /** Whether the current run has answered its request. */
+  let ready = false
+  /** Whether all words of the sources are in the index. */
+  let tier4Complete = false
+  let generation = 0
+  let rebuiltFor: string | undefined
+
+  const answers: { [M in keyof Answered]: (args: Answered[M]['args']) => Answered[M]['result'] } = {
+    summary: () => ({
+      ready,
+      root,
+      tier4Complete,
+      modelTypes: whenReady(listModelTypes),
+      models: whenReady(listModels),
+    }),
+    elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
+    modelGraph: () => ({ ready, models: whenReady(listModels), references: whenReady(listModelReferences) }),
+    reindex: () => reindexChanged(opened(), root),
+    searchSources: ({ search = '', ...options }) => {
+      return { hits: searchSources(opened(), search, options), partial: !tier4Complete }
+    },
+    searchQuery: ({ search = '', limit }) => {
+      const index = opened()
+      try {
+        return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
+      } catch (error) {
+        return { hits: [], partial: !tier4Complete, error: messageOf(error) }
+      }
+    },
+    delegates: ({ name = '' }) => {
+      opened()
+      return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
+    },
+    findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
+      opened()
+      const hits = whenReady((index) => findEventHandlers(index, { attribute, target, ...query }))
+      return { hits, partial: !tier4Complete }
+    },
+    tests: ({ model, limit }) => {
+      const index = opened()
+      const state = { ready, partial: !tier4Complete }
+      try {
+        return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
+      } catch (error) {
+        return { ...state, ...NO_TESTS, error: messageOf(error) }
+      }
+    },
+    references: ({ name = '', limit }) => {
+      opened()
+      return { ready, hits: whenReady((index) => searchSources(index, name, { limit })) }
+    },
+    names: ({ search, limit }) => {
+      opened()
+      return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
+    },
+    indexFiles: ({ paths = [] }) => {
+      const index = opened()
+      const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
+      return { indexed, total: paths.length }
+    },
+    shutdown: () => {
+      close()
+      return { closed: true }
+    },
+  }
+
+  return {
+    receive({ id, method, ...args }: IndexWorkerRequest) {
+      try {
+        if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
+        if (!Object.hasOwn(answers, method)) throw new Error(`unknown method ${method}`)
+        const answer = answers[method as keyof typeof answers] as (args: unknown) => unknown
+        post({ id, result: answer(args) })
+        if (method === 'shutdown') end()
+      } catch (error) {
+        post({ id, error: messageOf(error) })
+        if (isDamage(error)) rebuild()
+      }
+    },
+  }
+
+  function startIndexing(id: number, request: IndexRunRequest) {
+    const started = performance.now()
+    if (!request.root) throw new Error('index needs root')
+    close()
+    root = request.root
+    dbPath = request.dbPath
+    const attached = request.forceFull ? null : attach()
+    index = attached?.index ?? openEmpty()
+    const run = startRun(index, attached !== null, request.stopAfterTier)
+    const answer = (stats: Partial<IndexStats>) => {
+      ready = true
+      const durationMs = Math.round(performance.now() - started)
+      post({ id, result: { ...countRows(run.index), durationMs, cached: false, ...stats, dbPath } })
+    }
+    if (attached?.isComplete) {
+      tier4Complete = true
+      answer({ cached: true })
+      setImmediate(() => void inBackground(run, () => sweep(run)))
+      return
+    }
+    indexInTiers(run, request.earlyReply, answer).catch((error: unknown) => {
+      if (run.isStale() || error instanceof IndexCancelledError) return
+      post({ id, error: messageOf(error) })
+    })
+  }
+
+  /** Ends whatever goes on, and forgets the index. */
+  function close() {
+    generation++
+    index?.close()
+    index = null
+    ready = false
+    tier4Complete = false
+  }
+
+  /** The stored index of this root, complete or interrupted; null when there is none to go on with. */
+  function attach(): { index: IndexHandle; isComplete: boolean } | null {
+    if (!dbPath || !existsSync(dbPath)) return null
+    let stored: IndexHandle | null = null
+    try {
+      stored = openIndex(dbPath)
+      const { schemaVersion, root: completeRoot, startedRoot } = readFingerprint(stored)
+      const isOurs = startedRoot === null || startedRoot === resolve(root)
+      if (schemaVersion === INDEX_SCHEMA_VERSION && isOurs) {
+        const { files } = countRows(stored)
+        if (completeRoot === null) post({ type: 'index-resumed', files, dbPath })
+        return { index: stored, isComplete: completeRoot !== null }
+      }
+      stored.close()
+      post({ type: 'reindex-error', error: `fingerprint mismatch in ${dbPath}, rebuilding` })
+    } catch (error) {
+      stored?.close()
+      const reason = messageOf(error)
+      post({ type: 'reindex-error', error: `cache attach failed for ${dbPath}: ${reason} — rebuilding` })
+    }
+    return null
+  }
+
+  function openEmpty(): IndexHandle {
+    return dbPath ? openEmptyIndex(dbPath, removeFile) : openIndex()
+  }
+
+  function startRun(index: IndexHandle, resumed: boolean, stopAfterTier = LAST_TIER): Run {
+    const own = generation
+    return { index, root, dbPath, resumed, stopAfterTier, isStale: () => own !== generation }
+  }
+
+  async function indexInTiers(
+    run: Run,
+    earlyReply: boolean | undefined,
+    answer: (stats: Partial<IndexStats>) => void,
+  ) {
+    const { resumed, stopAfterTier } = run
+    const { totalFiles } = await indexFolderTiered(run.index, run.root, {
+      ...runOptions(run),
+      stopAfterTier: 1,
+    })
+    if (earlyReply ?? totalFiles >= EARLY_REPLY_MIN_FILES) {
+      answer({ partial: true, tier: 1, resumed })
+      void inBackground(run, () => finishTiers(run))
+      return
+    }
+    await indexFolderTiered(run.index, run.root, runOptions(run))
+    if (stopAfterTier >= LAST_TIER) {
+      markComplete(run)
+      announceStored(run)
+    }
+    answer({ partial: stopAfterTier < LAST_TIER, resumed })
+  }
+
+  async function finishTiers(run: Run) {
+    const result = await indexFolderTiered(run.index, run.root, runOptions(run))
+    const converged = run.stopAfterTier >= LAST_TIER
+    // The event sends readers to the stored index, which must say by then that it is complete.
+    if (converged) markComplete(run)
+    const tier = result.tiers.at(-1)?.tier ?? 1
+    post({ type: 'index-tier-complete', ...result, tier, converged, ...countRows(run.index) })
+    if (converged) announceStored(run)
+  }
+
+  async function sweep(run: Run) {
+    const onProgress = (files: number) => post({ type: 'progress', files, phase: 'reindex' })
+    const { index, root, isStale } = run
+    const stats = await reindexChangedAsync(index, root, onProgress, SWEEP_PROGRESS_FILES, isStale)
+    post({ type: 'reindexed', ...stats })
+  }
+
+  function markComplete({ index, root }: Run) {
+    tier4Complete = true
+    writeFingerprint(index, root)
+  }
+
+  function announceStored({ dbPath }: Run) {
+    if (!dbPath) return
+    const megabytes = (statSync(dbPath).size / 2 ** 20).toFixed(1)
+    post({ type: 'index-persisted', dbPath, megabytes })
+  }
+
+  /** Runs work that nobody waits for. It ends silently when its run has become stale. */
+  async function inBackground(run: Run, work: () => Promise<void>) {
+    try {
+      if (!run.isStale()) await work()
+    } catch (error) {
+      if (run.isStale() || error instanceof IndexCancelledError) return
+      post({ type: 'reindex-error', error: messageOf(error) })
+      if (isDamage(error)) rebuild()
+    }
+  }
+
+  /** A damaged index would fail again and again, so it is made anew; once, in case the disk is at fault. */
+  function rebuild() {
+    if (rebuiltFor === dbPath) return
+    rebuiltFor = dbPath
+    close()
+    index = openEmpty()
+    const run = startRun(index, false)
+    void inBackground(run, async () => {
+      await indexFolderTiered(run.index, run.root, { ...runOptions(run), stopAfterTier: 1 })
+      ready = true
+      await finishTiers(run)
+    })
+  }
+
+  function runOptions({ stopAfterTier, isStale }: Run): TieredIndexOptions {
+    return {
+      stopAfterTier,
+      shouldStop: isStale,
+      onProgress: (progress) => post({ type: 'progress', files: progress.done, phase: 'index', ...progress }),
+    }
+  }
+
+  function opened(): IndexHandle {
+    if (!index) throw new Error('not indexed yet')
+    return index
+  }
+
+  function whenReady<T>(read: (index: IndexHandle) => T[]): T[] {
+    return ready && index ? read(index) : []
+  }
+}
+
+const NO_TESTS = { classes: [], truncated: false }
+
+function countRows({ db }: IndexHandle): IndexCounts {
+  const count = (table: string) =>
+    db.prepare<[], { rows: number }>(`SELECT count(*) AS rows FROM ${table}`).get()!.rows
+  return {
+    files: count('files'),
+    elements: count('elements'),
+    methods: count('methods'),
+    enumValues: count('enum_values'),
+  }
+}
+
+function isDamage(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
+}
