@@ -1,0 +1,48 @@
+/** A place in a text, both numbers from 0. Characters are UTF-16 code units, as editors and protocols count. */
+export interface Position {
+  line: number
+  character: number
+}
+
+/**
+ * Turns offsets into positions and back. Only "\n" ends a line; a "\r" before it is the line's last
+ * character, so that positions in a text with CR LF agree with those of an editor.
+ */
+export class LineStarts {
+  private readonly starts: number[] = [0]
+
+  constructor(private readonly text: string) {
+    for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) this.starts.push(at + 1)
+  }
+
+  get lineCount(): number {
+    return this.starts.length
+  }
+
+  /** The line that holds the offset. */
+  lineAt(offset: number): number {
+    let low = 0
+    let high = this.starts.length - 1
+    while (low < high) {
+      const middle = (low + high + 1) >> 1
+      if (this.starts[middle]! <= offset) low = middle
+      else high = middle - 1
+    }
+    return low
+  }
+
+  positionAt(offset: number): Position {
+    const line = this.lineAt(offset)
+    return { line, character: offset - this.starts[line]! }
+  }
+
+  /** Where the line begins; the text's length for a line beyond the last one. */
+  startOf(line: number): number {
+    return this.starts[line] ?? this.text.length
+  }
+
+  /** The offset of a position. The character isn't held to the length of its line. */
+  offsetAt(line: number, character: number): number {
+    return line < this.starts.length ? this.starts[line]! + character : this.text.length
+  }
+}

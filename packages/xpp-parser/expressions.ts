@@ -1,0 +1,464 @@
+import { Cursor } from './cursor'
+import { Field, isWord, K, precedence, Trait, traits } from './kinds'
+
+/** Expressions, and the names and types in them. */
+export abstract class Expressions extends Cursor {
+  /** How many parentheses, brackets and queries stand around: inside, a new line means nothing. */
+  protected enclosed = 0
+
+  /** What follows the word "select". */
+  protected abstract query(): void
+
+  protected expression(): void {
+    if (!this.beginsOperand()) {
+      this.missing(K.expression)
+    } else if (this.enter()) {
+      this.conditional()
+      this.leave()
+    } else {
+      this.flatExpression()
+    }
+  }
+
+  /** An assignment or a call, as it stands in a statement or in the header of a loop. */
+  protected action(): void {
+    const mark = this.open()
+    this.conditional()
+    if (this.has(Trait.assignment)) {
+      this.leaf()
+      this.expression()
+      this.close(K.assignment, mark)
+    }
+  }
+
+  protected arguments(): void {
+    const mark = this.open()
+    this.list(K.paren_close, this.argument)
+    this.close(K.argument_list, mark)
+  }
+
+  /** A bracketed list, from its opening token to its closing one. */
+  protected list(closing: K, item: () => void): void {
+    const opening = this.pos
+    this.leaf()
+    this.enclosed++
+    if (this.kind !== closing && !this.isAbandoned(opening)) {
+      let before: number
+      do {
+        before = this.pos
+        item.call(this)
+      } while (this.separator(opening, before))
+    }
+    this.enclosed--
+    this.closeBracket(opening, closing)
+  }
+
+  /** Closes what the token `opening` began. Text in between that fits nothing becomes an error. */
+  protected closeBracket(opening: number, closing: K): void {
+    const partner = this.partners[opening]!
+    if (this.kind !== closing && partner > this.pos) this.skip(() => this.pos >= partner)
+    this.expect(closing)
+  }
+
+  protected parenthesized(): void {
+    const opening = this.pos
+    if (!this.expect(K.paren_open)) return
+    this.enclosed++
+    if (this.isAbandoned(opening)) this.missing(K.expression)
+    else this.expression()
+    this.enclosed--
+    this.closeBracket(opening, K.paren_close)
+  }
+
+  protected type(): void {
+    const mark = this.open()
+    if (this.has(Trait.primitive) && this.next() !== K.dot) {
+      const hasLength = this.kind === K.str && this.next() === K.integer_literal
+      this.leafAs(K.primitive_type)
+      if (hasLength) this.leaf()
+    } else if (this.kind === K.macro_name) {
+      this.macroUse()
+    } else if (this.has(Trait.name)) {
+      this.qualifiedName(K.type_identifier)
+    } else {
+      this.missing(K.type)
+      return
+    }
+    this.typeArguments()
+    while (this.isRank(this.pos)) {
+      this.leaf()
+      while (this.accept(K.comma));
+      this.leaf()
+    }
+    this.close(K.type, mark)
+  }
+
+  /** A plain name, or one with dots in it as one node. */
+  protected qualifiedName(plain: K, qualified = plain): void {
+    if (this.next() !== K.dot || !isWord(this.next(2))) {
+      if (isWord(this.kind)) this.leafAs(plain)
+      else if (this.kind === K.macro_name) this.macroUse()
+      else this.missing(K.identifier)
+      return
+    }
+    const mark = this.open()
+    this.leafAs(K.identifier)
+    while (this.kind === K.dot && isWord(this.next())) {
+      this.leaf()
+      this.leafAs(K.identifier)
+    }
+    this.close(qualified, mark)
+  }
+
+  protected name(): void {
+    if (isWord(this.kind)) this.leafAs(K.identifier)
+    else if (this.kind === K.macro_name) this.macroUse()
+    else this.missing(K.identifier)
+  }
+
+  /** The index of the token behind the type that begins at `at`, or 0 when none does. */
+  protected typeEnd(from: number): number {
+    const { kinds } = this
+    const first = kinds[from]!
+    let at = from + 1
+    if (first === K.macro_name) return kinds[at] === K.paren_open ? (this.partners[at] || at) + 1 : at
+    if (!(traits[first]! & Trait.name) || (first >= K.at && first <= K.using)) return 0
+    if (first === K.str && kinds[at] === K.integer_literal) return at + 1
+    while (kinds[at] === K.dot && isWord(kinds[at + 1]!)) at += 2
+    if (kinds[at] === K.less) at = this.typeArgumentsEnd(at) || at
+    while (this.isRank(at)) at = this.partners[at]! + 1
+    return at
+  }
+
+  protected macroUse(): void {
+    const mark = this.open()
+    this.leaf()
+    if (this.kind === K.paren_open && !this.fresh) {
+      // The arguments are any text at all.
+      if (this.partners[this.pos]) {
+        const list = this.open()
+        this.skipOne()
+        this.close(K.argument_list, list)
+      } else {
+        this.arguments()
+      }
+    }
+    this.close(K.macro_use, mark)
+  }
+
+  /**
+   * Whether a bracket without partner was left unfinished at the end of its line: the next line goes on at the
+   * same indentation, as the next statement does.
+   */
+  protected isAbandoned(opening: number): boolean {
+    return this.fresh && !this.partners[opening] && this.indentAt(this.pos) <= this.indentAt(opening)
+  }
+
+  /**
+   * Whether the next line can only be a statement of its own, so that the expression before it was left
+   * unfinished: `Type name` or `name.member =`.
+   */
+  protected beginsStatement(): boolean {
+    const { kinds, partners } = this
+    if (this.kind !== K.identifier && !this.has(Trait.primitive)) return false
+    let at = this.pos + 1
+    for (;;) {
+      if ((kinds[at] === K.dot || kinds[at] === K.double_colon) && isWord(kinds[at + 1]!)) at += 2
+      else if (kinds[at] === K.bracket_open && partners[at]) at = partners[at]! + 1
+      else break
+    }
+    return (
+      (traits[kinds[at]!]! & Trait.assignment) !== 0 || (kinds[at] === K.identifier && !this.freshLines[at])
+    )
+  }
+
+  protected beginsOperand(): boolean {
+    if (this.has(Trait.operand)) return !(this.fresh && this.beginsStatement())
+    // Intrinsic functions take any name: methodStr(DemoList, delete), enumLiteralStr(DemoMode, default).
+    return isWord(this.kind) && (this.next() === K.comma || this.next() === K.paren_close)
+  }
+
+  private conditional(): void {
+    const mark = this.open()
+    this.binary(1)
+    if (this.kind !== K.question) return
+    this.leaf()
+    this.expression()
+    this.expect(K.colon)
+    this.expression()
+    this.close(K.conditional_expression, mark)
+  }
+
+  /** Operators that bind at least as tightly as `level`. */
+  private binary(level: number): void {
+    const mark = this.open()
+    let isMacro = this.kind === K.macro_name
+    this.operand()
+    while ((isMacro || this.kind === K.macro_name) && this.continuesMacro(isMacro)) {
+      isMacro = this.kind === K.macro_name
+      this.operand()
+      this.close(K.macro_sequence, mark)
+    }
+    for (let bond = precedence[this.kind]!; bond >= level; bond = precedence[this.kind]!) {
+      const takesType = this.kind === K.as || this.kind === K.is
+      this.leaf()
+      if (takesType) this.type()
+      else if (this.beginsOperand()) this.binary(bond + 1)
+      else this.missing(K.expression)
+      this.close(K.binary_expression, mark)
+    }
+  }
+
+  /** A macro may hold half an expression, so that an operand stands beside it without an operator. */
+  private continuesMacro(behindMacro: boolean): boolean {
+    if (this.fresh && this.enclosed === 0) return false
+    if (this.kind === K.macro_name) return true
+    return (
+      behindMacro &&
+      (this.kind === K.identifier || (this.kind >= K.integer_literal && this.kind <= K.string_literal))
+    )
+  }
+
+  protected operand(): void {
+    const mark = this.open()
+    switch (this.kind) {
+      case K.identifier:
+      case K.integer_literal:
+      case K.real_literal:
+      case K.date_literal:
+      case K.datetime_literal:
+      case K.string_literal:
+      case K.this:
+      case K.super:
+        this.leaf()
+        break
+      case K.true:
+      case K.false:
+        this.leafAs(K.boolean_literal)
+        break
+      case K.null:
+        this.leafAs(K.null_literal)
+        break
+      case K.open_string:
+        this.leafAs(K.string_text)
+        this.missing(K.quote)
+        this.close(K.string_literal, mark)
+        break
+      case K.macro_name:
+        this.macroUse()
+        break
+      case K.bang:
+      case K.minus:
+      case K.plus:
+      case K.tilde:
+        this.prefixed(K.unary_expression, mark)
+        return
+      case K.plus_plus:
+      case K.minus_minus:
+        this.prefixed(K.update_expression, mark)
+        return
+      case K.paren_open:
+        if (this.next() === K.select) {
+          this.selectExpression(mark)
+        } else {
+          this.parenthesized()
+          this.close(K.parenthesized_expression, mark)
+        }
+        break
+      case K.bracket_open:
+        this.list(K.bracket_close, this.expression)
+        this.close(K.container_literal, mark)
+        break
+      case K.new:
+        if (traits[this.next()]! & Trait.name || this.next() === K.macro_name) this.newExpression(mark)
+        else this.leafAs(K.identifier)
+        break
+      case K.next:
+        if (isWord(this.next()) && this.next(2) === K.paren_open) {
+          this.leaf()
+          this.name()
+          this.tag(Field.name)
+          this.arguments()
+          this.close(K.next_expression, mark)
+        } else {
+          this.leafAs(K.identifier)
+        }
+        break
+      default:
+        this.leafAs(K.identifier)
+    }
+    this.postfix(mark)
+  }
+
+  private postfix(mark: number): void {
+    for (;;) {
+      switch (this.kind) {
+        case K.dot:
+          this.leaf()
+          if (this.isAt(K.paren_open)) {
+            this.parenthesized()
+            this.close(K.field_access, mark)
+          } else {
+            this.memberName()
+            this.close(K.member_expression, mark)
+          }
+          break
+        case K.double_colon:
+          this.leaf()
+          this.memberName()
+          this.close(K.static_member_expression, mark)
+          break
+        case K.paren_open:
+          this.tag(Field.function)
+          this.arguments()
+          this.close(K.call_expression, mark)
+          break
+        case K.bracket_open:
+          // On a new line it takes a container apart.
+          if (this.fresh) return
+          this.list(K.bracket_close, this.expression)
+          this.close(K.index_expression, mark)
+          break
+        case K.plus_plus:
+        case K.minus_minus:
+          if (this.fresh || this.lastKind === K.update_expression) return
+          this.leaf()
+          this.close(K.update_expression, mark)
+          break
+        default:
+          return
+      }
+    }
+  }
+
+  private memberName(): void {
+    // "customer." at the end of a line that is still being typed must not take the next line's first word.
+    const isNextLine = this.fresh && isWord(this.kind) && (!this.has(Trait.name) || this.beginsStatement())
+    if (isNextLine) this.missing(K.identifier)
+    else this.name()
+  }
+
+  private prefixed(kind: K, mark: number): void {
+    this.leaf()
+    if (!this.beginsOperand()) {
+      this.missing(K.expression)
+    } else if (this.enter()) {
+      this.operand()
+      this.leave()
+    } else {
+      this.flatExpression()
+    }
+    this.close(kind, mark)
+  }
+
+  private selectExpression(mark: number): void {
+    const opening = this.pos
+    this.leaf()
+    this.leaf()
+    this.query()
+    this.closeBracket(opening, K.paren_close)
+    this.close(K.select_expression, mark)
+  }
+
+  private newExpression(mark: number): void {
+    this.leaf()
+    this.qualifiedName(K.type_identifier)
+    this.typeArguments()
+    if (this.kind === K.bracket_open) {
+      const size = this.open()
+      this.list(K.bracket_close, this.expression)
+      this.close(K.array_size, size)
+    }
+    if (this.kind === K.paren_open) this.arguments()
+    else this.missing(K.paren_open)
+    this.close(K.new_expression, mark)
+  }
+
+  private argument(): void {
+    if (this.kind !== K.byref || !isWord(this.next())) {
+      this.expression()
+      return
+    }
+    const mark = this.open()
+    this.leaf()
+    this.expression()
+    this.close(K.byref_argument, mark)
+  }
+
+  /** Whether another item follows, in the list that the token `opening` began, behind the one at `item`. */
+  private separator(opening: number, item: number): boolean {
+    if (this.accept(K.comma)) return true
+    const partner = this.partners[opening]!
+    if (partner <= this.pos) return false
+    if (this.pos > item && this.beginsOperand()) {
+      this.missing(K.comma)
+      return true
+    }
+    this.skip(() => this.pos >= partner || this.kind === K.comma)
+    return this.accept(K.comma)
+  }
+
+  /** The rest of an expression that is nested too deeply, token by token. */
+  private flatExpression(): void {
+    do this.skipOne()
+    while (!endsExpression.has(this.kind))
+  }
+
+  private typeArguments(): void {
+    if (this.kind !== K.less) return
+    const end = this.typeArgumentsEnd(this.pos)
+    if (!end) return
+    const mark = this.open()
+    while (this.pos < end) this.skipOne()
+    this.close(K.type_arguments, mark)
+  }
+
+  /** The index behind a `<…>` that holds nothing but types, or 0: then it is "less than". */
+  private typeArgumentsEnd(from: number): number {
+    const { kinds } = this
+    let depth = 0
+    for (let at = from; at < from + LONGEST_TYPE; at++) {
+      const kind = kinds[at]!
+      if (kind === K.less) depth++
+      else if (kind === K.greater) depth--
+      else if (kind === K.shift_right) depth -= 2
+      else if (
+        !isWord(kind) &&
+        kind !== K.dot &&
+        kind !== K.comma &&
+        !this.isRank(at) &&
+        kind !== K.bracket_close
+      ) {
+        return 0
+      }
+      if (depth === 0) return at + 1
+      if (depth < 0) return 0
+    }
+    return 0
+  }
+
+  /** Whether the brackets at `at` belong to a .NET array type: `[]` or `[,]`. */
+  private isRank(at: number): boolean {
+    const { kinds } = this
+    if (kinds[at] !== K.bracket_open || this.freshLines[at] || !this.partners[at]) return false
+    let inside = at + 1
+    while (kinds[inside] === K.comma) inside++
+    return kinds[inside] === K.bracket_close
+  }
+}
+
+/** In tokens; a search without end would be slow in a text full of "<". */
+const LONGEST_TYPE = 100
+
+const endsExpression = new Set<K>([
+  ...[
+    K.comma,
+    K.semicolon,
+    K.colon,
+    K.paren_close,
+    K.bracket_close,
+    K.brace_open,
+    K.brace_close,
+    K.end_of_file,
+  ],
+])

@@ -1,0 +1,496 @@
+import { K, keywords } from './kinds'
+
+/** The tokens of a text as columns of numbers: a megabyte of X++ has some 200,000 of them. */
+export class Tokens {
+  count = 0
+  kinds = new Uint8Array(1024)
+  starts = new Int32Array(1024)
+  ends = new Int32Array(1024)
+  /** 1 for the first token on its line. */
+  freshLines = new Uint8Array(1024)
+
+  /** Comments and macro directives: they may stand between any two tokens, and the grammar never sees them. */
+  readonly extras: Extra[] = []
+  /** Whether `#if` or `#ifnot` occurred. */
+  hasConditions = false
+
+  grow(): void {
+    const capacity = this.kinds.length * 2
+    this.kinds = widened(this.kinds, new Uint8Array(capacity))
+    this.starts = widened(this.starts, new Int32Array(capacity))
+    this.ends = widened(this.ends, new Int32Array(capacity))
+    this.freshLines = widened(this.freshLines, new Uint8Array(capacity))
+  }
+}
+
+export interface Extra {
+  kind: K.comment | K.macro_directive
+  start: number
+  end: number
+  /** What should have closed it, where that is missing. */
+  missing?: K
+}
+
+export function widened<T extends Uint8Array | Uint16Array | Int32Array>(from: T, to: T): T {
+  to.set(from)
+  return to
+}
+
+/** Which of two alternative pieces of code to leave out: the lines after `#if`, or those after `#ifnot`. */
+export type Condition = '#if' | '#ifnot'
+
+/** Reads all tokens of the text into `tokens`; the last one is `end_of_file`. Takes any text. */
+export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): void {
+  const { extras } = tokens
+  const search = new ForwardSearch(text)
+  const length = text.length
+  let { kinds, starts, ends, freshLines } = tokens
+  let capacity = kinds.length - 1
+  let count = 0
+  let at = 0
+  let fresh = 1
+  extras.length = 0
+  tokens.hasConditions = false
+
+  while (at < length) {
+    const start = at
+    const c = text.charCodeAt(at)
+    let kind: K
+    switch (c < 128 ? charClasses[c]! : nonAsciiClass(c)) {
+      case Char.newline:
+        fresh = 1
+        at++
+        continue
+      case Char.blank:
+        at++
+        continue
+      case Char.letter: {
+        // Keywords are found by a hash over the letters in lower case; the bit 32 makes letters lower.
+        let hash = c | 32
+        let next = text.charCodeAt(++at)
+        while (next < 128 ? charClasses[next]! <= Char.digit : isLetter(next)) {
+          hash = (Math.imul(hash, 31) + (next | 32)) | 0
+          next = text.charCodeAt(++at)
+        }
+        kind = at - start <= longestKeyword ? wordKind(text, start, at, hash) : K.identifier
+        break
+      }
+      case Char.digit:
+        at = numberEnd(text, at)
+        kind = numberKind(text, start, at)
+        break
+      case Char.single:
+        kind = singles[c]!
+        at++
+        break
+      case Char.operator:
+        if (c === SLASH) {
+          const next = text.charCodeAt(at + 1)
+          if (next === SLASH) {
+            at = lineEnd(text, at)
+            extras.push({ kind: K.comment, start, end: at })
+            continue
+          }
+          if (next === STAR) {
+            // A comment that nothing closes ends with its line, so that the rest of the text stays code.
+            const close = search.find('*/', at + 2)
+            at = close < 0 ? lineEnd(text, at) : close + 2
+            extras.push({
+              kind: K.comment,
+              start,
+              end: at,
+              missing: close < 0 ? K.comment_end : undefined,
+            })
+            continue
+          }
+        }
+        if (c === DOT && isDigit(text.charCodeAt(at + 1))) {
+          at = numberEnd(text, at)
+          kind = K.real_literal
+          break
+        }
+        kind = operatorKind(c, text.charCodeAt(at + 1))
+        at += kind === singles[c] ? 1 : 2
+        break
+      case Char.quote:
+        at = stringEnd(text, at)
+        kind = at < 0 ? K.open_string : K.string_literal
+        if (at < 0) at = lineEnd(text, start)
+        break
+      case Char.at: {
+        const next = text.charCodeAt(at + 1)
+        if (next === DOUBLE_QUOTE || next === SINGLE_QUOTE) {
+          at = verbatimEnd(text, at + 1, search)
+          kind = at < 0 ? K.open_string : K.string_literal
+          if (at < 0) at = lineEnd(text, start)
+        } else {
+          at = wordEnd(text, at + 1)
+          kind = at > start + 1 ? K.identifier : K.unknown_text
+        }
+        break
+      }
+      case Char.hash: {
+        const nameEnd = wordEnd(text, at + 1)
+        const directive = directives.get(text.slice(at + 1, nameEnd).toLowerCase())
+        if (directive !== undefined && (directive === Directive.end || isAfterBlanks(text, nameEnd, DOT))) {
+          const extra = readDirective(text, start, nameEnd, directive, search)
+          if (directive === Directive.condition) {
+            tokens.hasConditions = true
+            const condition = text.slice(start, nameEnd).toLowerCase()
+            if (condition === leaveOut) extra.end = conditionEnd(text, extra.end)
+          }
+          extras.push(extra)
+          at = extra.end
+          continue
+        }
+        at = nameEnd
+        kind = at > start + 1 ? K.macro_name : K.unknown_text
+        break
+      }
+      default:
+        // One token for a whole run: binary content is full of them.
+        do at++
+        while (at < length && classOf(text.charCodeAt(at)) === Char.unknown)
+        kind = K.unknown_text
+    }
+    if (count === capacity) {
+      tokens.grow()
+      ;({ kinds, starts, ends, freshLines } = tokens)
+      capacity = kinds.length - 1
+    }
+    kinds[count] = kind
+    starts[count] = start
+    ends[count] = at
+    freshLines[count] = fresh
+    fresh = 0
+    count++
+  }
+  kinds[count] = K.end_of_file
+  starts[count] = length
+  ends[count] = length
+  freshLines[count] = 1
+  tokens.count = count
+}
+
+const DOUBLE_QUOTE = 34
+const SINGLE_QUOTE = 39
+const STAR = 42
+const DOT = 46
+const SLASH = 47
+const BACKSLASH = 92
+const NEWLINE = 10
+
+// Word characters come first: the loop over a word asks for `<= Char.digit`.
+enum Char {
+  letter,
+  digit,
+  newline,
+  blank,
+  single,
+  operator,
+  quote,
+  at,
+  hash,
+  unknown,
+}
+
+const singles: Partial<Record<number, K>> = codes({
+  '{': K.brace_open,
+  '}': K.brace_close,
+  '(': K.paren_open,
+  ')': K.paren_close,
+  '[': K.bracket_open,
+  ']': K.bracket_close,
+  ';': K.semicolon,
+  ',': K.comma,
+  '?': K.question,
+  '~': K.tilde,
+  '.': K.dot,
+  ':': K.colon,
+  '=': K.equals,
+  '+': K.plus,
+  '-': K.minus,
+  '*': K.star,
+  '/': K.slash,
+  '%': K.percent,
+  '<': K.less,
+  '>': K.greater,
+  '&': K.ampersand,
+  '|': K.pipe,
+  '^': K.caret,
+  '!': K.bang,
+})
+
+const doubles = new Map<number, K>(
+  Object.entries({
+    '::': K.double_colon,
+    '++': K.plus_plus,
+    '--': K.minus_minus,
+    '+=': K.plus_equals,
+    '-=': K.minus_equals,
+    '*=': K.star_equals,
+    '/=': K.slash_equals,
+    '%=': K.percent_equals,
+    '&=': K.ampersand_equals,
+    '|=': K.pipe_equals,
+    '^=': K.caret_equals,
+    '==': K.equal_equal,
+    '!=': K.not_equal,
+    '<=': K.less_equal,
+    '>=': K.greater_equal,
+    '<<': K.shift_left,
+    '>>': K.shift_right,
+    '&&': K.and_and,
+    '||': K.or_or,
+  }).map(([text, kind]) => [text.charCodeAt(0) * 128 + text.charCodeAt(1), kind]),
+)
+
+const charClasses = Uint8Array.from({ length: 128 }, (_, code) => {
+  const char = String.fromCharCode(code)
+  if (/[a-z_]/i.test(char)) return Char.letter
+  if (/\d/.test(char)) return Char.digit
+  if (char === '\n') return Char.newline
+  if (/\s/.test(char)) return Char.blank
+  if ('{}()[];,?~'.includes(char)) return Char.single
+  if (singles[code] !== undefined) return Char.operator
+  if (char === '"' || char === "'") return Char.quote
+  if (char === '@') return Char.at
+  return char === '#' ? Char.hash : Char.unknown
+})
+
+function codes(kinds: Record<string, K>): Partial<Record<number, K>> {
+  return Object.fromEntries(Object.entries(kinds).map(([char, kind]) => [char.charCodeAt(0), kind]))
+}
+
+function operatorKind(first: number, second: number): K {
+  // Most operators stand before a blank or a name.
+  if (second < 33 || charClasses[second] !== Char.operator) return singles[first]!
+  return doubles.get(first * 128 + second) ?? singles[first]!
+}
+
+function nonAsciiClass(code: number): Char {
+  if (isLetter(code)) return Char.letter
+  return /\s/.test(String.fromCharCode(code)) ? Char.blank : Char.unknown
+}
+
+function classOf(code: number): Char {
+  return code < 128 ? charClasses[code]! : nonAsciiClass(code)
+}
+
+function isLetter(code: number): boolean {
+  return code >= 128 && /[\p{L}\p{M}\p{Nd}]/u.test(String.fromCharCode(code))
+}
+
+function isDigit(code: number): boolean {
+  return code >= 48 && code <= 57
+}
+
+function wordEnd(text: string, at: number): number {
+  let end = at
+  for (let c = text.charCodeAt(end); c < 128 ? charClasses[c]! <= Char.digit : isLetter(c); ) {
+    c = text.charCodeAt(++end)
+  }
+  return end
+}
+
+function lineEnd(text: string, at: number): number {
+  const end = text.indexOf('\n', at)
+  if (end < 0) return text.length
+  return text[end - 1] === '\r' ? end - 1 : end
+}
+
+// Keywords
+
+const longestKeyword = Math.max(...keywords.map((word) => word?.length ?? 0))
+const BUCKETS = 1024
+const buckets: K[][] = Array.from({ length: BUCKETS }, () => [])
+keywords.forEach((word, kind) => {
+  if (!word) return
+  let hash = word.charCodeAt(0) | 32
+  for (let at = 1; at < word.length; at++) hash = (Math.imul(hash, 31) + (word.charCodeAt(at) | 32)) | 0
+  buckets[hash & (BUCKETS - 1)]!.push(kind)
+})
+
+function wordKind(text: string, start: number, end: number, hash: number): K {
+  const bucket = buckets[hash & (BUCKETS - 1)]!
+  next: for (let index = 0; index < bucket.length; index++) {
+    const word = keywords[bucket[index]!]!
+    if (word.length !== end - start) continue
+    for (let at = 0; at < word.length; at++) {
+      if ((text.charCodeAt(start + at) | 32) !== (word.charCodeAt(at) | 32)) continue next
+    }
+    return bucket[index]!
+  }
+  return K.identifier
+}
+
+// Literals
+
+const datetime = /\d{4}-\d{1,2}-\d{1,2}T\d{1,2}:\d{1,2}(:\d{1,2})?/iy
+const date = /\d{1,2}\\\d{1,2}\\\d{1,4}/y
+const number = /0x[\da-f]+u?|(\d+(\.(?![.\p{L}_])\d*)?|\.\d+)(e[+-]?\d+)?u?/iuy
+
+function numberEnd(text: string, at: number): number {
+  // Nearly all numbers are a few digits.
+  let end = at
+  let c = text.charCodeAt(end)
+  while (isDigit(c)) c = text.charCodeAt(++end)
+  const pattern = c === BACKSLASH ? date : c === 45 && end - at === 4 ? datetime : number
+  if (pattern === number && c !== DOT && !(c < 128 && charClasses[c] === Char.letter)) return end
+  pattern.lastIndex = at
+  return pattern.test(text) ? pattern.lastIndex : end
+}
+
+function numberKind(text: string, start: number, end: number): K {
+  for (let at = start + 1; at < end; at++) {
+    const c = text.charCodeAt(at)
+    if (isDigit(c)) continue
+    if (c === BACKSLASH) return K.date_literal
+    if (c === 45 && at === start + 4) return K.datetime_literal
+    if ((c | 32) === 120 || (c | 32) === 117) return K.integer_literal
+    return K.real_literal
+  }
+  return K.integer_literal
+}
+
+/** The end of the string that begins at `at`, or -1 when its line ends first. */
+function stringEnd(text: string, at: number): number {
+  const quote = text.charCodeAt(at)
+  for (let end = at + 1; end < text.length; end++) {
+    const c = text.charCodeAt(end)
+    if (c === quote) return end + 1
+    if (c === NEWLINE) return -1
+    if (c === BACKSLASH && text.charCodeAt(end + 1) !== NEWLINE) end++
+  }
+  return -1
+}
+
+/** The end of the verbatim string whose quote mark stands at `at`, or -1. A doubled quote mark goes on with it. */
+function verbatimEnd(text: string, at: number, search: ForwardSearch): number {
+  const quote = text[at]!
+  let end = search.find(quote, at + 1)
+  while (end >= 0 && text[end + 1] === quote) end = search.find(quote, end + 2)
+  return end < 0 ? -1 : end + 1
+}
+
+// Macro directives
+
+enum Directive {
+  /** Takes a name. */
+  name,
+  /** Takes a name and perhaps a value in parentheses. */
+  value,
+  condition,
+  /** Takes a name and all text up to `#endmacro`. */
+  text,
+  /** Stands alone. */
+  end,
+}
+
+const directives = new Map<string, Directive>([
+  ['define', Directive.value],
+  ['globaldefine', Directive.value],
+  ['undef', Directive.name],
+  ['macrolib', Directive.name],
+  ['definc', Directive.name],
+  ['defdec', Directive.name],
+  ['if', Directive.condition],
+  ['ifnot', Directive.condition],
+  ['localmacro', Directive.text],
+  ['macro', Directive.text],
+  ['globalmacro', Directive.text],
+  ['endif', Directive.end],
+  ['endmacro', Directive.end],
+])
+
+function readDirective(
+  text: string,
+  start: number,
+  wordEndsAt: number,
+  directive: Directive,
+  search: ForwardSearch,
+): Extra {
+  const extra: Extra = { kind: K.macro_directive, start, end: wordEndsAt }
+  if (directive === Directive.end) return extra
+  const nameEnd = wordEnd(text, skipBlanks(text, text.indexOf('.', wordEndsAt) + 1))
+  extra.end = nameEnd
+  if (directive === Directive.text) {
+    const end = search.find('#endmacro', nameEnd)
+    if (end >= 0) extra.end = end + '#endmacro'.length
+    else if (text.slice(start, wordEndsAt).toLowerCase() !== '#macro') extra.missing = K.macro_end
+  } else if (directive !== Directive.name && isAfterBlanks(text, nameEnd, 40)) {
+    const close = valueEnd(text, text.indexOf('(', nameEnd))
+    if (close < 0) {
+      extra.end = lineEnd(text, nameEnd)
+      extra.missing = K.paren_close
+    } else {
+      extra.end = close
+    }
+  }
+  return extra
+}
+
+/** The end of a macro's value, from its "(" on: parentheses that pair up on the line belong to the value. */
+function valueEnd(text: string, open: number): number {
+  const end = lineEnd(text, open)
+  let depth = 0
+  let first = -1
+  for (let at = open; at < end; at++) {
+    const c = text[at]
+    if (c === '(') depth++
+    if (c !== ')') continue
+    if (first < 0) first = at + 1
+    if (--depth === 0) return at + 1
+  }
+  if (first >= 0) return first
+  // A value over several lines. Where code comes before the next ")", the own one is missing instead.
+  const rest = /[(){};#]/g
+  rest.lastIndex = end
+  return rest.exec(text)?.[0] === ')' ? rest.lastIndex : -1
+}
+
+/** The end of the `#endif` that belongs to the condition ending at `from`. */
+function conditionEnd(text: string, from: number): number {
+  const marks = /#(if|ifnot)\s*\.|#endif/gi
+  marks.lastIndex = from
+  for (let depth = 1, mark = marks.exec(text); mark; mark = marks.exec(text)) {
+    depth += mark[1] ? 1 : -1
+    if (depth === 0) return marks.lastIndex
+  }
+  return text.length
+}
+
+function skipBlanks(text: string, from: number): number {
+  let at = from
+  while (text[at] === ' ' || text[at] === '\t') at++
+  return at
+}
+
+function isAfterBlanks(text: string, from: number, code: number): boolean {
+  return text.charCodeAt(skipBlanks(text, from)) === code
+}
+
+/**
+ * Searches that move forward through the text. What isn't found once is never searched again: a text full of
+ * openings without ends would take for ever otherwise.
+ */
+class ForwardSearch {
+  private readonly absent = new Set<string>()
+
+  constructor(private readonly text: string) {}
+
+  /** The place of `wanted` at or after `from`, letters in any case, or -1. */
+  find(wanted: string, from: number): number {
+    if (this.absent.has(wanted)) return -1
+    let found: number
+    if (wanted === '#endmacro') {
+      const pattern = /#endmacro/gi
+      pattern.lastIndex = from
+      found = pattern.exec(this.text)?.index ?? -1
+    } else {
+      found = this.text.indexOf(wanted, from)
+    }
+    if (found < 0) this.absent.add(wanted)
+    return found
+  }
+}

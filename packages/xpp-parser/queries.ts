@@ -1,0 +1,207 @@
+import { Expressions } from './expressions'
+import { Field, isWord, K, Trait, traits } from './kinds'
+
+/** The data statements that are built into the language, and the queries in them. */
+export abstract class Queries extends Expressions {
+  /** Ends a statement: its ";". */
+  protected abstract end(): void
+
+  protected query(): void {
+    this.enclosed++
+    this.source()
+    this.joins()
+    this.enclosed--
+  }
+
+  protected selectStatement(mark: number): void {
+    this.leaf()
+    this.query()
+    this.end()
+    this.close(K.select_statement, mark)
+  }
+
+  protected deleteFrom(mark: number): void {
+    this.leaf()
+    this.query()
+    this.end()
+    this.close(K.delete_from_statement, mark)
+  }
+
+  protected insertRecordset(mark: number): void {
+    this.leaf()
+    this.findOptions()
+    this.buffer()
+    if (this.kind === K.paren_open) {
+      const fields = this.open()
+      this.list(K.paren_close, this.fieldItem)
+      this.close(K.field_list, fields)
+    }
+    if (this.kind === K.macro_name) this.macroUse()
+    else if (this.expect(K.select)) this.query()
+    this.end()
+    this.close(K.insert_recordset_statement, mark)
+  }
+
+  protected updateRecordset(mark: number): void {
+    this.leaf()
+    this.enclosed++
+    this.findOptions()
+    this.buffer()
+    this.findOptions()
+    if (this.expect(K.setting)) {
+      do this.setItem()
+      while (this.accept(K.comma))
+    }
+    this.clauses()
+    this.joins()
+    this.enclosed--
+    this.end()
+    this.close(K.update_recordset_statement, mark)
+  }
+
+  private source(): void {
+    this.findOptions()
+    const mark = this.open()
+    // Either the fields and then "from", or the table variable at once.
+    let isList = this.accept(K.star)
+    if (!isList) {
+      this.fieldItem()
+      while (this.accept(K.comma)) {
+        isList = true
+        this.fieldItem()
+      }
+    }
+    if (isList || this.kind === K.from) {
+      this.close(K.field_list, mark)
+      if (this.expect(K.from)) this.buffer()
+    } else {
+      this.tag(Field.buffer)
+    }
+    this.clauses()
+  }
+
+  private joins(): void {
+    for (;;) {
+      const hasWord = this.kind === K.exists || this.kind === K.notexists || this.kind === K.outer
+      if (hasWord ? this.next() !== K.join : !this.isClause(K.join)) return
+      const mark = this.open()
+      if (hasWord) this.leaf()
+      this.leaf()
+      this.source()
+      this.close(K.join_clause, mark)
+    }
+  }
+
+  private clauses(): void {
+    for (;;) {
+      const mark = this.open()
+      if (this.isClause(K.where)) {
+        this.leaf()
+        this.expression()
+        this.close(K.where_clause, mark)
+      } else if (this.isClause(K.order) || this.isClause(K.group)) {
+        const kind = this.kind === K.order ? K.order_clause : K.group_clause
+        this.leaf()
+        this.accept(K.by)
+        do this.orderItem()
+        while (this.accept(K.comma))
+        this.close(kind, mark)
+      } else if (this.isClause(K.index)) {
+        this.leaf()
+        if (isWord(this.next()) || this.next() === K.macro_name) this.accept(K.hint)
+        this.name()
+        this.close(K.index_clause, mark)
+      } else if (this.kind === K.macro_name) {
+        this.macroUse()
+      } else if (this.has(Trait.findOption) && !this.fresh) {
+        this.findOptions()
+        if (this.has(Trait.findOption)) this.leaf()
+      } else {
+        return
+      }
+    }
+  }
+
+  /** Whether the word begins a clause here; it could also be a variable that begins the next statement. */
+  private isClause(word: K): boolean {
+    if (this.kind !== word) return false
+    const next = this.next()
+    return (
+      !(traits[next]! & Trait.assignment) && next !== K.dot && next !== K.semicolon && next !== K.double_colon
+    )
+  }
+
+  private findOptions(): void {
+    while (this.has(Trait.findOption)) {
+      const next = this.next()
+      const mark = this.open()
+      if (this.kind === K.crosscompany && next === K.colon) {
+        this.leaf()
+        this.leaf()
+        this.operand()
+        this.close(K.find_option, mark)
+      } else if (this.kind === K.validtimestate && next === K.paren_open) {
+        this.leaf()
+        this.arguments()
+        this.close(K.find_option, mark)
+      } else if (isWord(next) || next === K.star || next === K.macro_name) {
+        this.leaf()
+      } else {
+        return
+      }
+    }
+  }
+
+  /** The table variable: nearly always a plain name. */
+  private buffer(): void {
+    this.fieldItem()
+    this.tag(Field.buffer)
+  }
+
+  /** A field, an aggregate of one, or, in the select of an insert_recordset, any variable or literal. */
+  private fieldItem(): void {
+    if (this.kind >= K.integer_literal && this.kind <= K.string_literal) this.leaf()
+    else if (this.fresh && this.isNextStatement()) this.missing(K.identifier)
+    else this.fieldPath()
+  }
+
+  private isNextStatement(): boolean {
+    if (this.has(Trait.name)) return this.beginsStatement()
+    return isWord(this.kind) && this.next() !== K.comma && this.next() !== K.from
+  }
+
+  private fieldPath(): void {
+    const mark = this.open()
+    this.name()
+    for (;;) {
+      if (this.kind === K.dot && (isWord(this.next()) || this.next() === K.macro_name)) {
+        this.leaf()
+        this.name()
+      } else if (this.kind === K.bracket_open && !this.fresh) {
+        this.list(K.bracket_close, this.expression)
+      } else if (this.kind === K.paren_open && !this.fresh) {
+        this.list(K.paren_close, this.fieldItem)
+      } else {
+        break
+      }
+    }
+    if (!this.isSingle(mark)) this.close(K.field_item, mark)
+  }
+
+  private orderItem(): void {
+    this.fieldItem()
+    if (!this.accept(K.asc)) this.accept(K.desc)
+  }
+
+  private setItem(): void {
+    const mark = this.open()
+    this.fieldPath()
+    if (this.has(Trait.assignment)) {
+      this.leaf()
+      this.expression()
+    } else if (this.lastKind !== K.macro_use) {
+      this.missing(K.equals)
+    }
+    this.close(K.set_item, mark)
+  }
+}

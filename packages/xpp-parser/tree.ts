@@ -1,0 +1,163 @@
+import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
+import { Field, type FieldName, isNamed, K, type NodeType, typeNames } from './kinds'
+
+// What a node is, packed into 16 bits: its kind, whether it is missing, its field in the parent.
+export const KIND_MASK = 0x1ff
+export const MISSING = 0x200
+export const FIELD_SHIFT = 10
+
+/**
+ * The nodes of a tree as columns of numbers, a parent before its children. A text of 5 MB has millions of
+ * nodes; as objects they would need a gigabyte.
+ */
+export interface NodeColumns {
+  infos: Uint16Array
+  starts: Int32Array
+  ends: Int32Array
+  /** How many nodes the subtree has, the node itself included. */
+  sizes: Int32Array
+  parents: Int32Array
+}
+
+export class XppTree {
+  private lineStarts?: LineStarts
+
+  constructor(
+    readonly text: string,
+    readonly columns: NodeColumns,
+    /** How many ERROR and missing nodes there are. */
+    readonly errorCount: number,
+  ) {}
+
+  get root(): XppNode {
+    return new XppNode(this, 0)
+  }
+
+  get lines(): LineStarts {
+    this.lineStarts ??= new LineStarts(this.text)
+    return this.lineStarts
+  }
+
+  /** The smallest node that holds the character at the offset; the root behind the last character. */
+  nodeAtOffset(offset: number): XppNode {
+    const { starts, ends, sizes } = this.columns
+    let node = 0
+    for (let child = 1; child < node + sizes[node]!; ) {
+      if (starts[child]! <= offset && offset < ends[child]!) node = child++
+      else if (starts[child]! > offset) break
+      else child += sizes[child]!
+    }
+    return new XppNode(this, node)
+  }
+
+  nodeAt(line: number, character: number): XppNode {
+    return this.nodeAtOffset(this.lines.offsetAt(line, character))
+  }
+}
+
+/**
+ * A view of one node, made when it is asked for: two views of one node are different objects with the same
+ * `index`. Nodes are numbered in source order, a parent before its children.
+ */
+export class XppNode {
+  constructor(
+    readonly tree: XppTree,
+    readonly index: number,
+  ) {}
+
+  private get info(): number {
+    return this.tree.columns.infos[this.index]!
+  }
+
+  /** The node's type, such as "if_statement"; of punctuation and keywords the text itself, in lower case. */
+  get type(): string {
+    return typeNames[this.info & KIND_MASK]!
+  }
+
+  is(type: NodeType): boolean {
+    return (this.info & KIND_MASK) === K[type]
+  }
+
+  /** Whether the grammar expected this node and the text lacks it. It has no width. */
+  get isMissing(): boolean {
+    return (this.info & MISSING) !== 0
+  }
+
+  get text(): string {
+    return this.tree.text.slice(this.startOffset, this.endOffset)
+  }
+
+  get startOffset(): number {
+    return this.tree.columns.starts[this.index]!
+  }
+
+  get endOffset(): number {
+    return this.tree.columns.ends[this.index]!
+  }
+
+  get start(): Position {
+    return this.tree.lines.positionAt(this.startOffset)
+  }
+
+  get end(): Position {
+    return this.tree.lines.positionAt(this.endOffset)
+  }
+
+  get parent(): XppNode | null {
+    return this.index === 0 ? null : new XppNode(this.tree, this.tree.columns.parents[this.index]!)
+  }
+
+  /** All direct children in source order: punctuation, keywords and comments too. */
+  get children(): XppNode[] {
+    return [...this.eachChild()]
+  }
+
+  /** The direct children without punctuation, keywords, comments and macro directives. */
+  get namedChildren(): XppNode[] {
+    return this.children.filter((child) => isNamed(child.info & KIND_MASK))
+  }
+
+  /** The first direct child of the type. */
+  child(type: NodeType): XppNode | null {
+    for (const child of this.eachChild()) if (child.is(type)) return child
+    return null
+  }
+
+  childrenOfType(type: NodeType): XppNode[] {
+    return this.children.filter((child) => child.is(type))
+  }
+
+  field(name: FieldName): XppNode | null {
+    for (const child of this.eachChild()) if (child.info >> FIELD_SHIFT === Field[name]) return child
+    return null
+  }
+
+  /** The nearest node of the type, from this one outwards. */
+  closest(type: NodeType): XppNode | null {
+    const { infos, parents } = this.tree.columns
+    for (let at = this.index; at >= 0; at = parents[at]!) {
+      if ((infos[at]! & KIND_MASK) === K[type]) return new XppNode(this.tree, at)
+    }
+    return null
+  }
+
+  /**
+   * This node and everything below it, depth first in source order; with types, only the nodes of those types.
+   * It needs no recursion, so that no depth of nesting can hurt, and no node is made for those passed over.
+   */
+  *descendants(...types: NodeType[]): Generator<XppNode, void, void> {
+    const { infos, sizes } = this.tree.columns
+    const end = this.index + sizes[this.index]!
+    const wanted = new Uint8Array(KIND_MASK + 1)
+    for (const type of types) wanted[K[type]] = 1
+    for (let at = this.index; at < end; at++) {
+      if (types.length === 0 || wanted[infos[at]! & KIND_MASK]) yield new XppNode(this.tree, at)
+    }
+  }
+
+  private *eachChild(): Generator<XppNode, void, void> {
+    const { sizes } = this.tree.columns
+    const end = this.index + sizes[this.index]!
+    for (let at = this.index + 1; at < end; at += sizes[at]!) yield new XppNode(this.tree, at)
+  }
+}
