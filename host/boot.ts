@@ -1,10 +1,16 @@
 import { reportUnexpected, setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import { watchAos } from './aos/aos-ping'
+import { registerOpenAotFolder } from './aot/open-aot-folder'
+import { createRootSwitch } from './aot/root-switch'
+import { startAotService } from './aot/start'
 import { appVersion, builtFile } from './app-folder'
 import { createRouter } from './bridge/router'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
+import { registerExplorer } from './explorer/start'
+import { startFiles } from './files/start'
 import type { HostContext } from './host-context'
 import { createLogFile } from './log/log-file'
+import { startMenu } from './menu/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { registerOperations } from './operations/start'
 import { textSetting } from './settings/envelope'
@@ -17,6 +23,7 @@ import { registerStatus } from './status/start'
 import { createStatusStore } from './status/status-store'
 import { registerWindowControls } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
+import { startWorkspace } from './workspace/start'
 
 /**
  * Starts the application. Every service is one line here, in the order in which they rely on each other.
@@ -56,7 +63,10 @@ export async function boot(): Promise<void> {
   shell.onAllWindowsClosed(() => {
     if (process.platform !== 'darwin') shell.quit().catch(reportUnexpected)
   })
-  shell.onWillQuit(() => splash.close())
+  shell.onWillQuit(() => {
+    splash.close()
+    void aot.stop()
+  })
 
   splash.open()
   splash.showStatus('Resolving metadata root…')
@@ -70,9 +80,19 @@ export async function boot(): Promise<void> {
   status.aosConfigured(aosBaseUrl)
   if (aosBaseUrl) watchAos(aosBaseUrl, status)
 
+  const aot = startAotService({ ...host, notifyIndexReady: () => {} })
+  const switchRoot = createRootSwitch([aot.setAotRoot])
+  const chooseAotRoot = registerOpenAotFolder(host, switchRoot)
+  const workspace = startWorkspace(host)
+  const { autoSave } = startFiles(host, aot)
+  startMenu(host, { workspace, autoSave, chooseAotRoot, cancelBuild() {}, openWindow: windows.open })
   registerWindowControls(host)
 
+  splash.showStatus('Indexing metadata…')
+  aot.setAotRoot(bootRoot).catch(reportUnexpected)
+
   splash.showStatus('Starting services…')
+  registerExplorer(host, { ...workspace, ...aot })
   startSettingsEditor(host)
   registerOperations(host)
 

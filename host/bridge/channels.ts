@@ -1,4 +1,4 @@
-import type { AotRequests } from '../aot/channels'
+import type { AotPushes, AotRequests } from '../aot/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
@@ -22,7 +22,8 @@ export interface Requests
     WorkspaceRequests {}
 export interface Sends extends MenuSends, WindowSends {}
 export interface Pushes
-  extends ExplorerPushes,
+  extends AotPushes,
+    ExplorerPushes,
     FilesPushes,
     MenuPushes,
     OperationsPushes,

@@ -1,0 +1,178 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import type { HostContext } from '../host-context'
+import type { IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
+import { createIndexWorkerClient } from './index-worker-client'
+import { type MetadataRoot, SUPERSEDED } from './root-switch'
+import { indexDbPath } from './roots'
+
+/** The host's line to the metadata index. All indexing and searching happens in a worker thread. */
+export interface AotService {
+  /**
+   * Points the index at another root and completes when it can be used: loaded from its database, or its
+   * first tier done. The rest goes on in the background.
+   */
+  setAotRoot(target: MetadataRoot): Promise<IndexStats>
+  /** "" before the first root. */
+  getAotRoot(): string
+  isReady(): boolean
+  currentIndexDbPath(): string
+  /** Indexes exactly these files, given relative to the root, and tells every window. */
+  reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
+  /** Looks through the whole root for what was added, changed or removed. */
+  reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
+  /** Asks the index; fails with "index not ready" while it isn't. */
+  aotIndexRequest<M extends keyof IndexWorkerMethods>(
+    method: M,
+    args?: IndexWorkerMethods[M]['args'],
+  ): Promise<IndexWorkerMethods[M]['result']>
+  /**
+   * The element of exactly this name, in any letter case. Elements of different types share names, so pass the
+   * type when you know it.
+   */
+  lookupElementInfo(name: string, type?: string): Promise<ElementLookupInfo | null>
+  /** Completes when no background indexing is under way. */
+  whenBackgroundIdle(): Promise<void>
+  stop(): Promise<void>
+}
+
+export interface ElementLookupInfo extends IndexElementRow {
+  kind: 'table' | 'class'
+}
+
+interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
+  /** Tells the language server, which reads the same database, that it is complete. */
+  notifyIndexReady(dbPath: string): void
+}
+
+const TABLE_TYPES = ['AxTable', 'AxTableExtension']
+const LOOKUP_LIMIT = 50
+
+export function createAotService({ shell, router, status, notifyIndexReady }: Dependencies): AotService {
+  const worker = createIndexWorkerClient({ onEvent, onFailure })
+  let target: MetadataRoot = { root: '', configId: null }
+  let ready = false
+  let loggedTier: number | null = null
+  let backgroundActive = false
+  const idleWaiters: (() => void)[] = []
+
+  const dbPath = () => indexDbPath(shell.dataFolder, target)
+  const log = (line: string) => status.logLine('aot', line)
+  const pushIndexed = (notice: { tierComplete?: number; converged?: boolean } = {}) =>
+    router.broadcast('aot:indexed', { background: true, ...notice })
+
+  function backgroundEnded() {
+    status.aotProgressDone()
+    backgroundActive = false
+    for (const release of idleWaiters.splice(0)) release()
+  }
+
+  function onEvent(event: IndexWorkerEvent) {
+    switch (event.type) {
+      case 'progress':
+        if (event.tier === undefined) return status.aotProgress(event.files)
+        if (event.tier !== loggedTier) {
+          loggedTier = event.tier
+          log(`tier ${event.tier}/4: ${event.label}`)
+        }
+        return status.aotTierProgress(event)
+      case 'index-tier-complete': {
+        const { tier, elements, methods, converged, totalDurationMs } = event
+        loggedTier = null
+        log(`tiered index complete (tier ${tier}): ${elements} elements, ${methods} methods`)
+        console.log(
+          `[aot] tiered index complete: ${elements} elements, ${methods} methods in ${totalDurationMs}ms`,
+        )
+        status.aotIndexCompleted({ elements, methods, cached: false })
+        backgroundEnded()
+        pushIndexed({ tierComplete: tier, converged })
+        if (converged) notifyIndexReady(dbPath())
+        return
+      }
+      case 'index-persisted':
+        return log(`index persisted to ${event.dbPath} (${event.megabytes} MB)`)
+      case 'index-resumed':
+        return log(`resuming interrupted index (${event.files} files already recorded)`)
+      case 'reindexed':
+        log(`background reindex converged: +${event.reindexed}/-${event.removed}, ${event.skipped} skipped`)
+        backgroundEnded()
+        if (event.reindexed > 0 || event.removed > 0) pushIndexed()
+        return
+      case 'reindex-error':
+        log(`error: ${event.error}`)
+        console.error(`[aot] ${event.error}`)
+        return backgroundEnded()
+    }
+  }
+
+  function onFailure(error: Error) {
+    console.error('[aot] worker error', error)
+    ready = false
+    log(`error: index worker failed: ${error.message}`)
+    backgroundEnded()
+  }
+
+  async function index(forceFull: boolean): Promise<IndexStats> {
+    return worker.request('index', { root: target.root, dbPath: dbPath(), forceFull })
+  }
+
+  return {
+    async setAotRoot(newTarget) {
+      worker.abandon('index', SUPERSEDED)
+      target = newTarget
+      ready = false
+      status.aotIndexingStarted(target.root)
+      const stats = await index(false).catch((error: unknown) => {
+        if (target !== newTarget) throw new Error(SUPERSEDED, { cause: error })
+        console.error(`[aot] cache attach failed: ${messageOf(error)} — forcing full re-index`)
+        return index(true)
+      })
+      if (target !== newTarget) throw new Error(SUPERSEDED)
+      ready = true
+      status.aotIndexCompleted(stats)
+      if (stats.cached || stats.partial) backgroundActive = true
+      router.broadcast('aot:indexed', stats)
+      console.log(describe(stats, target.root))
+      return stats
+    },
+    getAotRoot: () => target.root,
+    isReady: () => ready,
+    currentIndexDbPath: dbPath,
+    async reindexFiles(relPaths) {
+      const result = await worker.request('indexFiles', { paths: relPaths })
+      pushIndexed()
+      return result
+    },
+    reindexAot: () => worker.request('reindex'),
+    async aotIndexRequest(method, args) {
+      if (!ready) throw new Error('index not ready')
+      return worker.request(method, args)
+    },
+    async lookupElementInfo(name, type) {
+      const { elements } = await worker.request('elements', { search: name, type, limit: LOOKUP_LIMIT })
+      const wanted = name.toLowerCase()
+      const row = elements.find((element) => element.name.toLowerCase() === wanted)
+      return row ? { ...row, kind: TABLE_TYPES.includes(row.type) ? 'table' : 'class' } : null
+    },
+    whenBackgroundIdle() {
+      return backgroundActive ? new Promise((resolve) => idleWaiters.push(resolve)) : Promise.resolve()
+    },
+    async stop() {
+      ready = false
+      await worker.stop()
+    },
+  }
+}
+
+function describe(
+  { cached, partial, resumed, elements, methods, files, durationMs, dbPath }: IndexStats,
+  root: string,
+) {
+  if (cached) return `[aot] loaded ${elements} elements from cache in ${durationMs}ms (db: ${dbPath})`
+  if (partial) {
+    const continued = resumed ? ' (resumed)' : ''
+    return `[aot] tier 1 ready${continued}: ${elements} elements (${files} files) from ${root} in ${durationMs}ms — tiers 2-4 continuing in background`
+  }
+  const continued = resumed ? ', resumed from interrupted state' : ''
+  return `[aot] indexed ${elements} elements (${methods} methods) from ${root} in ${durationMs}ms (worker thread${continued})`
+}

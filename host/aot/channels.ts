@@ -1,0 +1,35 @@
+import type { ElementFilter, IndexElementRow, SourceSearchHit } from '@tarn-forge/metadata-index/rows'
+import type { IndexStats, IndexSummary, MetadataSearchReply } from './index-protocol'
+
+export interface AotRootInfo {
+  root: string
+  /** The root is the application's own sample folder. */
+  isDefault: boolean
+}
+
+/** A package folder and the model folders inside it. */
+export interface ModelFolderEntry {
+  name: string
+  modules: string[]
+}
+
+/** Either the index of a root can be used now, or work in the background has changed it. */
+export type AotIndexedNotice = IndexStats | { background: true; tierComplete?: number; converged?: boolean }
+
+export interface AotRequests {
+  'aot:root': () => string
+  'aot:rootInfo': () => AotRootInfo
+  /** True when a folder was chosen; the switch to it goes on in the background. */
+  'aot:chooseRoot': () => boolean
+  'aot:listModels': () => ModelFolderEntry[]
+  'aot:summary': () => IndexSummary
+  'aot:elements': (filter: ElementFilter) => { ready: boolean; elements: IndexElementRow[] }
+  /** The text of a file below the metadata root. */
+  'aot:readFile': (relPath: string) => string
+  'aot:reindex': () => unknown
+  'aot:searchSources': (query: string, limit?: number) => { hits: SourceSearchHit[]; partial: boolean }
+  'aot:searchQuery': (query: string, limit?: number) => MetadataSearchReply
+}
+export interface AotPushes {
+  'aot:indexed': (notice: AotIndexedNotice) => void
+}

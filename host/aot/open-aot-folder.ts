@@ -1,0 +1,35 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { retargetRootChoice } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import type { MetadataRoot } from './root-switch'
+
+/**
+ * Lets the user choose another metadata root. Answers whether a folder was chosen; the switch to it goes on
+ * in the background, and a failure ends in the "aot" log.
+ */
+export function registerOpenAotFolder(
+  { shell, router, settings, status }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>,
+  switchRoot: (target: MetadataRoot) => Promise<void>,
+): (over: ShellWindow) => Promise<boolean> {
+  async function switchAotRoot(folder: string) {
+    try {
+      const { carrier, configId } = settings.update((all) => retargetRootChoice(all, folder))
+      await switchRoot({ root: folder, configId })
+      console.log(`[aot] root changed to ${folder} (carrier: ${carrier})`)
+    } catch (error) {
+      status.logLine('aot', `root switch to ${folder} failed: ${messageOf(error)}`)
+    }
+  }
+
+  async function choose(over: ShellWindow) {
+    const title = 'Open AOT metadata folder (e.g. PackagesLocalDirectory)'
+    const folder = await shell.chooseFolder({ title }, over)
+    if (!folder) return false
+    void switchAotRoot(folder)
+    return true
+  }
+
+  router.handle('aot:chooseRoot', choose)
+  return choose
+}

@@ -1,0 +1,32 @@
+import { createHash } from 'node:crypto'
+import { readdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import type { ModelFolderEntry } from './channels'
+import type { MetadataRoot } from './root-switch'
+
+const NON_MODEL_DIRS = ['bin', 'node_modules']
+/** `XppMetadata` holds the compiler's copies of elements. */
+const NON_MODULE_DIRS = ['bin', 'descriptor', 'xppmetadata', 'node_modules']
+
+/** A named metadata configuration keeps its index when its folder moves; otherwise the index belongs to the folder. */
+export function indexDbPath(userDataDir: string, { root, configId }: MetadataRoot): string {
+  const identity = configId?.trim() ? `config:${configId.trim()}` : resolve(root)
+  const name = createHash('sha1').update(identity).digest('hex').slice(0, 12)
+  return join(userDataDir, 'aot-index', `${name}.db`)
+}
+
+/** The package folders below the root with their model folders, read from disk: there before any index is. */
+export async function listModelFolders(root: string): Promise<ModelFolderEntry[]> {
+  const packages = await foldersIn(root, NON_MODEL_DIRS)
+  return Promise.all(
+    packages.map(async (name) => ({ name, modules: await foldersIn(join(root, name), NON_MODULE_DIRS) })),
+  )
+}
+
+async function foldersIn(folder: string, except: string[]): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries
+    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
+    .map(({ name }) => name)
+    .filter((name) => !name.startsWith('.') && !except.includes(name.toLowerCase()))
+}

@@ -1,0 +1,63 @@
+import { resolve } from 'node:path'
+import { isRecord } from '@tarn-forge/common/is-record'
+import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
+import { resolveInside } from '../disk/inside'
+import { readTextFile } from '../disk/text-file'
+import { defaultAotRoot } from '../environment/default-root'
+import type { HostContext } from '../host-context'
+import { type AotService, createAotService } from './aot-service'
+import { listModelFolders } from './roots'
+
+type Dependencies = Pick<HostContext, 'shell' | 'router' | 'status'> & {
+  notifyIndexReady(dbPath: string): void
+}
+
+/** The metadata index for the pages: what they browse, search and read. */
+export function startAotService(host: Dependencies): AotService {
+  const aot = createAotService(host)
+  const { router } = host
+
+  router.handle('aot:root', aot.getAotRoot)
+  router.handle('aot:rootInfo', () => {
+    const root = aot.getAotRoot()
+    return { root, isDefault: resolve(root) === resolve(defaultAotRoot()) }
+  })
+  router.handle('aot:listModels', () => listModelFolders(aot.getAotRoot()))
+  router.handle('aot:summary', async () => {
+    if (!aot.isReady()) return { ready: false, root: aot.getAotRoot(), modelTypes: [] }
+    return aot.aotIndexRequest('summary')
+  })
+  router.handle('aot:elements', async (_from, filter) => {
+    if (!aot.isReady()) return { ready: false, elements: [] }
+    return aot.aotIndexRequest('elements', elementFilter(filter))
+  })
+  router.handle('aot:readFile', (_from, relPath) => {
+    if (typeof relPath !== 'string' || relPath.includes('..')) throw new Error('invalid path')
+    return readTextFile(resolveInside(aot.getAotRoot(), relPath))
+  })
+  router.handle('aot:reindex', aot.reindexAot)
+  router.handle('aot:searchSources', async (_from, query, limit) => {
+    if (!aot.isReady()) return { hits: [], partial: true }
+    return aot.aotIndexRequest('searchSources', { search: text(query), limit: count(limit) })
+  })
+  router.handle('aot:searchQuery', async (_from, query, limit) => {
+    if (!aot.isReady()) return { hits: [], partial: true }
+    return aot.aotIndexRequest('searchQuery', { search: text(query), limit: count(limit) })
+  })
+  return aot
+}
+
+function elementFilter(value: unknown): ElementFilter {
+  if (!isRecord(value)) return {}
+  const { model, type, search, limit, offset } = value
+  return {
+    model: text(model),
+    type: text(type),
+    search: text(search),
+    limit: count(limit),
+    offset: count(offset),
+  }
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const count = (value: unknown) => (typeof value === 'number' && value >= 0 ? Math.floor(value) : undefined)
