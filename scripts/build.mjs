@@ -13,6 +13,7 @@ const LOCK_MS = 60_000
 const programs = {
   main: 'host/main.ts',
   'find-browser': 'host/shell/find-browser.ts',
+  'index-worker': 'host/aot/index-worker.ts',
 }
 
 /** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */
