@@ -1,0 +1,20 @@
+import { type ShortcutArea, type ShortcutRow, shortcutAreas } from '../commands/shortcut-table'
+
+/** Blanks, "+" and letter case don't count, so "ctrl k" finds "Ctrl+K". */
+export function filterShortcuts(rows: readonly ShortcutRow[], query: string): ShortcutRow[] {
+  const sought = normalizeShortcutText(query)
+  return rows.filter(({ command, keys, area, id }) =>
+    [command, keys, area, id].some((text) => normalizeShortcutText(text).includes(sought)),
+  )
+}
+
+/** In the order of the areas; empty ones are left out. */
+export function groupShortcutsByArea(
+  rows: readonly ShortcutRow[],
+): { area: ShortcutArea; rows: ShortcutRow[] }[] {
+  return shortcutAreas
+    .map((area) => ({ area, rows: rows.filter((row) => row.area === area) }))
+    .filter((group) => group.rows.length > 0)
+}
+
+const normalizeShortcutText = (text: string) => text.toLowerCase().replace(/[\s+]/g, '')

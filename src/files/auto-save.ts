@@ -1,0 +1,39 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import { fileBaseName } from '../editor/file-uri'
+import { type Documents, hasFile } from './documents'
+import { showSaveFailure } from './saving'
+
+const AUTO_SAVE_DELAY_MS = 1000
+
+/** While Auto Save is on, writes each changed file when its user pauses. New documents keep waiting for a name. */
+export function startAutoSave(documents: Documents): void {
+  let isOn = false
+  const pending = new Map<string, number>()
+  /** Documents whose failure the user knows of; one message is enough until they can be saved again. */
+  const complained = new Set<string>()
+
+  bridge.files.onAutoSaveChanged((on) => {
+    isOn = on
+  })
+  bridge.files.autoSave().then((on) => {
+    isOn = on
+  }, reportUnexpected)
+
+  documents.onDidChangeDirty((uri, dirty) => !dirty && complained.delete(uri))
+  documents.onDidEdit((model) => {
+    if (!isOn || !hasFile(model)) return
+    const uri = model.uri.toString()
+    clearTimeout(pending.get(uri))
+    pending.set(uri, window.setTimeout(save, AUTO_SAVE_DELAY_MS))
+
+    function save() {
+      pending.delete(uri)
+      if (!isOn || !documents.isUriDirty(uri)) return
+      documents.saveEditorModel(model).catch((error) => {
+        if (!complained.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
+        complained.add(uri)
+      })
+    }
+  })
+}

@@ -1,0 +1,278 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import type { LeaveQuestion } from '../../host/files/channels'
+import type * as keyChords from '../commands/key-chords'
+import type * as codeEditor from '../editor/code-editor'
+import type * as editorGroupsModule from '../editor/editor-groups'
+import { openPageWith } from '../testing/open-page-with'
+import type * as fileCommands from './file-commands'
+
+declare const { createEditorGroups }: typeof editorGroupsModule
+declare const { createKeyChords }: typeof keyChords
+declare const { initFileCommands }: typeof fileCommands
+declare global {
+  var monaco: typeof codeEditor
+  var groups: editorGroupsModule.EditorGroups
+  /** The files, by name. */
+  var disk: Record<string, string>
+  /** Each write waits for this, then fails for the files named in `refused`. */
+  var writing: Promise<unknown>
+  var refused: string[]
+}
+
+const page = await openPageWith('editor/editor-groups', 'commands/key-chords', 'files/file-commands')
+
+beforeAll(async () => {
+  await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+  await page.evaluate(() => {
+    const nameOf = (uriOrPath: unknown) => String(uriOrPath).split('/').at(-1)!
+    const write = async (name: string, text: string) => {
+      await writing
+      if (refused.includes(name)) throw new Error('the disk is full')
+      disk[name] = text
+    }
+    Object.defineProperties(answers, {
+      'file.save': { get: () => write(nameOf(calls.at(-1)![1]), calls.at(-1)![2] as string) },
+      'files.read': { get: () => disk[nameOf(calls.at(-1)![1])] },
+    })
+    window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
+    initFileCommands({
+      monaco,
+      editorGroups: groups,
+      openInTab: groups.openInActiveGroup,
+      keyChords: createKeyChords(),
+    })
+  })
+})
+
+beforeEach(async () => {
+  await page.evaluate(() => {
+    push('files.onAutoSaveChanged', false)
+    groups.closeGroup(2)
+    for (const uri of groups.activeGroup().tabs.uris()) groups.activeGroup().tabs.close(uri)
+    window.disk = { ann: 'ann', bob: 'bob', cid: 'cid' }
+    window.refused = []
+    window.writing = Promise.resolve()
+    for (const name of ['ann', 'bob', 'cid']) groups.openInActiveGroup(`file:///${name}`, name, name, 'xpp')
+    calls.length = 0
+    document.querySelector('.xpp-toast')?.remove()
+  })
+})
+
+/** Types at the beginning of each document. */
+const type = (text: string, ...names: string[]) =>
+  page.evaluate(
+    (text, names) => {
+      for (const name of names) {
+        const model = monaco.editor.getModels().find(({ uri }) => uri.path.endsWith(name))!
+        model.applyEdits([{ range: new monaco.Range(1, 1, 1, 1), text }])
+      }
+    },
+    text,
+    names,
+  )
+/** Raises a push and waits until all that it started has settled. */
+async function choose(member: string, ...payload: unknown[]) {
+  await page.evaluate((member, payload) => push(member, ...payload), member, payload)
+  await settled()
+}
+const settled = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 30)))
+const answer = (member: string, value: unknown) =>
+  page.evaluate((member, value) => void (answers[member] = value), member, value)
+const called = (member: string) =>
+  page.evaluate((member) => calls.filter(([name]) => name === member).map((call) => call.slice(1)), member)
+const files = () => page.evaluate(() => disk)
+const toast = () => page.evaluate(() => document.querySelector('.xpp-toast')?.textContent)
+/** The tabs of each group, dirty ones with "*". */
+const tabs = () =>
+  page.evaluate(() =>
+    groups
+      .groups()
+      .map(({ tabsEl }) =>
+        [...tabsEl.querySelectorAll('.editor-tab')]
+          .map(
+            (tab) => tab.querySelector('.editor-tab-label')!.textContent + (tab.matches('.dirty') ? '*' : ''),
+          )
+          .join(' '),
+      ),
+  )
+
+test('Save writes a changed document once and clears its marks', async () => {
+  await type('1', 'cid')
+  expect([await tabs(), await page.title()]).toEqual([['ann bob cid*'], '● cid — Tarnforge'])
+  await page.evaluate(() => push('file.onMenuSave'))
+  await choose('file.onMenuSave')
+  expect([await tabs(), await page.title()]).toEqual([['ann bob cid'], 'cid — Tarnforge'])
+  await choose('file.onMenuSave')
+  expect(await called('file.save')).toEqual([['file:///cid', '1cid', expect.any(String)]])
+})
+
+test('what is typed while a save runs stays unsaved, and the next save writes it last', async () => {
+  await page.evaluate(() => {
+    window.writing = new Promise((resolve) =>
+      window.addEventListener('disk-is-free', resolve, { once: true }),
+    )
+  })
+  await type('1', 'cid')
+  await choose('file.onMenuSave')
+  await type('2', 'cid')
+  await page.evaluate(() => window.dispatchEvent(new Event('disk-is-free')))
+  await settled()
+  expect([(await files())['cid'], await tabs()]).toEqual(['1cid', ['ann bob cid*']])
+  await choose('file.onMenuSave')
+  expect([(await files())['cid'], await tabs()]).toEqual(['21cid', ['ann bob cid']])
+})
+
+test('Save All goes on after a failure, and the build hears how many are saved', async () => {
+  await type('1', 'ann', 'bob', 'cid')
+  await page.evaluate(() => void (refused = ['ann']))
+  await choose('build.onSaveDirty', { token: 7 })
+  expect(await files()).toEqual({ ann: 'ann', bob: '1bob', cid: '1cid' })
+  expect(await called('build.saveDirtyDone')).toEqual([[7, 2]])
+  expect(await toast()).toBe('could not save ann: the disk is full')
+  expect(await tabs()).toEqual(['ann* bob cid'])
+})
+
+test('a new document gets its file by Save As; when that fails, it stays as it is', async () => {
+  await choose('files.onMenuNewTextFile')
+  await page.keyboard.type('new')
+  await page.evaluate(() => groups.activeGroup().tabs.move(groups.activeGroup().tabs.activeUri()!, 1))
+  const label = (await page.title()).replace(/^● | — .*$/g, '')
+  await answer('files.saveAsDialog', '/dan')
+  await page.evaluate(() => void (refused = ['dan']))
+  await choose('file.onMenuSave')
+  expect(await called('files.saveAsDialog')).toEqual([[`${label}.xpp`]])
+  expect([await tabs(), await toast()]).toEqual([
+    [`ann ${label}* bob cid`],
+    'could not save dan: the disk is full',
+  ])
+
+  await page.evaluate(() => void (refused = []))
+  await choose('file.onMenuSave')
+  expect([await tabs(), await page.title(), (await files())['dan']]).toEqual([
+    ['ann dan bob cid'],
+    'dan — Tarnforge',
+    'new',
+  ])
+  expect(await called('workspace.addRecent')).toEqual([['/dan', 'file']])
+  await page.keyboard.type('er')
+  expect(await page.evaluate(() => groups.activeEditor().getValue())).toBe('newer')
+})
+
+test('Save As over a document that is open gives it the text', async () => {
+  await type('1', 'bob', 'cid')
+  await answer('files.saveAsDialog', '/bob')
+  await choose('files.onMenuSaveAs')
+  expect(await tabs()).toEqual(['ann bob'])
+  expect(await page.evaluate(() => [disk['bob'], groups.activeEditor().getValue()])).toEqual(['1cid', '1cid'])
+})
+
+const [SAVE, DISCARD, CANCEL] = [0, 1, 2]
+
+test.each([
+  [SAVE, ['ann bob'], '1cid'],
+  [DISCARD, ['ann bob'], 'cid'],
+  [CANCEL, ['ann bob cid*'], 'cid'],
+])('closing a changed document, answer %i', async (pressed, shown, text) => {
+  await type('1', 'cid')
+  await answer('files.confirm', pressed)
+  await choose('files.onMenuCloseEditor')
+  expect([await tabs(), (await files())['cid']]).toEqual([shown, text])
+  expect((await called('files.confirm'))[0]).toEqual([
+    {
+      message: 'Do you want to save the changes you made to cid?',
+      detail: "Your changes will be lost if you don't save them.",
+      buttons: ['Save', "Don't Save", 'Cancel'],
+    },
+  ])
+})
+
+test('the close button asks too, and a document that can not be saved stays open', async () => {
+  await type('1', 'cid')
+  await page.evaluate(() => void (refused = ['cid']))
+  await answer('files.confirm', SAVE)
+  await page.click('[data-uri="file:///cid"] .editor-tab-close')
+  await settled()
+  expect(await tabs()).toEqual(['ann bob cid*'])
+  await page.click('[data-uri="file:///bob"] .editor-tab-close')
+  await settled()
+  expect([await tabs(), (await called('files.confirm')).length]).toEqual([['ann cid*'], 1])
+})
+
+test('a discarded document that another group still shows stays unsaved', async () => {
+  await type('1', 'cid')
+  await page.evaluate(() => groups.splitRight())
+  await answer('files.confirm', DISCARD)
+  await choose('files.onMenuCloseEditor')
+  expect(await tabs()).toEqual(['ann bob cid*', ''])
+})
+
+test.each([
+  ['nothing unsaved', [], CANCEL, [], true],
+  ['one file, Cancel', ['ann'], CANCEL, ['ann'], false],
+  ['two files, Cancel', ['ann', 'bob'], CANCEL, ['2 files'], false],
+  ["Don't Save", ['ann', 'bob'], DISCARD, ['2 files'], true],
+  ['Save', ['ann', 'bob'], SAVE, ['2 files'], true],
+  ['Save, but one fails', ['ann', 'cid'], SAVE, ['2 files'], false],
+])('leaving the page with %s', async (_case, changed, pressed, asked, leaves) => {
+  await type('1', ...changed)
+  await answer('files.confirm', pressed)
+  await page.evaluate(() => void (refused = ['cid']))
+  expect(await page.evaluate(() => (window as LeaveQuestion).__tarnForgeMayLeave!())).toBe(leaves)
+  expect(
+    (await called('files.confirm')).map(([question]) => (question as { message: string }).message),
+  ).toEqual(asked.map((what) => `Do you want to save the changes you made to ${what}?`))
+})
+
+test('Auto Save writes a file once its user pauses, and complains once', async () => {
+  await choose('files.onAutoSaveChanged', true)
+  await page.evaluate(() => void (refused = ['bob']))
+  await type('1', 'bob', 'cid')
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  await type('2', 'bob', 'cid')
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(await called('file.save')).toEqual([])
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect([await tabs(), (await files())['cid'], await toast()]).toEqual([
+    ['ann bob* cid'],
+    '21cid',
+    'could not save bob: the disk is full',
+  ])
+  await page.evaluate(() => document.querySelector('.xpp-toast')!.remove())
+  await type('3', 'bob')
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  expect([(await called('file.save')).length, await toast()]).toEqual([3, undefined])
+})
+
+test('Revert asks before it drops changes, and undo brings them back', async () => {
+  await page.evaluate(() => void (disk['cid'] = 'theirs'))
+  await type('1', 'cid')
+  await answer('files.confirm', 1)
+  await choose('files.onMenuRevert')
+  expect(await tabs()).toEqual(['ann bob cid*'])
+  await answer('files.confirm', 0)
+  await choose('files.onMenuRevert')
+  expect([await tabs(), await page.evaluate(() => groups.activeEditor().getValue())]).toEqual([
+    ['ann bob cid'],
+    'theirs',
+  ])
+  await page.evaluate(() => groups.activeEditor().trigger('test', 'undo', null))
+  expect([await tabs(), await page.evaluate(() => groups.activeEditor().getValue())]).toEqual([
+    ['ann bob cid*'],
+    '1cid',
+  ])
+})
+
+test('a window that comes to the front shows what others wrote, but keeps its own changes', async () => {
+  await type('1', 'bob')
+  await page.evaluate(() => {
+    disk['bob'] = disk['cid'] = 'theirs 🙂'
+    window.dispatchEvent(new Event('focus'))
+  })
+  await settled()
+  expect(await page.evaluate(() => monaco.editor.getModels().map((model) => model.getValue()))).toEqual([
+    'ann',
+    '1bob',
+    'theirs 🙂',
+  ])
+  expect(await tabs()).toEqual(['ann bob* cid'])
+})

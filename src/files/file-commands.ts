@@ -1,0 +1,176 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { LeaveQuestion } from '../../host/files/channels'
+import { bridge } from '../bridge'
+import type { KeyChords } from '../commands/key-chords'
+import { menuKey } from '../commands/menu-rows'
+import { listen } from '../dom/listen'
+import { dispatch } from '../dom/page-events'
+import type { EditorGroups } from '../editor/editor-groups'
+import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-uri'
+import { showToast } from '../toast/toast'
+import { startAutoSave } from './auto-save'
+import { createDocuments, hasFile } from './documents'
+import { replaceText } from './replace-text'
+import { createSaving, rememberFile, showSaveFailure } from './saving'
+
+export interface FileCommandsHost {
+  monaco: typeof Monaco
+  editorGroups: EditorGroups
+  openInTab: EditorGroups['openInActiveGroup']
+  keyChords: KeyChords
+}
+
+const SAVE_ALL_PAUSE_MS = 3000
+
+/** Follows the documents of all editors, runs the rows of the File menu, and asks before unsaved text goes. */
+export function initFileCommands(host: FileCommandsHost): void {
+  const { monaco, editorGroups, openInTab, keyChords } = host
+  const documents = createDocuments()
+  const saving = createSaving(documents, host)
+  let untitledCount = 0
+
+  for (const { editor } of editorGroups.groups()) followEditor(editor)
+  editorGroups.onDidCreateGroup(({ editor }) => followEditor(editor))
+  editorGroups.onDidChangeActiveEditor(showTitle)
+  documents.onDidChangeDirty((uri, dirty) => {
+    editorGroups.setDirty(uri, dirty)
+    showTitle()
+  })
+  listen(window, 'focus', documents.refreshClean)
+  startAutoSave(documents)
+
+  editorGroups.beforeUserClose = saving.mayClose
+  Object.assign(window, { __tarnForgeMayLeave: saving.mayLeave } satisfies LeaveQuestion)
+
+  bridge.file.onMenuSave(
+    forActiveModel(async (model) => {
+      if (documents.isUriDirty(model.uri.toString())) await saving.save(model)
+    }),
+  )
+  bridge.file.onMenuSaveAll(reported(saving.saveAll))
+  keyChords.on(menuKey('menu:save-all')!, reported(saving.saveAll), SAVE_ALL_PAUSE_MS)
+  bridge.files.onMenuSaveAs(forActiveModel(saving.saveAs))
+  bridge.files.onMenuRevert(forActiveModel(revertFile))
+  bridge.files.onMenuNewTextFile(newTextFile)
+  bridge.files.onMenuNewFile(reported(newFile))
+  bridge.files.onMenuOpenFile(reported(openFile))
+  bridge.files.onMenuOpenPath(reported(openPath))
+  bridge.files.onMenuCloseEditor(reported(closeEditor))
+  bridge.build.onSaveDirty(reported(saveBeforeBuild))
+
+  function followEditor(editor: Monaco.editor.ICodeEditor) {
+    const follow = () => {
+      const model = editor.getModel()
+      if (model) documents.track(model)
+      showTitle()
+    }
+    editor.onDidChangeModel(follow)
+    follow()
+  }
+
+  function showTitle() {
+    const model = editorGroups.activeEditor().getModel()
+    const mark = model && documents.isUriDirty(model.uri.toString()) ? '● ' : ''
+    document.title = model ? `${mark}${fileBaseName(model.uri.path)} — Tarnforge` : 'Tarnforge'
+  }
+
+  function forActiveModel(run: (model: Monaco.editor.ITextModel) => Promise<unknown>) {
+    return reported(async () => {
+      const model = editorGroups.activeEditor().getModel()
+      if (model) await run(model)
+    })
+  }
+
+  function newTextFile() {
+    const label = `Untitled-${++untitledCount}`
+    const uri = `untitled:${label}`
+    // Made here, or the tab would announce it to the language server, which knows files only.
+    monaco.editor.createModel('', 'xpp', monaco.Uri.parse(uri))
+    openInTab(uri, label, '', 'xpp')
+  }
+
+  async function newFile() {
+    const path = await bridge.files.saveAsDialog('untitled.xpp')
+    if (!path) return
+    const uri = pathToFileUri(path)
+    try {
+      await bridge.file.save(uri, '')
+    } catch (error) {
+      showSaveFailure(fileBaseName(path), error)
+      return
+    }
+    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
+    if (open) {
+      replaceText(open, '')
+      documents.markSaved(open)
+    }
+    dispatch('xpp:aot-reload')
+    openFileInTab(path, '')
+  }
+
+  async function openFile() {
+    const file = await readOrTell(bridge.files.openDialog())
+    if (file) openAndRemember(file.fsPath, file.content)
+  }
+
+  async function openPath(path: string) {
+    const text = await readOrTell(bridge.files.read(path))
+    if (text !== null) openAndRemember(path, text)
+  }
+
+  function openAndRemember(path: string, text: string) {
+    openFileInTab(path, text)
+    rememberFile(path)
+  }
+
+  function openFileInTab(path: string, text: string) {
+    openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path))
+  }
+
+  async function revertFile(model: Monaco.editor.ITextModel) {
+    if (!hasFile(model)) return
+    if (documents.isUriDirty(model.uri.toString())) {
+      const pressed = await bridge.files.confirm({
+        message: `Are you sure you want to revert '${fileBaseName(model.uri.path)}'?`,
+        detail: 'Your changes will be lost.',
+        buttons: ['Revert', 'Cancel'],
+      })
+      if (pressed !== 0) return
+    }
+    await readOrTell(documents.revert(model))
+  }
+
+  async function closeEditor() {
+    const { tabs } = editorGroups.activeGroup()
+    const uri = tabs.activeUri()
+    if (uri && (await saving.mayClose(uri))) tabs.close(uri)
+  }
+
+  /** The build waits for the answer, whatever could be saved. */
+  async function saveBeforeBuild(request: unknown) {
+    const { token } = request as { token: number }
+    let saved = 0
+    try {
+      saved = await saving.saveAll()
+    } finally {
+      await bridge.build.saveDirtyDone(token, saved)
+    }
+  }
+}
+
+/** Null when there is nothing to read; the user then knows the reason. */
+async function readOrTell<T>(reading: Promise<T>): Promise<T | null> {
+  try {
+    return await reading
+  } catch (error) {
+    showToast(messageOf(error), 'error')
+    return null
+  }
+}
+
+/** Nobody waits for a menu row, so what it didn't expect is reported. */
+function reported<T extends unknown[]>(run: (...args: T) => Promise<unknown>) {
+  return (...args: T): void => void run(...args).catch(reportUnexpected)
+}

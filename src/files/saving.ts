@@ -1,0 +1,159 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { editor } from 'monaco-editor/editor.js'
+import { bridge } from '../bridge'
+import { dispatch } from '../dom/page-events'
+import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
+import { showToast } from '../toast/toast'
+import { type Documents, hasFile } from './documents'
+import type { FileCommandsHost } from './file-commands'
+import { replaceText } from './replace-text'
+
+type TextModel = editor.ITextModel
+
+/** Saving as the user asks for it: what fails is said, and the text stays in the editor. */
+export interface Saving {
+  /** A document without a file gets one by `saveAs`. False when the text is not in a file afterwards. */
+  save(model: TextModel): Promise<boolean>
+  /** Writes the text to a file of the user's choice, which takes the document's place. */
+  saveAs(model: TextModel): Promise<boolean>
+  /** Goes on after a failure and answers how many documents it has saved. */
+  saveAll(): Promise<number>
+  /** Asks about the document's unsaved text; false keeps its tab. */
+  mayClose(uri: string): Promise<boolean>
+  /** Asks about all unsaved text of the page; false keeps the page. */
+  mayLeave(): Promise<boolean>
+}
+
+const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
+
+export function createSaving(
+  documents: Documents,
+  { monaco, editorGroups, openInTab }: FileCommandsHost,
+): Saving {
+  const saving: Saving = {
+    save: (model) => (hasFile(model) ? saveFile(model) : saveAs(model)),
+    saveAs: (model) => saveAs(model),
+
+    async saveAll() {
+      let saved = 0
+      for (const model of documents.dirtyModels()) {
+        // The user may have closed it while the one before was asking for a name.
+        if (!model.isDisposed() && (await saving.save(model))) saved++
+      }
+      return saved
+    },
+
+    async mayClose(uri) {
+      const model = monaco.editor.getModel(monaco.Uri.parse(uri))
+      if (!model || !documents.isUriDirty(uri)) return true
+      const answer = await askAboutChanges(fileBaseName(model.uri.path))
+      if (answer !== 'save') return answer === 'discard'
+      if (!hasFile(model)) return saveAs(model, { closing: tabStripsOf(uri).length < 2 })
+      do {
+        if (!(await saveFile(model))) return false
+      } while (documents.isUriDirty(uri))
+      return true
+    },
+
+    async mayLeave() {
+      const dirty = documents.dirtyModels()
+      if (dirty.length === 0) return true
+      const answer = await askAboutChanges(
+        dirty.length === 1 ? fileBaseName(dirty[0]!.uri.path) : `${dirty.length} files`,
+      )
+      if (answer !== 'save') return answer === 'discard'
+      await saving.saveAll()
+      return documents.dirtyModels().length === 0
+    },
+  }
+  return saving
+
+  async function saveFile(model: TextModel, options?: { overwrite: boolean }) {
+    try {
+      await documents.saveEditorModel(model, options)
+      return true
+    } catch (error) {
+      showSaveFailure(fileBaseName(model.uri.path), error)
+      return false
+    }
+  }
+
+  /** With `closing`, the chosen file isn't opened. */
+  async function saveAs(model: TextModel, { closing = false } = {}) {
+    const path = await bridge.files.saveAsDialog(proposedName(model))
+    if (!path) return false
+    // The dialog has asked already whether an existing file may be replaced.
+    const isOwnFile = isSameUri(pathToFileUri(path), model.uri.toString())
+    const saved = await (isOwnFile ? saveFile(model, { overwrite: true }) : moveTo(path, model, closing))
+    if (saved) rememberFile(path)
+    return saved
+  }
+
+  async function moveTo(path: string, model: TextModel, closing: boolean) {
+    const uri = pathToFileUri(path)
+    try {
+      let version: number
+      do {
+        version = model.getVersionId()
+        await bridge.file.save(uri, model.getValue())
+      } while (model.getVersionId() !== version) // what was typed meanwhile goes along
+    } catch (error) {
+      showSaveFailure(fileBaseName(path), error)
+      return false
+    }
+    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
+    if (open) {
+      replaceText(open, model.getValue())
+      documents.markSaved(open)
+    }
+    if (!closing) openInPlaceOf(model, path)
+    for (const tabs of tabStripsOf(model.uri.toString())) tabs.close(model.uri.toString())
+    dispatch('xpp:aot-reload')
+    return true
+  }
+
+  function openInPlaceOf(model: TextModel, path: string) {
+    const [oldUri, uri] = [model.uri.toString(), pathToFileUri(path)]
+    const { tabs, editor } = editorGroups.activeGroup()
+    const activeUri = tabs.activeUri()
+    const place = tabs.uris().indexOf(oldUri)
+    const view = editor.saveViewState()
+    openInTab(uri, fileBaseName(path), model.getValue(), languageIdForFile(path))
+    if (place >= 0) tabs.move(uri, place)
+    if (activeUri === oldUri) editor.restoreViewState(view)
+    else if (activeUri) tabs.activate(activeUri)
+  }
+
+  function tabStripsOf(uri: string) {
+    return editorGroups
+      .groups()
+      .map(({ tabs }) => tabs)
+      .filter((tabs) => tabs.uris().includes(uri))
+  }
+}
+
+export function showSaveFailure(name: string, error: unknown): void {
+  showToast(`could not save ${name}: ${messageOf(error)}`, 'error')
+}
+
+/** Puts the file into Open Recent. */
+export function rememberFile(path: string): void {
+  bridge.workspace.addRecent(path, 'file').catch(reportUnexpected)
+}
+
+async function askAboutChanges(what: string): Promise<'save' | 'discard' | 'cancel'> {
+  const pressed = await bridge.files.confirm({
+    message: `Do you want to save the changes you made to ${what}?`,
+    detail: "Your changes will be lost if you don't save them.",
+    buttons: CLOSE_BUTTONS,
+  })
+  return (['save', 'discard'] as const)[pressed] ?? 'cancel'
+}
+
+/** A file's own path, so that the dialog starts in its folder. */
+function proposedName(model: TextModel): string {
+  if (hasFile(model)) return fileUriToPath(model.uri.toString()) ?? fileBaseName(model.uri.path)
+  const name = fileBaseName(model.uri.path)
+  return model.uri.scheme === 'file' ? name : `${name}.xpp`
+}

@@ -1,0 +1,84 @@
+import type { IndexElementRow, MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
+import type { MetadataSearchReply } from '../../host/aot/index-protocol'
+import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
+import { uriLabelParts } from '../editor/uri-label'
+import { rankCommands } from './rank-commands'
+import type { RecentFile } from './recent-files'
+
+/** One row of the list. Sections and messages can't be chosen. */
+export type QuickOpenItem =
+  | { kind: 'section'; label: string }
+  | { kind: 'message'; label: string }
+  | { kind: 'recent'; label: string; detail: string; uri: string }
+  | { kind: 'file'; label: string; detail: string; relPath: string; line?: number }
+  | { kind: 'command'; label: string; command: CommandSpec; enabled: boolean }
+
+export const QUICK_OPEN_MAX_ROWS = 20
+
+/** Text after ">" names a command; everything else looks for files. */
+export function parsePaletteInput(text: string): { mode: 'commands' | 'files'; query: string } {
+  const command = /^\s*>\s*(.*)$/s.exec(text)
+  return command ? { mode: 'commands', query: command[1]! } : { mode: 'files', query: text }
+}
+
+export function commandItems(
+  registry: Pick<CommandRegistry, 'list' | 'isEnabled'>,
+  query: string,
+  recentIds: readonly string[],
+): QuickOpenItem[] {
+  const commands = rankCommands(registry.list(), query, recentIds, QUICK_OPEN_MAX_ROWS)
+  if (commands.length === 0) return [message('no matching commands')]
+  return commands.map((command) => ({
+    kind: 'command',
+    label: command.title,
+    command,
+    enabled: registry.isEnabled(command),
+  }))
+}
+
+export function recentItems(files: readonly RecentFile[]): QuickOpenItem[] {
+  if (files.length === 0) return []
+  const rows = files.map(({ uri, label }) => ({
+    kind: 'recent' as const,
+    label,
+    detail: uriLabelParts(uri).folder,
+    uri,
+  }))
+  return [{ kind: 'section', label: 'recently opened' }, ...rows]
+}
+
+export function elementItems({ ready, elements }: { ready: boolean; elements: IndexElementRow[] }) {
+  const rows = elements.map(({ name, type, model, file_path }) => ({
+    kind: 'file' as const,
+    label: name,
+    detail: model ? `${type} · ${model}` : type,
+    relPath: file_path,
+  }))
+  return withNotices(rows, !ready)
+}
+
+export function searchItems({ hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
+  const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => ({
+    kind: 'file' as const,
+    label: labelOf(hit),
+    detail: hit.aotPath,
+    relPath: hit.filePath,
+    line: hit.line,
+  }))
+  return withNotices(rows, partial, error)
+}
+
+export const message = (label: string): QuickOpenItem => ({ kind: 'message', label })
+
+function withNotices(rows: QuickOpenItem[], partial: boolean, error?: string): QuickOpenItem[] {
+  const nothing = message(error ? `search unavailable: ${error}` : 'no results')
+  return [
+    ...(partial ? [message('index still building — results may be partial')] : []),
+    ...(rows.length > 0 ? rows : [nothing]),
+  ]
+}
+
+function labelOf({ element, subelement, snippet }: MetadataSearchHit): string {
+  const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
+  return snippet ? `${name} — ${snippet.replace(/\s+/g, ' ')}` : name
+}

@@ -1,0 +1,210 @@
+import './quick-open.css'
+import { matchesChord } from '@tarn-forge/common/chord'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import { bridge } from '../bridge'
+import type { CommandRegistry } from '../commands/command-registry'
+import { pageKeys } from '../commands/shortcut-table'
+import { h } from '../dom/h'
+import { listen } from '../dom/listen'
+import { showToast } from '../toast/toast'
+import {
+  commandItems,
+  elementItems,
+  message,
+  parsePaletteInput,
+  QUICK_OPEN_MAX_ROWS,
+  recentItems,
+  searchItems,
+} from './quick-open-items'
+import { type Choice, createQuickOpenList } from './quick-open-list'
+import type { RecentFiles } from './recent-files'
+
+export interface QuickOpenHost {
+  commandRegistry: CommandRegistry
+  recentFiles: RecentFiles
+  /** False when there is no such document any more. */
+  openUri(uri: string): Promise<boolean>
+  /** The path is relative to the metadata root. */
+  openAtLine(relPath: string, line?: number): Promise<unknown>
+}
+
+const QUICK_OPEN_ELEMENT_LIMIT = 10
+/** A search starts when the typing pauses this long. */
+const QUICK_OPEN_DEBOUNCE_MS = 200
+/** Shorter texts would match half of the sources; they are looked for in names only. */
+const QUICK_OPEN_MIN_QUERY = 3
+const RECENT_COMMANDS_CAP = 10
+
+const MODES = {
+  files: {
+    placeholder: 'Search AOT elements and source files…  (type > for commands)',
+    footer: 'Ctrl+P files · > commands',
+  },
+  commands: {
+    placeholder: 'Type a command name…',
+    footer: 'command mode — Enter to run · Esc to close',
+  },
+}
+
+/** One box for two questions: Ctrl+P finds elements and files, and after ">" it is the command palette. */
+export function installQuickOpen(host: QuickOpenHost): void {
+  let box: ReturnType<typeof openBox> | undefined
+  /** The box comes up again as it was left. */
+  let lastInput = ''
+  let recentCommands: string[] = []
+
+  listen(
+    window,
+    'keydown',
+    (event) => {
+      if (matchesChord(event, pageKeys.commandPalette)) show('>')
+      else if (matchesChord(event, pageKeys.quickOpen)) show()
+      else if (event.key === 'Escape' && box) box.close()
+      else return
+      event.preventDefault()
+      // The window's other listeners would close what lies below the box.
+      event.stopImmediatePropagation()
+    },
+    true,
+  )
+
+  /** What the user types goes on after a preset, and replaces an earlier input. */
+  function show(preset?: string) {
+    const isNew = !box
+    box ??= openBox()
+    if (isNew || preset) box.ask(preset ?? lastInput)
+    box.focus({ select: !preset })
+  }
+
+  function openBox() {
+    const opener = document.activeElement
+    const latest = createLatest()
+    let debounce = 0
+    /** The list shows the answer to what stands in the input. */
+    let isAnswered = true
+
+    const input = h('input', {
+      className: 'quick-open-input',
+      spellcheck: false,
+      autocomplete: 'off',
+      role: 'combobox',
+      ariaExpanded: 'true',
+      ariaLabel: 'Quick open',
+      oninput: () => update(),
+      onkeydown: handleKey,
+    })
+    const list = createQuickOpenList(input, accept)
+    const footer = h('div', { className: 'quick-open-footer' })
+    const overlay = h(
+      'div',
+      {
+        className: 'quick-open-overlay',
+        onmousedown(event) {
+          if (event.target === overlay) close()
+          // The focus stays in the input, whatever is pressed.
+          if (event.target !== input) event.preventDefault()
+        },
+      },
+      h('div', { className: 'quick-open' }, input, list.element, footer),
+    )
+    document.body.append(overlay)
+
+    return {
+      close,
+      focus({ select }: { select: boolean }) {
+        input.focus()
+        if (select) input.select()
+      },
+      ask(text: string) {
+        input.value = text
+        update({ immediately: true })
+      },
+    }
+
+    function close() {
+      clearTimeout(debounce)
+      latest.cancel()
+      box = undefined
+      giveFocusBack()
+      overlay.remove()
+    }
+
+    function giveFocusBack() {
+      if (document.activeElement === input && opener instanceof HTMLElement)
+        opener.focus({ preventScroll: true })
+    }
+
+    function update({ immediately = false } = {}) {
+      clearTimeout(debounce)
+      latest.cancel()
+      lastInput = input.value
+      const { mode, query } = parsePaletteInput(input.value)
+      input.placeholder = MODES[mode].placeholder
+      footer.textContent = MODES[mode].footer
+      isAnswered = mode === 'commands' || query.trim() === ''
+      if (mode === 'commands') list.show(commandItems(host.commandRegistry, query, recentCommands))
+      else if (isAnswered) list.show(recentItems(host.recentFiles.list()))
+      else if (immediately) void search()
+      else debounce = window.setTimeout(search, QUICK_OPEN_DEBOUNCE_MS)
+    }
+
+    async function search() {
+      const isCurrent = latest.begin()
+      const found = await find(input.value.trim()).catch(() => [message('index unavailable')])
+      if (!isCurrent()) return
+      isAnswered = true
+      list.show(found)
+    }
+
+    function handleKey(event: KeyboardEvent) {
+      if (event.key === 'ArrowDown') list.move(1)
+      else if (event.key === 'ArrowUp') list.move(-1)
+      else if (event.key === 'Enter' && !event.isComposing) void acceptActive()
+      else return
+      event.preventDefault()
+    }
+
+    /** Whoever types a name and presses Enter at once wants that name, not what the list showed before. */
+    async function acceptActive() {
+      if (!isAnswered) {
+        clearTimeout(debounce)
+        await search()
+      }
+      if (isAnswered && overlay.isConnected) list.acceptActive()
+    }
+
+    function accept(item: Choice) {
+      if (item.kind === 'command') {
+        if (item.enabled) runCommand(item.command.id)
+        return
+      }
+      close()
+      open(item).catch((error) => showToast(`could not open ${item.label}: ${messageOf(error)}`, 'error'))
+    }
+
+    async function open(item: Exclude<Choice, { kind: 'command' }>) {
+      if (item.kind === 'file') return host.openAtLine(item.relPath, item.line)
+      if (await host.openUri(item.uri)) return
+      host.recentFiles.forget(item.uri)
+      throw new Error('it is gone')
+    }
+
+    function runCommand(id: string) {
+      // The command finds the focus where its user works, and a dialog gives it back there.
+      giveFocusBack()
+      if (host.commandRegistry.run(id)) {
+        recentCommands = [id, ...recentCommands.filter((other) => other !== id)].slice(0, RECENT_COMMANDS_CAP)
+        close()
+      } else input.focus()
+    }
+  }
+}
+
+async function find(query: string) {
+  const hasFieldPrefix = /^[a-z][a-z0-9]*:/i.test(query)
+  if (query.length >= QUICK_OPEN_MIN_QUERY || hasFieldPrefix) {
+    return searchItems(await bridge.aot.searchQuery(query, QUICK_OPEN_MAX_ROWS))
+  }
+  return elementItems(await bridge.aot.elements({ search: query, limit: QUICK_OPEN_ELEMENT_LIMIT }))
+}

@@ -1,0 +1,23 @@
+export interface RecentFile {
+  uri: string
+  label: string
+}
+
+const RECENT_FILES_CAP = 10
+
+/** The documents opened last, for as long as the page lives. */
+export function createRecentFiles() {
+  let files: RecentFile[] = []
+  return {
+    recordRecentFile(uri: string, label: string) {
+      files = [{ uri, label }, ...files.filter((file) => file.uri !== uri)].slice(0, RECENT_FILES_CAP)
+    },
+    forget(uri: string) {
+      files = files.filter((file) => file.uri !== uri)
+    },
+    /** Newest first. */
+    list: (): readonly RecentFile[] => files,
+  }
+}
+
+export type RecentFiles = ReturnType<typeof createRecentFiles>

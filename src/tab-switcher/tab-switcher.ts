@@ -1,0 +1,103 @@
+import './tab-switcher.css'
+import { matchesChord } from '@tarn-forge/common/chord'
+import { createCleanup } from '@tarn-forge/common/cleanup'
+import { pageKeys } from '../commands/shortcut-table'
+import { h } from '../dom/h'
+import { listen } from '../dom/listen'
+import type { EditorGroup, EditorGroups } from '../editor/editor-groups'
+import { uriLabelParts } from '../editor/uri-label'
+import { createRecentTabs } from './recent-tabs'
+
+/**
+ * Ctrl+Tab walks through the documents of the active group, the last used ones first, as long as Ctrl is held.
+ * Letting go of it shows the chosen one.
+ */
+export function initTabSwitcher(editorGroups: EditorGroups): void {
+  const recentTabs = createRecentTabs()
+  let opened: { move(step: 1 | -1): void } | undefined
+
+  const follow = ({ tabs }: EditorGroup) => tabs.onActivate(recentTabs.touchRecentTab)
+  editorGroups.groups().forEach(follow)
+  editorGroups.onDidCreateGroup(follow)
+
+  listen(
+    window,
+    'keydown',
+    (event) => {
+      const step = matchesChord(event, pageKeys.nextEditor)
+        ? 1
+        : matchesChord(event, pageKeys.previousEditor)
+          ? -1
+          : 0
+      if (step === 0) return
+      event.preventDefault()
+      event.stopPropagation()
+      const uris = recentTabs.reconcile(editorGroups.activeGroup().tabs.uris())
+      if (uris.length < 2) return
+      opened ??= openList(uris)
+      opened.move(step)
+    },
+    true,
+  )
+
+  function openList(uris: readonly string[]) {
+    const cleanup = createCleanup()
+    let selected = 0
+    const rows = uris.map((uri, index) => {
+      const row = buildRow(uri)
+      row.onmousemove = () => select(index)
+      row.onclick = () => {
+        select(index)
+        commit()
+      }
+      return row
+    })
+    const list = h('div', { className: 'tab-switcher', role: 'listbox', ariaLabel: 'Open editors' }, ...rows)
+    list.addEventListener('mousedown', (event) => event.preventDefault())
+    document.body.append(list)
+    cleanup.add(() => list.remove())
+    cleanup.add(listen(window, 'blur', ({ target }) => target === window && commit()))
+    cleanup.add(listen(window, 'keyup', endByKey, true))
+    cleanup.add(listen(window, 'keydown', (event) => event.key === 'Escape' && endByKey(event), true))
+    return { move: (step: 1 | -1) => select((selected + step + uris.length) % uris.length) }
+
+    function select(index: number) {
+      rows[selected]!.ariaSelected = null
+      rows[index]!.ariaSelected = 'true'
+      rows[index]!.scrollIntoView({ block: 'nearest' })
+      selected = index
+    }
+
+    function endByKey(event: KeyboardEvent) {
+      const letsGo = event.key === 'Control' || event.key === 'Meta'
+      if (!letsGo && event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopPropagation()
+      if (letsGo) commit()
+      else close()
+    }
+
+    function close() {
+      opened = undefined
+      cleanup.dispose()
+    }
+
+    function commit() {
+      close()
+      const { tabs, editor } = editorGroups.activeGroup()
+      tabs.activate(uris[selected]!)
+      editor.focus()
+    }
+  }
+}
+
+function buildRow(uri: string) {
+  const { label, folder } = uriLabelParts(uri)
+  return h(
+    'div',
+    { className: 'tab-switcher-row', role: 'option' },
+    h('span', {}, label),
+    // The end of a long folder tells more than its beginning.
+    h('small', {}, h('bdi', {}, folder)),
+  )
+}
