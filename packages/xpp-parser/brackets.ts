@@ -133,7 +133,8 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
       if (kind === K.else) block.ifs--
       if (kind === K.try) block.tries++
       if (freshLines[at] && isBoundary && !block.outdented && !isFlush(kind, block)) {
-        const isDeeper = indentation(text, lines, starts[at]!) > block.indent
+        // One column is no indentation: it is left over where "} while" lost its brace.
+        const isDeeper = indentation(text, lines, starts[at]!) > block.indent + 1
         block.isIndented ??= isDeeper
         if (!isDeeper && block.isInline) closeBefore(at)
         else if (!isDeeper) block.outdented = at

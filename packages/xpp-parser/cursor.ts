@@ -7,6 +7,9 @@ import { FIELD_SHIFT, KIND_MASK, MISSING, type NodeColumns, XppTree } from './tr
 /** Nesting beyond this is read without structure: no real code has it, and the call stack has an end. */
 const MAX_DEPTH = 200
 
+/** A text with more braces out of place is no code that someone is writing. */
+const MAX_REPAIRS = 100
+
 /** Scratch columns larger than this are given back after the parse. */
 const KEPT_NODES = 1 << 20
 
@@ -33,8 +36,12 @@ export class Cursor {
   protected unclosedBraces = 0
   protected depth = 0
   protected errorCount = 0
-  /** The token at which the last error was reported: one mistake gives one error. */
+  /**
+   * The token at which the last error was reported, and the first one on a later line. One mistake gives one
+   * error; what else seems wrong on its line is nearly always a consequence.
+   */
   private errorPos = -1
+  private errorEnd = -1
 
   private tokens = new Tokens()
   private brackets = new Brackets()
@@ -60,7 +67,8 @@ export class Cursor {
     tokenize(text, tokens, leaveOut)
     brackets.match(tokens)
     this.strayBraces = brackets.unopened
-    if (brackets.unclosed > 0 || brackets.unopened > 0) {
+    const unmatched = brackets.unclosed + brackets.unopened
+    if (unmatched > 0 && unmatched <= MAX_REPAIRS) {
       repairBraces(tokens, this.lineStarts, text, brackets)
       brackets.match(tokens)
     }
@@ -75,6 +83,7 @@ export class Cursor {
     this.depth = 0
     this.errorCount = 0
     this.errorPos = -1
+    this.errorEnd = -1
     this.count = 0
     this.nextExtra = -1
     this.stepExtra()
@@ -188,16 +197,21 @@ export class Cursor {
 
   // Errors
 
-  protected get hasErrorHere(): boolean {
-    return this.errorPos === this.pos
+  /**
+   * Notes an error before the next token; false when its line has one already. That is the line of the last
+   * token, when the next one begins another.
+   */
+  protected error(token = this.fresh ? this.pos - 1 : this.pos): boolean {
+    if (token < this.errorEnd || this.errorPos === this.pos) return false
+    this.errorCount++
+    this.blame()
+    return true
   }
 
-  /** Notes an error before the next token; false when there is one at this place already. */
-  protected error(): boolean {
-    if (this.errorPos === this.pos) return false
+  private blame(): void {
     this.errorPos = this.pos
-    this.errorCount++
-    return true
+    this.errorEnd = Math.max(this.pos, this.errorEnd)
+    while (!this.freshLines[this.errorEnd]) this.errorEnd++
   }
 
   /** Writes a node of no width for what should stand after the last token. */
@@ -237,7 +251,7 @@ export class Cursor {
       return
     }
     this.pass()
-    this.errorPos = this.pos
+    this.blame()
   }
 
   /**
@@ -246,11 +260,11 @@ export class Cursor {
    */
   protected skip(stop: () => boolean): void {
     const mark = this.open()
-    const isNew = this.error()
+    const isNew = this.error(this.pos)
     do this.skipOne()
     while (this.kind !== K.end_of_file && !stop())
     this.close(isNew ? K.ERROR : K.skipped_text, mark)
-    this.errorPos = this.pos
+    this.blame()
   }
 
   /** Writes one token, or a whole pair of brackets with everything inside, without structure. */

@@ -79,6 +79,7 @@ export class XppParser extends Statements {
   private anyMember(): void {
     const mark = this.open()
     const start = this.pos
+    this.statementStart = start
     this.attributes()
     this.modifiers()
     if ((this.kind === K.class || this.kind === K.interface) && this.next() !== K.paren_open) {
@@ -247,7 +248,7 @@ export class XppParser extends Statements {
     if (this.kind !== K.equals) return
     const mark = this.open()
     this.leaf()
-    this.expression()
+    this.value()
     this.close(K.initializer, mark)
   }
 

@@ -6,6 +6,12 @@ export abstract class Expressions extends Cursor {
   /** How many parentheses, brackets and queries stand around: inside, a new line means nothing. */
   protected enclosed = 0
 
+  /** The first token of the statement or member that is being read. */
+  protected statementStart = 0
+
+  /** The innermost bracket around, when nothing closes it; else -1. */
+  private unmatched = -1
+
   /** What follows the word "select". */
   protected abstract query(): void
 
@@ -26,7 +32,7 @@ export abstract class Expressions extends Cursor {
     this.conditional()
     if (this.has(Trait.assignment)) {
       this.leaf()
-      this.expression()
+      this.value()
       this.close(K.assignment, mark)
     }
   }
@@ -40,16 +46,15 @@ export abstract class Expressions extends Cursor {
   /** A bracketed list, from its opening token to its closing one. */
   protected list(closing: K, item: () => void): void {
     const opening = this.pos
-    this.leaf()
-    this.enclosed++
-    if (this.kind !== closing && !this.isAbandoned(opening)) {
+    const outer = this.enterBracket()
+    if (this.kind !== closing && !this.isAbandoned()) {
       let before: number
       do {
         before = this.pos
         item.call(this)
       } while (this.separator(opening, before))
     }
-    this.enclosed--
+    this.leaveBracket(outer)
     this.closeBracket(opening, closing)
   }
 
@@ -62,12 +67,28 @@ export abstract class Expressions extends Cursor {
 
   protected parenthesized(): void {
     const opening = this.pos
-    if (!this.expect(K.paren_open)) return
-    this.enclosed++
-    if (this.isAbandoned(opening)) this.missing(K.expression)
-    else this.expression()
-    this.enclosed--
+    if (this.kind !== K.paren_open) {
+      this.missing(K.paren_open)
+      return
+    }
+    const outer = this.enterBracket()
+    this.expression()
+    this.leaveBracket(outer)
     this.closeBracket(opening, K.paren_close)
+  }
+
+  /** Reads an opening bracket. `leaveBracket` wants the answer. */
+  protected enterBracket(): number {
+    const outer = this.unmatched
+    this.unmatched = this.partners[this.pos] ? -1 : this.pos
+    this.enclosed++
+    this.leaf()
+    return outer
+  }
+
+  protected leaveBracket(outer: number): void {
+    this.unmatched = outer
+    this.enclosed--
   }
 
   protected type(): void {
@@ -95,7 +116,7 @@ export abstract class Expressions extends Cursor {
 
   /** A plain name, or one with dots in it as one node. */
   protected qualifiedName(plain: K, qualified = plain): void {
-    if (this.next() !== K.dot || !isWord(this.next(2))) {
+    if (!this.isQualified(this.pos)) {
       if (isWord(this.kind)) this.leafAs(plain)
       else if (this.kind === K.macro_name) this.macroUse()
       else this.missing(K.identifier)
@@ -103,11 +124,16 @@ export abstract class Expressions extends Cursor {
     }
     const mark = this.open()
     this.leafAs(K.identifier)
-    while (this.kind === K.dot && isWord(this.next())) {
+    while (this.isQualified(this.pos - 1)) {
       this.leaf()
       this.leafAs(K.identifier)
     }
     this.close(qualified, mark)
+  }
+
+  /** Whether the name at `at` goes on with a dot and another name. A dot at the end of a line is unfinished. */
+  private isQualified(at: number): boolean {
+    return this.kinds[at + 1] === K.dot && isWord(this.kinds[at + 2]!) && !this.freshLines[at + 2]
   }
 
   protected name(): void {
@@ -124,7 +150,7 @@ export abstract class Expressions extends Cursor {
     if (first === K.macro_name) return kinds[at] === K.paren_open ? (this.partners[at] || at) + 1 : at
     if (!(traits[first]! & Trait.name) || (first >= K.at && first <= K.using)) return 0
     if (first === K.str && kinds[at] === K.integer_literal) return at + 1
-    while (kinds[at] === K.dot && isWord(kinds[at + 1]!)) at += 2
+    while (this.isQualified(at - 1)) at += 2
     if (kinds[at] === K.less) at = this.typeArgumentsEnd(at) || at
     while (this.isRank(at)) at = this.partners[at]! + 1
     return at
@@ -147,33 +173,46 @@ export abstract class Expressions extends Cursor {
   }
 
   /**
-   * Whether a bracket without partner was left unfinished at the end of its line: the next line goes on at the
-   * same indentation, as the next statement does.
+   * Whether the bracket around was left unfinished at the end of its line: nothing closes it, and the next line
+   * stands no deeper, as the next statement does.
    */
-  protected isAbandoned(opening: number): boolean {
-    return this.fresh && !this.partners[opening] && this.indentAt(this.pos) <= this.indentAt(opening)
+  protected isAbandoned(): boolean {
+    return this.unmatched >= 0 && this.fresh && !this.isDeeperThan(this.unmatched)
+  }
+
+  /** Whether the next token's line stands deeper than that of an earlier token. */
+  protected isDeeperThan(token: number): boolean {
+    return this.indentAt(this.pos) > this.indentAt(token)
   }
 
   /**
    * Whether the next line can only be a statement of its own, so that the expression before it was left
-   * unfinished: `Type name` or `name.member =`.
+   * unfinished: `Type name` or `name.member =`. After "." and "=" a call counts too, when it stands no deeper
+   * than the statement that it would belong to.
    */
-  protected beginsStatement(): boolean {
+  protected beginsStatement(mayBeCall = false): boolean {
     const { kinds, partners } = this
-    if (this.kind !== K.identifier && !this.has(Trait.primitive)) return false
+    if (this.kind !== K.identifier && !this.has(Trait.primitive) && this.kind !== K.this) return false
     let at = this.pos + 1
     for (;;) {
       if ((kinds[at] === K.dot || kinds[at] === K.double_colon) && isWord(kinds[at + 1]!)) at += 2
       else if (kinds[at] === K.bracket_open && partners[at]) at = partners[at]! + 1
       else break
     }
-    return (
-      (traits[kinds[at]!]! & Trait.assignment) !== 0 || (kinds[at] === K.identifier && !this.freshLines[at])
-    )
+    if (traits[kinds[at]!]! & Trait.assignment) return true
+    if (kinds[at] === K.identifier) return !this.freshLines[at]
+    const isCall = mayBeCall && kinds[at] === K.paren_open && this.enclosed === 0
+    return isCall && !this.isDeeperThan(this.statementStart)
+  }
+
+  /** What follows a "=". */
+  protected value(): void {
+    if (this.fresh && this.beginsStatement(true)) this.missing(K.expression)
+    else this.expression()
   }
 
   protected beginsOperand(): boolean {
-    if (this.has(Trait.operand)) return !(this.fresh && this.beginsStatement())
+    if (this.has(Trait.operand)) return !(this.fresh && (this.beginsStatement() || this.isAbandoned()))
     // Intrinsic functions take any name: methodStr(DemoList, delete), enumLiteralStr(DemoMode, default).
     return isWord(this.kind) && (this.next() === K.comma || this.next() === K.paren_close)
   }
@@ -270,11 +309,11 @@ export abstract class Expressions extends Cursor {
         this.close(K.container_literal, mark)
         break
       case K.new:
-        if (traits[this.next()]! & Trait.name || this.next() === K.macro_name) this.newExpression(mark)
+        if (this.namesOperand()) this.newExpression(mark)
         else this.leafAs(K.identifier)
         break
       case K.next:
-        if (isWord(this.next()) && this.next(2) === K.paren_open) {
+        if (this.namesOperand() && this.next(2) === K.paren_open) {
           this.leaf()
           this.name()
           this.tag(Field.name)
@@ -288,6 +327,13 @@ export abstract class Expressions extends Cursor {
         this.leafAs(K.identifier)
     }
     this.postfix(mark)
+  }
+
+  /** Whether "new" and "next" are followed by the name that they want. */
+  private namesOperand(): boolean {
+    const name = this.pos + 1
+    if (this.freshLines[name] && this.indentAt(name) <= this.indentAt(this.pos)) return false
+    return (traits[this.next()]! & Trait.name) !== 0 || this.next() === K.macro_name
   }
 
   private postfix(mark: number): void {
@@ -333,7 +379,10 @@ export abstract class Expressions extends Cursor {
 
   private memberName(): void {
     // "customer." at the end of a line that is still being typed must not take the next line's first word.
-    const isNextLine = this.fresh && isWord(this.kind) && (!this.has(Trait.name) || this.beginsStatement())
+    const isNextLine =
+      this.fresh &&
+      isWord(this.kind) &&
+      (!this.has(Trait.name) || this.beginsStatement(true) || this.isAbandoned())
     if (isNextLine) this.missing(K.identifier)
     else this.name()
   }

@@ -132,7 +132,7 @@ export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): vo
       case Char.hash: {
         const nameEnd = wordEnd(text, at + 1)
         const directive = directives.get(text.slice(at + 1, nameEnd).toLowerCase())
-        if (directive !== undefined && (directive === Directive.end || isAfterBlanks(text, nameEnd, DOT))) {
+        if (directive !== undefined && (directive >= Directive.end || isAfterBlanks(text, nameEnd, DOT))) {
           const extra = readDirective(text, start, nameEnd, directive, search)
           if (directive === Directive.condition) {
             tokens.hasConditions = true
@@ -385,6 +385,8 @@ enum Directive {
   text,
   /** Stands alone. */
   end,
+  /** Takes the rest of its line. */
+  line,
 }
 
 const directives = new Map<string, Directive>([
@@ -401,6 +403,8 @@ const directives = new Map<string, Directive>([
   ['globalmacro', Directive.text],
   ['endif', Directive.end],
   ['endmacro', Directive.end],
+  ['region', Directive.line],
+  ['endregion', Directive.line],
 ])
 
 function readDirective(
@@ -412,6 +416,7 @@ function readDirective(
 ): Extra {
   const extra: Extra = { kind: K.macro_directive, start, end: wordEndsAt }
   if (directive === Directive.end) return extra
+  if (directive === Directive.line) return { ...extra, end: lineEnd(text, start) }
   const nameEnd = wordEnd(text, skipBlanks(text, text.indexOf('.', wordEndsAt) + 1))
   extra.end = nameEnd
   if (directive === Directive.text) {

@@ -95,6 +95,7 @@ export abstract class Statements extends Queries {
 
   private anyStatement(): void {
     const mark = this.open()
+    this.statementStart = this.pos
     switch (this.kind) {
       case K.identifier:
       case K.this:
@@ -270,9 +271,9 @@ export abstract class Statements extends Queries {
     } else if (this.has(Trait.operand)) {
       this.actionStatement(mark)
     } else {
-      this.skip(
-        () => this.fresh || isWord(this.kind) || endsStatement(this.kind) || this.kind === K.semicolon,
-      )
+      // A member in the middle of a method goes as a whole line, other text up to the next word.
+      const isMember = this.has(Trait.memberOnly)
+      this.skip(() => this.fresh || this.kind === K.semicolon || (!isMember && endsStatement(this.kind)))
       this.accept(K.semicolon)
     }
   }
@@ -305,7 +306,7 @@ export abstract class Statements extends Queries {
     if (this.fresh && this.beginsStatement()) this.missing(K.identifier)
     else this.name()
     this.arraySize()
-    if (this.accept(K.equals)) this.expression()
+    if (this.accept(K.equals)) this.value()
     this.close(K.init_declarator, mark)
   }
 
@@ -384,24 +385,31 @@ export abstract class Statements extends Queries {
   private forStatement(mark: number): void {
     this.leaf()
     const opening = this.pos
-    if (this.expect(K.paren_open)) {
-      this.enclosed++
-      if (this.declares() === 'variable') {
-        const variables = this.open()
-        this.variableList()
-        this.close(K.variable_declaration, variables)
-      } else {
-        this.actions()
+    if (this.kind === K.paren_open) {
+      const outer = this.enterBracket()
+      // A header that ends with its line, unfinished, takes nothing from the next one.
+      if (!this.isAbandoned()) this.forStart()
+      if (this.expect(K.semicolon) || !this.isAbandoned()) {
+        if (!this.isAt(K.semicolon) && !this.isAt(K.paren_close)) this.expression()
+        if (this.expect(K.semicolon) || !this.isAbandoned()) this.actions()
       }
-      this.expect(K.semicolon)
-      if (this.kind !== K.semicolon && this.kind !== K.paren_close) this.expression()
-      this.expect(K.semicolon)
-      this.actions()
-      this.enclosed--
+      this.leaveBracket(outer)
       this.closeBracket(opening, K.paren_close)
+    } else {
+      this.missing(K.paren_open)
     }
     this.body()
     this.close(K.for_statement, mark)
+  }
+
+  private forStart(): void {
+    const mark = this.open()
+    if (this.declares() === 'variable') {
+      this.variableList()
+      this.close(K.variable_declaration, mark)
+    } else {
+      this.actions()
+    }
   }
 
   private actions(): void {
