@@ -6,6 +6,7 @@ import { startAotService } from './aot/start'
 import { appVersion, builtFile } from './app-folder'
 import { createRouter } from './bridge/router'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
+import { registerEventsService } from './events/start'
 import { registerExplorer } from './explorer/start'
 import { startFiles } from './files/start'
 import type { HostContext } from './host-context'
@@ -92,6 +93,7 @@ export async function boot(): Promise<void> {
   aot.setAotRoot(bootRoot).catch(reportUnexpected)
 
   splash.showStatus('Starting services…')
+  registerEventsService(host, aot)
   registerExplorer(host, { ...workspace, ...aot })
   startSettingsEditor(host)
   registerOperations(host)

@@ -1,4 +1,5 @@
 import type { AotPushes, AotRequests } from '../aot/channels'
+import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
@@ -13,6 +14,7 @@ import type { bridgeTable } from './table'
 // A channel that no service describes yet carries `unknown`.
 export interface Requests
   extends AotRequests,
+    EventsRequests,
     ExplorerRequests,
     FilesRequests,
     OperationsRequests,

@@ -1,0 +1,39 @@
+import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { ElementDelegate, EventHandlerHit, EventHandlerQuery } from '@tarn-forge/metadata-index/rows'
+import type { FrameworkEvent } from '@tarn-forge/scaffolding'
+
+/** What other code can subscribe to on one element. */
+export interface EventsList {
+  /** False while the index can't tell the delegates. */
+  ready: boolean
+  kind: 'table' | 'class'
+  /** Raised by the platform; a class has none. */
+  frameworkEvents: readonly FrameworkEvent[]
+  /** Declared by the element itself. */
+  delegates: ElementDelegate[]
+}
+
+export type HandlerSignatureRequest =
+  | { source: 'framework'; targetName: string; eventName: string; family?: string }
+  | {
+      source: 'delegate'
+      targetName: string
+      delegate: string
+      targetKind?: 'table' | 'class'
+      delegateParams?: ElementDelegate['params']
+    }
+
+/** `partial` says that the words of the sources aren't all in the index yet. */
+export interface FoundHandlers {
+  hits: EventHandlerHit[]
+  partial: boolean
+}
+
+export interface EventsRequests {
+  'events:list': (element: { name: string; type: string }) => IpcResult<EventsList>
+  /** The text of a method that handles the event. */
+  'events:handlerSignature': (request: HandlerSignatureRequest) => IpcResult<{ signature: string }>
+  'events:findHandlers': (
+    query: Omit<EventHandlerQuery, 'limit'>,
+  ) => ({ ok: true } & FoundHandlers) | ({ ok: false; reason: string } & FoundHandlers)
+}
