@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { rolldown } from 'rolldown'
 
@@ -20,9 +22,28 @@ export async function bundleForNode(entries, outDir) {
   await bundle.close()
 }
 
+/** Imports as Vite has them: `?raw` gives a file's text; a style sheet alone belongs to the page, not to a script. */
+const styleSheets = {
+  name: 'style-sheets',
+  resolveId: (id, importer) => (id.endsWith('.css?raw') ? resolve(dirname(importer), id) : null),
+  load(id) {
+    if (id.endsWith('.css')) return { code: '', moduleType: 'js' }
+    if (!id.endsWith('.css?raw')) return null
+    return {
+      code: `export default ${JSON.stringify(readFileSync(id.slice(0, -4), 'utf8'))}`,
+      moduleType: 'js',
+    }
+  },
+}
+
 /** Bundles one script that a page runs as it stands, without modules. */
 export async function bundleForPage(source, file) {
-  const bundle = await rolldown({ input: source, platform: 'browser', cwd: projectRoot })
+  const bundle = await rolldown({
+    input: source,
+    platform: 'browser',
+    cwd: projectRoot,
+    plugins: [styleSheets],
+  })
   await bundle.write({ file, format: 'iife', minify: true })
   await bundle.close()
 }

@@ -92,10 +92,13 @@ function browserArguments(options: BrowserOptions): string[] {
     // The page's origin is the same whatever the port, and no other host can be reached from a window.
     `--host-resolver-rules=MAP ${options.host} 127.0.0.1:${options.port}, MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1`,
     '--no-proxy-server',
+    // Else a bar above the first page warns of these flags.
+    '--test-type',
+    // Lets this pipe, and nothing else, bring in the extension that sets the zoom.
+    '--enable-unsafe-extension-debugging',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-default-apps',
-    '--disable-extensions',
     '--disable-sync',
     '--disable-features=Translate,MediaRouter,OptimizationHints',
     '--no-pings',

@@ -62,6 +62,8 @@ export interface WindowOptions {
   alwaysOnTop?: boolean
   /** Opened hidden where the desktop allows it; `show` brings it up. */
   hidden?: boolean
+  /** False for a window in which neither Alt nor the accelerators reach the application menu. */
+  menu?: boolean
   /** JavaScript that runs in every page of the window before the page's own code. */
   preload?: string
 }
@@ -144,7 +146,9 @@ export interface MessageOptions {
   message: string
   detail?: string
   buttons: string[]
+  /** The first one unless given. */
   defaultButton?: number
+  /** The last one unless given. */
   cancelButton?: number
 }
 

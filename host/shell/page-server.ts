@@ -2,8 +2,9 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { extname, join, sep } from 'node:path'
+import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { isInside } from '../disk/inside'
 
 /** The name under which the browser finds the server; the port behind it may change with every start. */
 export const PAGE_HOST = 'tarnforge.localhost'
@@ -107,7 +108,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
 function fileBelow(folder: string, pathname: string): string | undefined {
   try {
     const path = join(folder, decodeURIComponent(pathname === '/' ? '/index.html' : pathname))
-    return path.startsWith(folder + sep) && !path.includes('\0') ? path : undefined
+    return isInside(folder, path) && !path.includes('\0') ? path : undefined
   } catch {
     // Not a well-formed address.
     return undefined

@@ -10,16 +10,22 @@ import {
   type OverlayMessage,
   type ShellMessage,
 } from './overlay-messages'
+import { createWindowFrame } from './window-frame'
 
 /** A window as the rest of the shell handles it. */
 export interface BrowserWindow extends ShellWindow {
   readonly targetId: string
-  readonly page: DevtoolsSession
+  readonly hasMenu: boolean
   /** Asks the leave guard; true when the window may go. */
   mayLeave(): Promise<boolean>
+  /** Runs a script with the keyboard's focus, which the clipboard asks for. */
+  runFocused(script: string): Promise<unknown>
+  /** Dropped while no document is there: whoever has something lasting to say says it again in `onOverlayReady`. */
   tellOverlay(message: ShellMessage): void
+  onOverlayReady(listener: () => void): () => void
   onOverlayMessage(listener: (message: OverlayMessage) => void): () => void
-  /** The browser reports a new title or address, or that the window is gone. */
+  onFocused(listener: () => void): () => void
+  /** The browser's news about this window: a new title or address, or its end. */
   describe(info: Protocol.Target.TargetInfo): void
   gone(): void
 }
@@ -29,82 +35,75 @@ interface Dependencies {
   /** The base of every relative address; only pages of its origin may speak to the host. */
   pageAddress: string
   overlayScript: string
+  /** How many windows of this size are open already. */
+  position: number
+  setZoom(windowId: number, factor: number): Promise<void>
 }
-
-const ZOOM_STEP = 1.2
 
 export async function createShellWindow(
   id: number,
-  target: Protocol.Target.TargetInfo,
+  { targetId, url }: Protocol.Target.TargetInfo,
   options: WindowOptions,
-  { devtools, pageAddress, overlayScript }: Dependencies,
+  { devtools, pageAddress, overlayScript, position, setZoom }: Dependencies,
 ): Promise<BrowserWindow> {
-  const page = await devtools.attach(target.targetId)
-  const { windowId, bounds } = await devtools.send('Browser.getWindowForTarget', {
-    targetId: target.targetId,
-  })
-  const origin = new URL(pageAddress).origin
+  const page = await devtools.attach(targetId)
 
   const messages = createEmitter<[string]>()
-  const overlayMessages = createEmitter<[OverlayMessage]>()
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
   const titleChanged = createEmitter<[string]>()
-  const maximizedChanged = createEmitter<[boolean]>()
   const closed = createEmitter<[]>()
+  const focused = createEmitter<[]>()
+  const overlayReady = createEmitter<[]>()
+  const overlayMessages = createEmitter<[OverlayMessage]>()
 
   let isOpen = true
   let title = options.title
-  let address = target.url
-  let zoomLevel = 0
-  let state = bounds.windowState
-  let size = { width: bounds.width ?? options.width, height: bounds.height ?? options.height }
+  let address = url
   let guard: (() => Promise<boolean>) | undefined
-  let isLeaving = false
-  /** The script worlds of the document that is shown now. */
-  let pageContext: number | undefined
-  let overlayContext: number | undefined
 
-  page.on('Runtime.executionContextCreated', ({ context }) => {
-    if (context.auxData?.frameId !== target.targetId) return
-    if (context.name === OVERLAY_WORLD) overlayContext = context.id
-    else if (context.auxData.isDefault) pageContext = context.origin === origin ? context.id : undefined
-  })
+  const reportWhileOpen = (error: unknown) => {
+    if (isOpen) reportUnexpected(error)
+  }
+
+  // The script worlds of the document that is shown now: the page's own, and the overlay's.
+  const ownOrigin = new URL(pageAddress).origin
+  let pageWorld: number | undefined
+  let overlayWorld: number | undefined
   page.on('Runtime.executionContextsCleared', () => {
-    pageContext = undefined
-    overlayContext = undefined
+    pageWorld = undefined
+    overlayWorld = undefined
+  })
+  page.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.auxData?.frameId !== targetId) return // a frame inside the page
+    if (context.auxData.isDefault) pageWorld = context.origin === ownOrigin ? context.id : undefined
+    if (context.name !== OVERLAY_WORLD) return
+    overlayWorld = context.id
+    if (guard) tellOverlay({ kind: 'guard', on: true })
+    overlayReady.emit()
   })
   page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name === PAGE_SEND && executionContextId === pageContext) messages.emit(payload)
-    if (name === OVERLAY_SEND && executionContextId === overlayContext) {
+    if (name === PAGE_SEND && executionContextId === pageWorld) messages.emit(payload)
+    if (name === OVERLAY_SEND && executionContextId === overlayWorld) {
       overlayMessages.emit(JSON.parse(payload) as OverlayMessage)
     }
   })
+  page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+    console.error(`[page] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
+  })
 
+  const { frameTree } = await page.send('Page.getFrameTree')
+  const emptyPage = frameTree.frame.loaderId
   const documentLoaded = createEmitter<[loaderId: string]>()
   let lastLoaded = ''
   page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-    if (frameId !== target.targetId) return
+    if (frameId !== targetId || loaderId === emptyPage) return
     if (name === 'firstPaint') readyToShow.emit()
     if (name !== 'load') return
     lastLoaded = loaderId
     documentLoaded.emit(loaderId)
     loaded.emit()
   })
-  /** Completes when the document of this loader, or else the next one, has loaded. */
-  function untilLoaded(wanted?: string) {
-    if (wanted === lastLoaded) return Promise.resolve()
-    return new Promise<void>((resolve, reject) => {
-      const stops = [
-        documentLoaded.on((loaderId) => {
-          if (wanted && wanted !== loaderId) return
-          for (const stop of stops) stop()
-          resolve()
-        }),
-        closed.on(() => reject(new Error('the window was closed while its page was loading'))),
-      ]
-    })
-  }
 
   await Promise.all([
     page.send('Page.enable'),
@@ -112,43 +111,43 @@ export async function createShellWindow(
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: OVERLAY_SEND, executionContextName: OVERLAY_WORLD }),
     page.send('Page.addScriptToEvaluateOnNewDocument', { source: overlayScript, worldName: OVERLAY_WORLD }),
-    ...(options.preload
-      ? [
-          page.send('Runtime.addBinding', { name: PAGE_SEND }),
-          page.send('Page.addScriptToEvaluateOnNewDocument', {
-            source: `if (window === window.top) {\n${options.preload}\n}`,
-          }),
-        ]
-      : []),
+    ...(options.preload ? addPreload(page, options.preload) : []),
   ])
-
-  const setBounds = (bounds: Protocol.Browser.Bounds) => {
-    if (isOpen) devtools.send('Browser.setWindowBounds', { windowId, bounds }).catch(reportWhileOpen)
-  }
-  const reportWhileOpen = (error: unknown) => {
-    if (isOpen) reportUnexpected(error)
-  }
+  const frame = await createWindowFrame(devtools, page, targetId, options, position, reportWhileOpen)
 
   overlayMessages.on((message) => {
-    if (message.kind === 'resized') refreshBounds().catch(reportWhileOpen)
+    if (message.kind === 'focused') focused.emit()
+    if (message.kind === 'resized') frame.refresh()
   })
-  async function refreshBounds() {
-    const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId })
-    const wasMaximized = state === 'maximized'
-    state = bounds.windowState
-    size = { width: bounds.width ?? size.width, height: bounds.height ?? size.height }
-    if (wasMaximized !== (state === 'maximized')) maximizedChanged.emit(!wasMaximized)
+
+  /** Completes when the document of this loader, or else the next one, has loaded. */
+  function untilLoaded(wanted?: string) {
+    if (wanted === lastLoaded) return Promise.resolve()
+    return new Promise<void>((resolve, reject) => {
+      const stopListening = documentLoaded.on((loaderId) => {
+        if (wanted && wanted !== loaderId) return
+        stop()
+        resolve()
+      })
+      const stopWaiting = closed.on(() =>
+        reject(new Error('the window was closed while its page was loading')),
+      )
+      const stop = () => {
+        stopListening()
+        stopWaiting()
+      }
+    })
   }
 
   let queued: string[] = []
-  function flush() {
+  function deliver() {
     const texts = queued
     queued = []
-    if (pageContext === undefined) return // no page of ours to hear them
+    if (pageWorld === undefined) return // no page of ours to hear them
     page
       .send('Runtime.callFunctionOn', {
-        functionDeclaration: DELIVER,
-        executionContextId: pageContext,
+        functionDeclaration: HAND_TO_PAGE,
+        executionContextId: pageWorld,
         arguments: texts.map((value) => ({ value })),
       })
       .catch(() => {
@@ -156,18 +155,79 @@ export async function createShellWindow(
       })
   }
 
-  const window: BrowserWindow = {
+  function tellOverlay(message: ShellMessage) {
+    if (overlayWorld === undefined) return
+    page
+      .send('Runtime.callFunctionOn', {
+        functionDeclaration: `(text) => ${OVERLAY_RECEIVE}(text)`,
+        executionContextId: overlayWorld,
+        arguments: [{ value: JSON.stringify(message) }],
+        // The browser raises no leave question in a page that nobody has touched.
+        userGesture: message.kind === 'guard',
+      })
+      .catch(() => {
+        // The page went away; the overlay of the next one is told again.
+      })
+  }
+
+  async function run(script: string) {
+    const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
+      expression: script,
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    if (exceptionDetails) throw new Error(messageOfPage(exceptionDetails))
+    return result.value as unknown
+  }
+
+  async function reload() {
+    if (!(await mayLeave())) return
+    tellOverlay({ kind: 'guard', on: false })
+    const done = untilLoaded()
+    await page.send('Page.reload')
+    await done
+  }
+  async function close() {
+    if (await mayLeave()) destroy()
+  }
+  function destroy() {
+    if (isOpen) devtools.send('Target.closeTarget', { targetId }).catch(reportWhileOpen)
+  }
+  const mayLeave = async () => !isOpen || !guard || (await guard())
+
+  let requestedNavigation: string | undefined
+  page.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
+    if (frameId === targetId) requestedNavigation = reason
+  })
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    // The page stands still while the browser's own question is open, so that one is answered at once.
+    // "No" to leaving the page: the guard is asked afterwards, and then the shell does what was wanted.
+    const answer = { accept: type === 'alert' }
+    page.send('Page.handleJavaScriptDialog', answer).catch(reportWhileOpen)
+    if (type !== 'beforeunload') return
+    const leave =
+      requestedNavigation === undefined ? close : requestedNavigation === 'reload' ? reload : undefined
+    requestedNavigation = undefined
+    leave?.().catch(reportWhileOpen)
+  })
+  page.on('Inspector.targetCrashed', () => {
+    console.error(`The page of the window "${title}" has crashed; it is loaded again.`)
+    page.send('Page.reload').catch(reportWhileOpen)
+  })
+
+  return {
     id,
-    targetId: target.targetId,
-    page,
+    targetId,
+    hasMenu: options.menu !== false,
     get isOpen() {
       return isOpen
     },
     get isMaximized() {
-      return state === 'maximized'
+      return frame.isMaximized
     },
     get size() {
-      return size
+      return frame.size
     },
     get title() {
       return title
@@ -176,73 +236,62 @@ export async function createShellWindow(
       return address
     },
     get zoomLevel() {
-      return zoomLevel
+      return frame.zoomLevel
     },
     set zoomLevel(level) {
-      zoomLevel = level
-      void ZOOM_STEP
+      frame.zoomLevel = level
+      setZoom(frame.windowId, frame.zoomFactor).catch(reportWhileOpen)
     },
 
     async load(to) {
       const url = new URL(to, pageAddress).href
+      tellOverlay({ kind: 'guard', on: false })
       const { errorText, loaderId } = await page.send('Page.navigate', { url })
       if (errorText) throw new Error(`${url.slice(0, 200)} can't be loaded (${errorText})`)
       await untilLoaded(loaderId)
+      // There is nothing behind the page for a "back" key or mouse button to lead to.
+      await page.send('Page.resetNavigationHistory')
     },
-    async reload() {
-      if (!(await window.mayLeave())) return
-      const done = untilLoaded()
-      await page.send('Page.reload')
-      await done
+    reload,
+    show: frame.show,
+    focus() {
+      page.send('Page.bringToFront').catch(reportWhileOpen)
+      focused.emit()
     },
-    show: () => setBounds({ windowState: 'normal' }),
-    focus: () => void page.send('Page.bringToFront').catch(reportWhileOpen),
-    minimize: () => setBounds({ windowState: 'minimized' }),
-    maximize: () => setBounds({ windowState: 'maximized' }),
-    restore: () => setBounds({ windowState: 'normal' }),
-    resize: (width, height) => setBounds({ width, height }),
+    minimize: () => frame.setState('minimized'),
+    maximize: () => frame.setState('maximized'),
+    restore: () => frame.setState('normal'),
+    resize: frame.resize,
     setAlwaysOnTop() {
-      // No browser window can be kept on top; callers need not know.
+      // No browser window can be kept on top of others; nothing depends on it.
     },
     async toggleDeveloperTools() {
-      await devtools.send('Target.openDevTools', { targetId: target.targetId })
+      const { targetInfos } = await devtools.send('Target.getTargets')
+      const tools = targetInfos.find((info) => info.url.startsWith('devtools:') && info.openerId === targetId)
+      if (tools) await devtools.send('Target.closeTarget', { targetId: tools.targetId })
+      else await devtools.send('Target.openDevTools', { targetId })
     },
-    async close() {
-      if (await window.mayLeave()) window.destroy()
-    },
-    destroy() {
-      if (!isOpen) return
-      isLeaving = true
-      devtools.send('Target.closeTarget', { targetId: target.targetId }).catch(reportWhileOpen)
-    },
-    async run(script) {
-      const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
-        expression: script,
-        userGesture: true,
-        awaitPromise: true,
-        returnByValue: true,
-      })
-      if (exceptionDetails) throw new Error(messageOfPage(exceptionDetails))
-      return result.value
+    close,
+    destroy,
+    run,
+    async runFocused(script) {
+      await page.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      try {
+        return await run(script)
+      } finally {
+        page.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(reportWhileOpen)
+      }
     },
     post(message) {
-      if (queued.push(message) === 1) queueMicrotask(flush)
+      if (queued.push(message) === 1) queueMicrotask(deliver)
     },
+    tellOverlay,
+
     setLeaveGuard(newGuard) {
       guard = newGuard
+      tellOverlay({ kind: 'guard', on: true })
     },
-    async mayLeave() {
-      return isLeaving || !guard || (await guard())
-    },
-    tellOverlay(message) {
-      page
-        .send('Runtime.callFunctionOn', {
-          functionDeclaration: `(text) => ${OVERLAY_RECEIVE}(text)`,
-          executionContextId: overlayContext,
-          arguments: [{ value: JSON.stringify(message) }],
-        })
-        .catch(() => {})
-    },
+    mayLeave,
     describe(info) {
       address = info.url
       if (info.title === title) return
@@ -254,24 +303,33 @@ export async function createShellWindow(
       closed.emit()
     },
     onMessage: messages.on,
-    onOverlayMessage: overlayMessages.on,
     onReadyToShow: readyToShow.on,
     onLoaded: loaded.on,
     onTitleChanged: titleChanged.on,
-    onMaximizedChanged: maximizedChanged.on,
+    onMaximizedChanged: frame.onMaximizedChanged,
     onClosed: closed.on,
+    onFocused: focused.on,
+    onOverlayReady: overlayReady.on,
+    onOverlayMessage: overlayMessages.on,
   }
-  return window
 }
 
-const DELIVER = `(...texts) => {
+const addPreload = (page: DevtoolsSession, script: string) => [
+  page.send('Runtime.addBinding', { name: PAGE_SEND }),
+  page.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `if (window === window.top) {\n${script}\n}`,
+  }),
+]
+
+const HAND_TO_PAGE = `(...texts) => {
   for (const text of texts) {
     try { window.${PAGE_RECEIVE}?.(text) } catch (error) { reportError(error) }
   }
 }`
 
 function messageOfPage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
-  const described =
-    exception?.description ?? (exception && 'value' in exception ? String(exception.value) : text)
-  return described.split('\n')[0]!.replace(/^(Uncaught )?Error: /, '')
+  if (exception?.subtype === 'error') {
+    return exception.description!.replace(/^(Uncaught )?Error: /, '').replace(/\n\s+at [\s\S]*$/, '')
+  }
+  return exception && 'value' in exception ? String(exception.value) : text
 }

@@ -1,13 +1,21 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
-import { type Browser, startBrowser } from './browser'
+import { startBrowser } from './browser'
+import { type BrowserWindows, createBrowserWindows, type FirstWindow } from './browser-windows'
 import { openDataFolder } from './data-folder'
-import type { DesktopShell, WindowOptions } from './desktop-shell'
+import { openLink, reveal } from './desktop-files'
+import type { DesktopShell, MenuRole } from './desktop-shell'
+import { createDialogs } from './dialogs'
 import { findBrowser, MISSING_BROWSER } from './find-browser'
+import { createApplicationMenu } from './menu'
 import { emptyPage, PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
-import { type BrowserWindow, createShellWindow } from './shell-window'
+import { openProtectedStore } from './protected-store'
+import { moveToRecycleBin } from './recycle-bin'
+import type { BrowserWindow } from './shell-window'
+import { claimDataFolder } from './single-instance'
 
 export interface ShellOptions {
   applicationName: string
@@ -16,125 +24,143 @@ export interface ShellOptions {
   pageFolder: string
   /** A development server that stands in for the page folder. */
   developmentServer?: string
-  /** The first window's measures: the browser then starts with a window of that size. */
-  firstWindow?: Pick<WindowOptions, 'width' | 'height' | 'background'>
+  /** The browser starts with a window of this size, and the first `openWindow` takes it. */
+  firstWindow?: FirstWindow
+  /** Ends the host process. */
+  exit?: (code: number) => void
 }
 
-const DEFAULT_WINDOW = { width: 1280, height: 800, background: '#1e1e1e' }
+const ZOOM_STEP = 0.5
 
-/** Opens the data folder and starts the browser. The first `openWindow` takes the window that comes with it. */
-export async function startDesktopShell(options: ShellOptions): Promise<DesktopShell> {
+/** Takes the data folder and starts the browser. Fails with a message for the user when either can't be had. */
+export async function startDesktopShell({
+  applicationName,
+  version,
+  pageFolder,
+  developmentServer,
+  firstWindow = { width: 1280, height: 800, background: '#1e1e1e' },
+  exit = process.exit,
+}: ShellOptions): Promise<DesktopShell> {
   const program = findBrowser()
   if (!program) throw new Error(MISSING_BROWSER)
-  const dataFolder = openDataFolder(options.applicationName)
-  const server = await startPageServer(resolve(options.pageFolder))
-  const pageAddress = options.developmentServer ?? `${PAGE_ORIGIN}/`
-  const overlayScript = readFileSync(builtFile('shell-overlay.js'), 'utf8')
-  const { width, height, background } = options.firstWindow ?? DEFAULT_WINDOW
-  const browser: Browser = await startBrowser({
-    program,
-    profileFolder: join(dataFolder, 'browser'),
-    host: PAGE_HOST,
-    port: server.port,
-    headless: process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY,
-    address: emptyPage(background),
-    width,
-    height,
-  })
-  const { devtools } = browser
 
-  const windows = new Map<string, BrowserWindow>()
-  const windowOpened = createEmitter<[BrowserWindow]>()
-  const allClosed = createEmitter<[]>()
-  const willQuit = createEmitter<[]>()
+  const dataFolder = openDataFolder(applicationName)
   const activated = createEmitter<[]>()
-  let lastId = 0
-  let focused: BrowserWindow | null = null
+  const release = await claimDataFolder(dataFolder, activated.emit)
+  if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
 
-  const newPages: import('devtools-protocol').Protocol.Target.TargetInfo[] = []
-  let pageArrived = () => {}
-  devtools.on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type !== 'page') return
-    newPages.push(targetInfo)
-    pageArrived()
+  const isOwnFolder = Boolean(process.env.XPP_DATA_FOLDER)
+  const storeOpening = openProtectedStore(isOwnFolder ? `${applicationName} ${dataFolder}` : applicationName)
+  const server = await startPageServer(resolve(pageFolder))
+  const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
+  const willQuit = createEmitter<[]>()
+
+  const windows: BrowserWindows = createBrowserWindows(firstWindow, {
+    launch: ({ width, height, background }) =>
+      startBrowser({
+        program,
+        profileFolder: join(dataFolder, 'browser'),
+        host: PAGE_HOST,
+        port: server.port,
+        headless: process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY,
+        address: emptyPage(background),
+        width,
+        height,
+      }),
+    pageAddress,
+    overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
+    zoomFolder: join(dataFolder, 'zoom'),
+    openLink: (address) => void openLink(address).catch(reportUnexpected),
+    crashed(lastWords) {
+      console.error(`Tarnforge has to end: the browser that draws its windows is gone (${lastWords}).`)
+      void end(1)
+    },
   })
-  devtools.on('Target.targetInfoChanged', ({ targetInfo }) =>
-    windows.get(targetInfo.targetId)?.describe(targetInfo),
-  )
-  devtools.on('Target.targetDestroyed', ({ targetId }) => {
-    const window = windows.get(targetId)
-    if (!window) return
-    windows.delete(targetId)
-    if (focused === window) focused = null
-    window.gone()
-    if (windows.size === 0) allClosed.emit()
-  })
-  await devtools.send('Target.setDiscoverTargets', { discover: true })
 
-  async function nextPage() {
-    while (newPages.length === 0) await new Promise<void>((resolve) => (pageArrived = resolve))
-    return newPages.shift()!
+  let isEnding = false
+  async function end(code: number) {
+    if (isEnding) return
+    isEnding = true
+    willQuit.emit()
+    await windows.endBrowser()
+    server.close()
+    release?.()
+    exit(code)
   }
+  // However the host ends, its windows end with it.
+  process.on('exit', windows.killBrowser)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0))
 
-  // One after the other: a new window needs the one before it as its opener.
-  let opening: Promise<unknown> = Promise.resolve()
-  function openWindow(windowOptions: WindowOptions) {
-    const opened = opening.then(() => openNextWindow(windowOptions))
-    opening = opened.catch(() => {})
-    return opened
+  async function askAndQuit() {
+    for (const window of windows.all()) if (!(await window.mayLeave())) return
+    await end(0)
   }
-
-  async function openNextWindow(windowOptions: WindowOptions) {
-    const opener = [...windows.values()][0]
-    if (opener) {
-      const address = JSON.stringify(emptyPage(windowOptions.background))
-      await opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`)
-    }
-    const window = await createShellWindow(++lastId, await nextPage(), windowOptions, {
-      devtools,
-      pageAddress,
-      overlayScript,
+  let quitting: Promise<void> | undefined
+  function quit() {
+    quitting ??= askAndQuit().finally(() => {
+      quitting = undefined
     })
-    windows.set(window.targetId, window)
-    window.resize(windowOptions.width, windowOptions.height)
+    return quitting
+  }
+
+  const actions: Record<MenuRole, (window: BrowserWindow) => unknown> = {
+    quit,
+    reload: (window) => window.reload(),
+    toggleDevTools: (window) => window.toggleDeveloperTools(),
+    resetZoom: (window) => (window.zoomLevel = 0),
+    zoomIn: (window) => (window.zoomLevel += ZOOM_STEP),
+    zoomOut: (window) => (window.zoomLevel -= ZOOM_STEP),
+  }
+  const menu = createApplicationMenu(windows.all, (role, window) => {
+    Promise.resolve(actions[role](window)).catch(reportUnexpected)
+  })
+  const dialogs = createDialogs((window) => windows.all().find((open) => open === window))
+  windows.onOpened((window) => {
+    menu.serve(window)
+    dialogs.serve(window)
     window.onOverlayMessage((message) => {
-      if (message.kind === 'focused') focused = window
-      if (message.kind === 'blurred' && focused === window) focused = null
+      if (message.kind === 'link-followed') openLink(message.address).catch(reportUnexpected)
     })
-    windowOpened.emit(window)
-    return window
+  })
+  activated.on(() => {
+    const window = windows.latest()
+    window?.show()
+    window?.focus()
+  })
+
+  /** Only a page of our own may use the clipboard, and only while it has the focus. */
+  function useClipboard(script: string) {
+    const window = windows.all().find(({ address }) => address.startsWith(pageAddress))
+    if (!window) throw new Error('the clipboard needs an open window')
+    return window.runFocused(script)
   }
 
-  const missing = () => Promise.reject(new Error('not there yet'))
+  const [secrets, shellVersion] = await Promise.all([storeOpening, windows.version()])
   return {
     dataFolder,
-    version: options.version,
-    versions: { shell: browser.version, runtime: process.versions.node },
+    version,
+    versions: { shell: shellVersion, runtime: process.versions.node },
     pageAddress,
-    secrets: { values: () => ({}), lastsForRunOnly: true, set() {}, remove() {} },
-    openWindow,
-    windows: () => [...windows.values()],
-    focusedWindow: () => focused,
-    onWindowOpened: windowOpened.on,
-    setMenu() {},
-    menuRow: () => undefined,
-    showMessage: missing,
-    chooseFile: missing,
-    chooseFolder: missing,
-    chooseSavePath: missing,
-    readClipboard: missing,
-    writeClipboard: missing,
-    reveal: missing,
-    moveToRecycleBin: missing,
-    openLink: missing,
-    async quit() {
-      for (const window of windows.values()) if (!(await window.mayLeave())) return
-      willQuit.emit()
-      await browser.close()
-      server.close()
-      process.exit(0)
+    secrets,
+    openWindow: windows.open,
+    windows: windows.all,
+    focusedWindow: windows.focused,
+    onWindowOpened: windows.onOpened,
+    setMenu: menu.set,
+    menuRow: menu.row,
+    showMessage: dialogs.showMessage,
+    chooseFile: dialogs.chooseFile,
+    chooseFolder: dialogs.chooseFolder,
+    chooseSavePath: dialogs.chooseSavePath,
+    readClipboard: async () => String(await useClipboard('navigator.clipboard.readText()')),
+    writeClipboard: async (text) => {
+      await useClipboard(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
     },
-    onAllWindowsClosed: allClosed.on,
+    reveal,
+    moveToRecycleBin,
+    openLink,
+    quit,
+    onAllWindowsClosed: windows.onAllClosed,
     onWillQuit: willQuit.on,
     onActivated: activated.on,
   }

@@ -1,0 +1,192 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { Protocol } from 'devtools-protocol'
+import type { Browser } from './browser'
+import type { WindowOptions } from './desktop-shell'
+import { emptyPage } from './page-server'
+import { type BrowserWindow, createShellWindow } from './shell-window'
+import { createZoom } from './zoom'
+
+type Target = Protocol.Target.TargetInfo
+export type FirstWindow = Pick<WindowOptions, 'width' | 'height' | 'background'>
+
+export interface BrowserWindows {
+  /** The version of the browser, once it runs. */
+  version(): Promise<string>
+  open(options: WindowOptions): Promise<BrowserWindow>
+  /** In the order they were opened. */
+  all(): BrowserWindow[]
+  focused(): BrowserWindow | null
+  /** The window that the user turned to last, whether the application has the focus or not. */
+  latest(): BrowserWindow | undefined
+  onOpened(listener: (window: BrowserWindow) => void): () => void
+  onAllClosed(listener: () => void): () => void
+  endBrowser(): Promise<void>
+  /** At once, from an exit handler. */
+  killBrowser(): void
+}
+
+interface Dependencies {
+  /** Starts a browser, which comes with one window. */
+  launch(first: FirstWindow): Promise<Browser>
+  pageAddress: string
+  overlayScript: string
+  zoomFolder: string
+  /** Where a page wanted to go in a window of its own. */
+  openLink(address: string): void
+  /** The browser has ended by itself and took open windows with it. */
+  crashed(lastWords: string): void
+}
+
+interface RunningBrowser {
+  browser: Browser
+  setZoom: ReturnType<typeof createZoom>
+  /** The window that the browser came with, until somebody takes it. */
+  spareWindow: Promise<Target> | null
+}
+
+const OPEN_TIMEOUT_MS = 10_000
+
+export function createBrowserWindows(
+  first: FirstWindow,
+  { launch, pageAddress, overlayScript, zoomFolder, openLink, crashed }: Dependencies,
+): BrowserWindows {
+  const opened = createEmitter<[BrowserWindow]>()
+  const allClosed = createEmitter<[]>()
+  const pageCreated = createEmitter<[Target]>()
+
+  const windows = new Map<string, BrowserWindow>()
+  /** The targets that we asked for, from their first sign of life. */
+  const ours = new Set<string>()
+  /** The window used last stands last. */
+  let byUse: BrowserWindow[] = []
+  let hasFocus = true
+  let lastId = 0
+  let isEnding = false
+
+  let started: Browser | undefined
+  let running = start(first)
+  let lastOpening: Promise<unknown> = running
+
+  async function start(first: FirstWindow): Promise<RunningBrowser> {
+    const browser = await launch(first)
+    started = browser
+    const { devtools } = browser
+    devtools.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'page') pageCreated.emit(targetInfo)
+    })
+    devtools.on('Target.targetInfoChanged', ({ targetInfo }) => {
+      windows.get(targetInfo.targetId)?.describe(targetInfo)
+      if (targetInfo.type === 'page' && !ours.has(targetInfo.targetId)) refuseWindow(browser, targetInfo)
+    })
+    devtools.on('Target.targetDestroyed', ({ targetId }) => forget(targetId))
+    browser.ended.then((lastWords) => {
+      if (windows.size > 0 && !isEnding) crashed(lastWords)
+    })
+    const spareWindow = nextPage()
+    const origin = new URL(pageAddress).origin
+    await Promise.all([
+      devtools.send('Target.setDiscoverTargets', { discover: true }),
+      devtools.send('Browser.grantPermissions', {
+        origin,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+    ])
+    return { browser, spareWindow, setZoom: createZoom(devtools, zoomFolder) }
+  }
+
+  function nextPage(opener?: BrowserWindow) {
+    return new Promise<Target>((resolve, reject) => {
+      const timeout = setTimeout(() => reject(new Error('the browser opened no window')), OPEN_TIMEOUT_MS)
+      const stop = pageCreated.on((target) => {
+        if (target.openerId !== opener?.targetId) return
+        ours.add(target.targetId)
+        clearTimeout(timeout)
+        stop()
+        resolve(target)
+      })
+    })
+  }
+
+  /** A link in a new window, or a browser window that a key brought up: neither belongs to the application. */
+  function refuseWindow({ devtools }: Browser, { targetId, url }: Target) {
+    if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url)) return
+    devtools.send('Target.closeTarget', { targetId }).catch(reportUnexpected)
+    if (/^https?:/.test(url) && new URL(url).origin !== new URL(pageAddress).origin) openLink(url)
+  }
+
+  async function findPlace(options: WindowOptions): Promise<RunningBrowser & { target: Target }> {
+    const current = await running
+    const spare = current.spareWindow
+    current.spareWindow = null
+    if (spare) return { ...current, target: await spare }
+
+    const opener = byUse.at(-1)
+    if (opener) {
+      const address = JSON.stringify(emptyPage(options.background))
+      const target = nextPage(opener)
+      await opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`)
+      return { ...current, target: await target }
+    }
+    // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
+    await current.browser.close()
+    running = start(options)
+    return findPlace(options)
+  }
+
+  async function open(options: WindowOptions) {
+    const { browser, setZoom, target } = await findPlace(options)
+    const alike = [...windows.values()].filter(({ size }) => size.width === options.width)
+    const window = await createShellWindow(++lastId, target, options, {
+      devtools: browser.devtools,
+      pageAddress,
+      overlayScript,
+      position: alike.length,
+      setZoom,
+    })
+    windows.set(target.targetId, window)
+    byUse.push(window)
+    window.onOverlayMessage(({ kind }) => {
+      if (kind === 'blurred' && window === byUse.at(-1)) hasFocus = false
+    })
+    window.onFocused(() => {
+      hasFocus = true
+      byUse = [...byUse.filter((other) => other !== window), window]
+    })
+    opened.emit(window)
+    return window
+  }
+
+  function forget(targetId: string) {
+    const window = windows.get(targetId)
+    ours.delete(targetId)
+    if (!window) return
+    windows.delete(targetId)
+    byUse = byUse.filter((other) => other !== window)
+    window.gone()
+    if (windows.size === 0) allClosed.emit()
+  }
+
+  return {
+    version: async () => (await running).browser.version,
+    // One after the other: a new window needs the one before it as its opener.
+    open(options) {
+      const opening = lastOpening.then(() => open(options))
+      lastOpening = opening.catch(() => {})
+      return opening
+    },
+    all: () => [...windows.values()],
+    focused: () => (hasFocus ? (byUse.at(-1) ?? null) : null),
+    latest: () => byUse.at(-1),
+    onOpened: opened.on,
+    onAllClosed: allClosed.on,
+    async endBrowser() {
+      isEnding = true
+      await started?.close()
+    },
+    killBrowser() {
+      isEnding = true
+      started?.kill()
+    },
+  }
+}

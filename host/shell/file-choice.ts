@@ -1,0 +1,86 @@
+import { access, readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { FileDialogView, FolderEntry } from './overlay-messages'
+
+export type Purpose = FileDialogView['purpose']
+
+type Choice = { path: string; folder: string } | { reason: string; mayReplace: boolean }
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+/** The folder that a dialog shows first, and the name that it proposes. */
+export async function firstPlace(
+  purpose: Purpose,
+  defaultPath: string | undefined,
+  lastFolder = homedir(),
+): Promise<Pick<FileDialogView, 'folder' | 'name' | 'separator'>> {
+  const path = resolve(lastFolder, defaultPath ?? '')
+  const parent = dirname(path)
+  const [folder, name] = (await isFolder(path))
+    ? [path, '']
+    : [(await isFolder(parent)) ? parent : lastFolder, purpose === 'folder' ? '' : basename(path)]
+  return { folder: folder.endsWith(sep) ? folder : folder + sep, name, separator: sep }
+}
+
+/** Folders first; a folder that can't be read answers why. */
+export async function listFolder(typed: string): Promise<{ entries: FolderEntry[]; problem?: string }> {
+  try {
+    if (typed === '' && process.platform === 'win32') return { entries: await listDrives() }
+    const folder = expand(typed)
+    const items = await readdir(folder, { withFileTypes: true })
+    const entries = await Promise.all(
+      items.map(async (item) => ({
+        name: item.name,
+        isFolder: item.isSymbolicLink() ? await isFolder(join(folder, item.name)) : item.isDirectory(),
+      })),
+    )
+    entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName.compare(a.name, b.name))
+    return { entries }
+  } catch (error) {
+    return { entries: [], problem: messageOf(error) }
+  }
+}
+
+/** Whether the path can be taken: what is opened must be there, what is overwritten needs a yes. */
+export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
+  const path = expand(typed)
+  const refuse = (reason: string, mayReplace = false) => ({ reason, mayReplace })
+  if (!isAbsolute(path)) return refuse('Type the whole path, or choose from the list.')
+  const stats = await stat(path).catch(() => undefined)
+  if (purpose === 'folder') {
+    return stats?.isDirectory()
+      ? { path: resolve(path), folder: resolve(path) }
+      : refuse('There is no such folder.')
+  }
+  const folder = dirname(path)
+  if (stats?.isDirectory()) return refuse('This is a folder; choose a file.')
+  if (purpose === 'open' && !stats) return refuse('There is no such file.')
+  if (purpose === 'save') {
+    if (!(await isFolder(folder))) return refuse('There is no such folder.')
+    if (stats && !replace) return refuse(`“${basename(path)}” exists already. Replace it?`, true)
+  }
+  return { path: resolve(path), folder }
+}
+
+const expand = (typed: string) => (/^~(?=$|[\\/])/.test(typed) ? join(homedir(), typed.slice(1)) : typed)
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+
+async function listDrives(): Promise<FolderEntry[]> {
+  const letters = Array.from({ length: 26 }, (_, index) => String.fromCharCode(65 + index))
+  const found = await Promise.all(
+    letters.map((letter) =>
+      access(`${letter}:\\`).then(
+        () => [{ name: `${letter}:`, isFolder: true }],
+        () => [],
+      ),
+    ),
+  )
+  return found.flat()
+}

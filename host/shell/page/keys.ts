@@ -1,0 +1,55 @@
+import { matchesChord } from '@tarn-forge/common/chord'
+import type { MenuKey } from '../overlay-messages'
+import { send } from './host-line'
+import { isLayerOpen, takeKey } from './layer'
+
+/** The accelerators of the menu; null in a window without a menu. */
+let menuKeys: MenuKey[] | null = null
+
+export function setMenuKeys(keys: MenuKey[]): void {
+  menuKeys = keys
+}
+
+export function watchKeys(): void {
+  // Alt alone brings up the menu, unless it was held for something else.
+  let isAltAlone = false
+
+  const beforePage = (event: KeyboardEvent) => {
+    if (isLayerOpen()) return takeKey(event)
+    if (event.type === 'keydown') isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey
+    // Listeners run in the order in which they were added: taking its place anew makes this one the last.
+    window.removeEventListener(event.type as 'keydown', afterPage)
+    window.addEventListener(event.type as 'keydown', afterPage)
+  }
+  const afterPage = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || !event.isTrusted || event.isComposing) return
+    if (event.type === 'keydown') runAccelerator(event)
+    else if (event.key === 'Alt' && isAltAlone && menuKeys) {
+      event.preventDefault()
+      send({ kind: 'menu-wanted' })
+    }
+  }
+  window.addEventListener('keydown', beforePage, true)
+  window.addEventListener('keyup', beforePage, true)
+  window.addEventListener('keypress', (event) => isLayerOpen() && event.stopImmediatePropagation(), true)
+  for (const type of ['pointerdown', 'wheel', 'blur']) {
+    window.addEventListener(type, () => (isAltAlone = false), { capture: true, passive: true })
+  }
+}
+
+function runAccelerator(event: KeyboardEvent) {
+  const found = menuKeys?.find(({ chord }) => matchesChord(event, chord))
+  if (found) send({ kind: 'row-chosen', row: found.row })
+  if (found || isBrowserCommand(event)) event.preventDefault()
+}
+
+/** Keys with which a browser would print, search, reload, open other windows or leave the page. */
+function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
+  if (/^F\d+$/.test(key)) return !altKey // Alt+F4 closes the window
+  if (key.startsWith('Browser')) return true
+  if (altKey && !ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key)
+  if (metaKey) return !/^[acvxzqhm]$/i.test(key) && key.length === 1
+  if (ctrlKey)
+    return key.length === 1 ? !/^[acvxyz]$/i.test(key) : ['Tab', 'PageUp', 'PageDown'].includes(key)
+  return shiftKey && key === 'Escape'
+}

@@ -1,0 +1,67 @@
+import { h } from '../../../src/dom/h'
+import controlStyles from '../../../src/styles/controls.css?raw'
+import tokens from '../../../src/styles/tokens.css?raw'
+import menuStyles from '../../../src/widgets/context-menu.css?raw'
+import styles from './layer.css?raw'
+
+// Closed: the page's code can neither look into the shell's dialogs nor press their buttons.
+const host = h('div')
+const root = host.attachShadow({ mode: 'closed' })
+const sheet = new CSSStyleSheet()
+sheet.replaceSync([tokens.replace(':root', ':host'), controlStyles, menuStyles, styles].join('\n'))
+root.adoptedStyleSheets = [sheet]
+
+/** Shows an element above the page, which rests until the layer is closed. Answers the function that closes it. */
+export function openLayer(label: string, content: HTMLElement, dismiss: () => void): () => void {
+  const layer = h('dialog', { ariaLabel: label }, content)
+  layer.dataset.theme = document.documentElement.dataset.theme === 'light' ? 'light' : 'dark'
+  layer.addEventListener('cancel', (event) => {
+    event.preventDefault()
+    dismiss()
+  })
+  // The browser closes a dialog by force when Escape is pressed again and again.
+  layer.addEventListener('close', dismiss)
+
+  if (!host.isConnected) document.documentElement.append(host)
+  root.append(layer)
+  layer.showModal()
+  return () => {
+    layer.removeEventListener('close', dismiss)
+    layer.close()
+    layer.remove()
+    if (root.childElementCount === 0) host.remove()
+  }
+}
+
+export const isLayerOpen = () => host.isConnected
+
+/**
+ * Keeps a key press from the page and gives it to the layer instead: as a copy that stays inside it, since the
+ * original would pass the page's own handlers on its way.
+ */
+export function takeKey(event: KeyboardEvent): void {
+  event.stopImmediatePropagation()
+  if (!event.isTrusted) return
+  const copy = new KeyboardEvent(event.type, { ...keyFields(event), bubbles: true, cancelable: true })
+  if (!(root.activeElement ?? root.lastElementChild)?.dispatchEvent(copy)) event.preventDefault()
+}
+
+const keyFields = ({
+  key,
+  code,
+  ctrlKey,
+  shiftKey,
+  altKey,
+  metaKey,
+  repeat,
+  isComposing,
+}: KeyboardEvent) => ({
+  key,
+  code,
+  ctrlKey,
+  shiftKey,
+  altKey,
+  metaKey,
+  repeat,
+  isComposing,
+})

@@ -1,0 +1,39 @@
+import { h } from '../../../src/dom/h'
+import type { MessageOptions } from '../desktop-shell'
+import { openLayer } from './layer'
+
+const SIGNS: Record<MessageOptions['type'], string> = { info: 'i', question: '?', warning: '!', error: '×' }
+
+/** Shows the box until a button is pressed; closing it otherwise counts as its cancel button. */
+export function showMessageBox(options: MessageOptions, answer: (button: number) => void): () => void {
+  const { type, title, message, detail, buttons, defaultButton = 0 } = options
+  const cancelButton = options.cancelButton ?? buttons.length - 1
+  const choices = buttons.map((label, index) =>
+    h('button', {
+      type: 'button',
+      className: index === defaultButton ? 'button primary' : 'button',
+      autofocus: index === defaultButton,
+      textContent: label,
+      onclick: () => answer(index),
+    }),
+  )
+  const box = h(
+    'div',
+    { className: 'box message-box' },
+    h('h2', {}, title),
+    h('span', { className: `sign ${type}`, textContent: SIGNS[type], ariaHidden: 'true' }),
+    h(
+      'div',
+      { className: 'text' },
+      h('p', { className: 'message' }, message),
+      h('p', { className: 'detail', hidden: !detail }, detail ?? ''),
+    ),
+    h('footer', {}, ...choices),
+  )
+  box.addEventListener('keydown', (event) => {
+    const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
+    const at = choices.indexOf(event.target as HTMLButtonElement)
+    if (step) choices.at((at + step) % choices.length)!.focus()
+  })
+  return openLayer(title, box, () => answer(cancelButton))
+}

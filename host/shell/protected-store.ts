@@ -1,0 +1,66 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { ProtectedStore } from './desktop-shell'
+
+/** What is used of the keyring library. */
+export interface Keyring {
+  findCredentialsAsync(service: string): Promise<{ account: string; password: string }[]>
+  Entry: new (
+    service: string,
+    account: string,
+    options?: { linux?: { store?: 'secret-service' } },
+  ) => { setPassword(password: string): void; deletePassword(): boolean }
+}
+
+/** Without it, Linux would fall back to a kernel store that forgets everything at the next restart. */
+const LASTING_STORE = { linux: { store: 'secret-service' } } as const
+
+/**
+ * Secrets in the store of the user's account: the Credential Manager of Windows, the keychain of macOS, the Secret
+ * Service of a Linux desktop. They are read once, here; a machine without such a store keeps them in memory.
+ */
+export async function openProtectedStore(
+  service: string,
+  loadKeyring: () => Promise<Keyring> = () => import('@napi-rs/keyring'),
+): Promise<ProtectedStore> {
+  let keyring: Keyring
+  try {
+    keyring = await loadKeyring()
+    new keyring.Entry(service, 'probe', LASTING_STORE)
+  } catch {
+    return memoryStore()
+  }
+
+  let secrets: Record<string, string> | null = null
+  try {
+    const found = await keyring.findCredentialsAsync(service)
+    secrets = Object.fromEntries(found.map(({ account, password }) => [account, password]))
+  } catch (error) {
+    console.error(`The stored secrets could not be read: ${messageOf(error)}`)
+  }
+  return {
+    lastsForRunOnly: false,
+    values: () => secrets,
+    set(name, value) {
+      new keyring.Entry(service, name, LASTING_STORE).setPassword(value)
+      if (secrets) secrets = { ...secrets, [name]: value }
+    },
+    remove(name) {
+      new keyring.Entry(service, name, LASTING_STORE).deletePassword()
+      if (secrets) delete secrets[name]
+    },
+  }
+}
+
+function memoryStore(): ProtectedStore {
+  const secrets: Record<string, string> = {}
+  return {
+    lastsForRunOnly: true,
+    values: () => secrets,
+    set(name, value) {
+      secrets[name] = value
+    },
+    remove(name) {
+      delete secrets[name]
+    },
+  }
+}

@@ -1,0 +1,70 @@
+import { createHash } from 'node:crypto'
+import { renameSync, rmSync } from 'node:fs'
+import { connect, createServer, type Server } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
+
+/** Longer paths can't name a socket. */
+const LONGEST_SOCKET_PATH = 100
+
+/**
+ * Makes this process the one application of the data folder and answers the function that gives it up. Answers null
+ * when another process has it; that one is told. The socket is a door bell: nothing is ever read from it.
+ */
+export async function claimDataFolder(
+  dataFolder: string,
+  onSecondStart: () => void,
+): Promise<(() => void) | null> {
+  const address = socketAddress(dataFolder)
+  for (;;) {
+    const server = await listen(address, onSecondStart)
+    if (server) return () => void server.close()
+    if (await ring(address)) return null
+    await removeStaleSocket(address)
+  }
+}
+
+function socketAddress(dataFolder: string): string {
+  const hash = createHash('sha256').update(dataFolder).digest('hex').slice(0, 16)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\tarn-forge-${hash}`
+  const path = join(dataFolder, 'running.sock')
+  return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
+}
+
+function listen(address: string, onConnection: () => void): Promise<Server | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer((socket) => {
+      socket.on('error', () => {}).end()
+      onConnection()
+    })
+    server.on('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
+    )
+    server.listen(address, () => resolve(server.unref()))
+  })
+}
+
+/** True when somebody is there. */
+function ring(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => {
+      socket.end()
+      resolve(true)
+    })
+    socket.on('error', () => resolve(false))
+  })
+}
+
+/** Left by a process that was killed. Taken aside first: another start may have put a live one there meanwhile. */
+async function removeStaleSocket(address: string) {
+  const aside = `${address}.${process.pid}`
+  try {
+    renameSync(address, aside)
+  } catch (error) {
+    if (isMissing(error)) return
+    throw error
+  }
+  if (await ring(aside)) renameSync(aside, address)
+  else rmSync(aside)
+}
