@@ -1,14 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import { parseXpp, type XppNode, type XppTree } from './index'
+import { parseXpp, type XppNode } from './index'
 
 const fixtures = new URL('./fixtures/', import.meta.url)
 const files = readdirSync(fixtures)
 const read = (file: string) => readFileSync(new URL(file, fixtures), 'utf8')
-
-function errors(tree: XppTree): XppNode[] {
-  return [...tree.root.descendants()].filter((node) => node.is('ERROR') || node.isMissing)
-}
 
 const describeError = (node: XppNode) =>
   `${node.startOffset} ${node.isMissing ? `missing ${node.type}` : `error ${node.text}`}`
@@ -16,7 +12,7 @@ const describeError = (node: XppNode) =>
 describe('valid text', () => {
   test.each(files)('%s has no errors, with any line ends', (file) => {
     const text = read(file).replaceAll('\r\n', '\n')
-    expect(errors(parseXpp(text)).map(describeError)).toEqual([])
+    expect([...parseXpp(text).errors()].map(describeError)).toEqual([])
     expect(parseXpp(text.replaceAll('\n', '\r\n')).errorCount).toBe(0)
   })
 
@@ -126,7 +122,7 @@ describe('mistakes', () => {
   ])('%s gives one error on its line, and every method stays', (line, expected) => {
     for (const next of ['x = 5;', 'info("x");', 'int y = 1;', 'if (a) { b(); }', '']) {
       const tree = parseXpp(typed(line, next))
-      const found = errors(tree)
+      const found = [...tree.errors()]
       expect(found.map((node) => describeError(node).replace(/^\d+ /, ''))).toEqual([expected])
       expect(found[0]!.start.line).toBe(6)
       const methods = [...tree.root.descendants('method_declaration')].map((node) => node.field('name')?.text)
@@ -143,7 +139,7 @@ describe('mistakes', () => {
         const isOptional = node.type === ';' && /macro_statement|class_body/.test(node.parent!.type)
         if ((node.type !== ';' && node.type !== '}') || isOptional) continue
         const at = node.startOffset
-        const found = errors(parseXpp(text.slice(0, at) + text.slice(at + 1)))
+        const found = [...parseXpp(text.slice(0, at) + text.slice(at + 1)).errors()]
         const isThere =
           found[0]?.startOffset >= text.slice(0, at).trimEnd().length && found[0]!.startOffset <= at
         if (!isThere || found.length > 1)
@@ -156,7 +152,7 @@ describe('mistakes', () => {
   test('a missing class end is told from a missing method end', () => {
     const text =
       'class A\n{\n    void b()\n    {\n        c();\n        // done\n\n    void d()\n    {\n    }\n}\n'
-    expect(errors(parseXpp(text)).map(describeError)).toEqual([`${text.indexOf('done') + 4} missing }`])
+    expect([...parseXpp(text).errors()].map(describeError)).toEqual([`${text.indexOf('done') + 4} missing }`])
   })
 })
 

@@ -38,6 +38,15 @@ export class XppTree {
     return this.lineStarts
   }
 
+  /** All ERROR and missing nodes, in source order. */
+  *errors(): Generator<XppNode, void, void> {
+    if (this.errorCount === 0) return
+    const { infos } = this.columns
+    for (let at = 0; at < infos.length; at++) {
+      if (infos[at]! & MISSING || (infos[at]! & KIND_MASK) === K.ERROR) yield new XppNode(this, at)
+    }
+  }
+
   /** The smallest node that holds the character at the offset; the root behind the last character. */
   nodeAtOffset(offset: number): XppNode {
     const { starts, ends, sizes } = this.columns

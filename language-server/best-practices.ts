@@ -1,0 +1,85 @@
+import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
+import type { Range } from './analyze'
+
+export type Severity = 'error' | 'warning' | 'information' | 'hint'
+
+export interface BestPracticeFinding extends Range {
+  message: string
+  severity: Severity
+  code: string
+}
+
+interface Rule {
+  code: string
+  severity: Severity
+}
+
+const RULE_USE_LABELS: Rule = { code: 'use-labels', severity: 'warning' }
+const RULE_COC_MISSING_NEXT: Rule = { code: 'coc-missing-next', severity: 'warning' }
+const RULE_NAMING_CONVENTION: Rule = { code: 'naming-convention', severity: 'warning' }
+
+const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
+
+/** What the three rules find, rule by rule, each in source order. */
+export function bestPracticeDiagnostics(tree: XppTree): BestPracticeFinding[] {
+  return [...checkLabels(tree), ...checkMissingNext(tree), ...checkNaming(tree)]
+}
+
+function* checkLabels(tree: XppTree): Generator<BestPracticeFinding> {
+  for (const call of tree.root.descendants('call_expression')) {
+    const called = call.field('function')
+    if (!called?.is('identifier') || !DIAG_FUNCTIONS.has(called.text)) continue
+    const text = call.child('argument_list')?.namedChildren[0]
+    // A label is itself written as a string: "@DemoFleet:Rented".
+    if (!text?.is('string_literal') || /^["']@/.test(text.text)) continue
+    yield finding(
+      RULE_USE_LABELS,
+      text,
+      `Use a label (@Labels:Code) instead of a string literal in ${called.text}()`,
+    )
+  }
+}
+
+function* checkMissingNext(tree: XppTree): Generator<BestPracticeFinding> {
+  for (const type of tree.root.descendants('class_declaration')) {
+    if (!some(type.descendants('attribute'), (attribute) => attribute.text.includes('ExtensionOf('))) continue
+    for (const method of type.descendants('method_declaration')) {
+      const body = method.field('body')
+      if (!body || some(body.descendants('next_expression'), () => true)) continue
+      const name = method.field('name')?.text ?? '(anonymous)'
+      yield finding(
+        RULE_COC_MISSING_NEXT,
+        method,
+        `CoC method '${name}' never calls next — it breaks the chain for this method`,
+      )
+    }
+  }
+}
+
+function* checkNaming(tree: XppTree): Generator<BestPracticeFinding> {
+  const declarations = tree.root.descendants(
+    'class_declaration',
+    'interface_declaration',
+    'method_declaration',
+  )
+  for (const declaration of declarations) {
+    const name = declaration.field('name')
+    if (!name) continue
+    if (declaration.is('method_declaration')) {
+      if (/^[A-Z]/.test(name.text)) {
+        yield finding(RULE_NAMING_CONVENTION, name, `Method '${name.text}' should be camelCase`)
+      }
+    } else if (/^[a-z]/.test(name.text)) {
+      yield finding(RULE_NAMING_CONVENTION, name, `Type '${name.text}' should be PascalCase`)
+    }
+  }
+}
+
+function finding({ code, severity }: Rule, node: XppNode, message: string): BestPracticeFinding {
+  return { start: node.start, end: node.end, message, severity, code }
+}
+
+function some(nodes: Iterable<XppNode>, holds: (node: XppNode) => boolean): boolean {
+  for (const node of nodes) if (holds(node)) return true
+  return false
+}

@@ -1,0 +1,59 @@
+import type { XppTree } from '@tarn-forge/xpp-parser'
+import type { XppParser } from './analyze'
+import { isAxClassXml } from './cdata'
+import { createVirtualXppDocument, type VirtualXppDocument } from './virtual-document'
+
+/** The part of an open document that the parses depend on. */
+export interface OpenDocument {
+  readonly uri: string
+  readonly version: number
+  getText(): string
+}
+
+export interface ParsedDocuments {
+  /** The tree of an X++ document; null for others. */
+  treeFor(document: OpenDocument): XppTree | null
+  /** The parsed regions of an AxClass document; null for others. */
+  virtualDocumentFor(document: OpenDocument): VirtualXppDocument | null
+  close(uri: string): void
+}
+
+export function isXppDocument(uri: string): boolean {
+  return /\.xp[po]$/i.test(uri)
+}
+
+/** Parses each document once per version, for all features together. */
+export function createParsedDocuments(parser: XppParser | null): ParsedDocuments {
+  const trees = createCache((text) => parser?.parse(text) ?? null)
+  const virtualDocs = createCache((text) =>
+    parser && isAxClassXml(text) ? createVirtualXppDocument(text, parser) : null,
+  )
+  return {
+    treeFor: (document) => (isXppDocument(document.uri) ? trees.get(document) : null),
+    virtualDocumentFor: (document) => (isXppDocument(document.uri) ? null : virtualDocs.get(document)),
+    close(uri) {
+      trees.delete(uri)
+      virtualDocs.delete(uri)
+    },
+  }
+}
+
+/**
+ * An entry counts only for the very text that it was built from. Editors begin again at version 1 when they open
+ * a document anew, and two windows count each for itself.
+ */
+function createCache<T>(build: (text: string) => T) {
+  const entries = new Map<string, { version: number; text: string; value: T }>()
+  return {
+    get(document: OpenDocument): T {
+      const { uri, version } = document
+      const text = document.getText()
+      const known = entries.get(uri)
+      if (known?.version === version && known.text === text) return known.value
+      const value = build(text)
+      entries.set(uri, { version, text, value })
+      return value
+    },
+    delete: (uri: string) => entries.delete(uri),
+  }
+}

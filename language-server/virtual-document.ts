@@ -1,0 +1,139 @@
+import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
+import type { XppTree } from '@tarn-forge/xpp-parser'
+import {
+  computeDiagnostics,
+  computeFoldingRanges,
+  extractSymbols,
+  type FoldingSpan,
+  LONGEST_PARSED_TEXT,
+  type Range,
+  type SyntaxDiagnostic,
+  type XppParser,
+  type XppSymbol,
+} from './analyze'
+import { type BestPracticeFinding, bestPracticeDiagnostics } from './best-practices'
+import {
+  extractXppRegions,
+  mapRangeToXml,
+  regionAtPosition,
+  type VirtualSource,
+  virtualRangeToRegion,
+  virtualSource,
+  type XppRegion,
+} from './cdata'
+
+export interface ParsedRegion {
+  region: XppRegion
+  virtual: VirtualSource
+  tree: XppTree
+}
+
+/** The X++ of an AxClass document, parsed, with the way from its positions to those of the XML and back. */
+export interface VirtualXppDocument {
+  readonly xmlText: string
+  /** In document order. */
+  readonly regions: readonly ParsedRegion[]
+  /** The region at a position of the XML and the place in its virtual text; null on markup. */
+  mapPositionToVirtual(line: number, character: number): { parsed: ParsedRegion; position: Position } | null
+  /** A range of a region's virtual text in the XML; null when it begins on a line of the shell. */
+  mapRangeToXml(parsed: ParsedRegion, range: Range): Range | null
+  /** A range of the region's own text in the XML. */
+  mapRegionRangeToXml(parsed: ParsedRegion, range: Range): Range
+}
+
+export function createVirtualXppDocument(xmlText: string, parser: XppParser): VirtualXppDocument {
+  const xmlLines = new LineStarts(xmlText)
+  const regions = xmlText.length > LONGEST_PARSED_TEXT ? [] : extractXppRegions(xmlText)
+  const parsedRegions = regions.map((region): ParsedRegion => {
+    const virtual = virtualSource(region)
+    return { region, virtual, tree: parser.parse(virtual.text) }
+  })
+  return {
+    xmlText,
+    regions: parsedRegions,
+    mapPositionToVirtual(line, character) {
+      const place = regionAtPosition(xmlLines, parsedRegions, line, character)
+      if (!place) return null
+      const { found, position } = place
+      return {
+        parsed: found,
+        position: { line: position.line + found.virtual.rowOffset, character: position.character },
+      }
+    },
+    mapRangeToXml({ region, virtual }, range) {
+      const inRegion = virtualRangeToRegion(region, virtual.rowOffset, range)
+      return inRegion && mapRangeToXml(xmlLines, region, inRegion)
+    },
+    mapRegionRangeToXml: ({ region }, range) => mapRangeToXml(xmlLines, region, range),
+  }
+}
+
+/** The syntax errors and best-practice findings of every region, placed in the XML. */
+export function diagnosticsFromVirtual(
+  document: VirtualXppDocument,
+): { syntax: SyntaxDiagnostic[]; bestPractices: BestPracticeFinding[] }[] {
+  return document.regions.map((parsed) => ({
+    syntax: computeDiagnostics(parsed.tree).flatMap((diagnostic) => {
+      const range = syntaxRangeInXml(document, parsed, diagnostic)
+      return range ? { ...diagnostic, ...range } : []
+    }),
+    bestPractices: bestPracticeDiagnostics(parsed.tree).flatMap((found) => {
+      const range = document.mapRangeToXml(parsed, found)
+      return range ? { ...found, ...range } : []
+    }),
+  }))
+}
+
+/**
+ * What a method lacks at its end is missed behind its text, maybe only on the shell's closing line. It is shown
+ * at the method's last character, where something can be seen.
+ */
+function syntaxRangeInXml(document: VirtualXppDocument, parsed: ParsedRegion, range: Range): Range | null {
+  const { region, virtual } = parsed
+  if (range.start.line < virtual.rowOffset) return null
+  const end = region.text.trimEnd().length
+  const start = region.lines.offsetAt(range.start.line - virtual.rowOffset, range.start.character)
+  if (end === 0 || start < end) return document.mapRangeToXml(parsed, range)
+  return document.mapRegionRangeToXml(parsed, {
+    start: region.lines.positionAt(end - 1),
+    end: region.lines.positionAt(end),
+  })
+}
+
+/** The class with its fields, and the methods of the other regions as its children. */
+export function symbolsFromVirtual(document: VirtualXppDocument): XppSymbol[] {
+  const top: XppSymbol[] = []
+  let classHost: XppSymbol | undefined
+  for (const parsed of document.regions) {
+    const symbols = extractSymbols(parsed.tree, parsed.virtual.text)
+    if (parsed.region.kind === 'declaration') {
+      const mapped = mapSymbols(document, parsed, symbols)
+      top.push(...mapped)
+      classHost ??= mapped.find((symbol) => symbol.kind === 'class')
+    } else {
+      const members = symbols.flatMap((shell) => shell.children)
+      const host = classHost?.children ?? top
+      host.push(...mapSymbols(document, parsed, members))
+    }
+  }
+  return top
+}
+
+function mapSymbols(document: VirtualXppDocument, parsed: ParsedRegion, symbols: XppSymbol[]): XppSymbol[] {
+  return symbols.flatMap((symbol) => {
+    const range = document.mapRangeToXml(parsed, symbol)
+    return range ? { ...symbol, ...range, children: mapSymbols(document, parsed, symbol.children) } : []
+  })
+}
+
+export function foldingFromVirtual(document: VirtualXppDocument): FoldingSpan[] {
+  return document.regions.flatMap((parsed) =>
+    computeFoldingRanges(parsed.tree).flatMap(({ startLine, endLine, kind }) => {
+      const range = document.mapRangeToXml(parsed, {
+        start: { line: startLine, character: 0 },
+        end: { line: endLine, character: 0 },
+      })
+      return range ? { startLine: range.start.line, endLine: range.end.line, kind } : []
+    }),
+  )
+}
