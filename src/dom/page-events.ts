@@ -22,6 +22,7 @@ export interface PageEvents {
   'xpp:new-object': { kind: string; wizardId?: string; prefill?: unknown }
   'xpp:welcome-open-chat': undefined
   'xpp:welcome-quick-open': undefined
+  'xpp:zen-mode': { active: boolean }
 }
 
 type DetailArguments<K extends keyof PageEvents> = PageEvents[K] extends undefined

@@ -75,8 +75,10 @@ export function createDocuments(): Documents {
     if (!dirty.has(uri) && !overwrite) return
     const text = model.getValue()
     const version = model.getVersionId()
-    await bridge.file.save(uri, text, overwrite ? undefined : document.onDisk)
-    document.onDisk = textStamp(text)
+    const writing = bridge.file.save(uri, text, overwrite ? undefined : document.onDisk)
+    const stamp = textStamp(text) // while the host is busy with it
+    await writing
+    document.onDisk = stamp
     if (!model.isDisposed() && model.getVersionId() === version) setDirty(model, false)
     dispatch('xpp:aot-reload')
   }

@@ -11,9 +11,16 @@ import {
 type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
 /** The ways in which the page's views open documents; a place in the text is revealed in the active editor. */
-export function createFileOpener(editorGroups: EditorGroups, { aot, files, fsops, workspace }: Reading) {
+export function createFileOpener(
+  editorGroups: EditorGroups,
+  { aot, files, fsops, workspace }: Reading,
+  onOpened: (uri: string, label: string) => void,
+) {
   const opener = {
-    openInTab: editorGroups.openInActiveGroup,
+    openInTab(...[uri, label, text, languageId]: Parameters<EditorGroups['openInActiveGroup']>) {
+      editorGroups.openInActiveGroup(uri, label, text, languageId)
+      onOpened(uri, label)
+    },
 
     /** Opens a file of the metadata folder by its path below the root. */
     async openSource(relPath: string): Promise<void> {

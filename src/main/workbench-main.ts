@@ -2,6 +2,10 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createActivityBar } from '../activity-bar/activity-bar'
 import { activityIcons } from '../activity-bar/activity-icons'
 import { bridge } from '../bridge'
+import { registerBuiltinCommands } from '../commands/built-in-commands'
+import { createCommandRegistry } from '../commands/command-registry'
+import { createKeyChords } from '../commands/key-chords'
+import { installZenModeKeys } from '../commands/zen-mode'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import * as monaco from '../editor/code-editor'
@@ -11,6 +15,9 @@ import { initFileCommands } from '../files/file-commands'
 import { registerDocumentLanguages } from '../language/document-languages'
 import { registerXppLanguage } from '../language/xpp-language'
 import { createWorkbenchLayout } from '../layout/workbench-layout'
+import { installQuickOpen } from '../quick-open/quick-open'
+import { createRecentFiles } from '../quick-open/recent-files'
+import { initTabSwitcher } from '../tab-switcher/tab-switcher'
 import { startTheme } from '../theme/theme'
 import { initTitleBar } from '../title-bar/title-bar'
 import { createFileOpener } from './file-opener'
@@ -30,7 +37,8 @@ wireEditorFeatures(editorGroups.activeEditor())
 editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
 
 initTitleBar(document.getElementById('titlebar')!)
-const opener = createFileOpener(editorGroups, bridge)
+const recentFiles = createRecentFiles()
+const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
 const sideBar = createSideBar(layout)
 createActivityBar(
   layout.activityBarHost,
@@ -46,13 +54,20 @@ createActivityBar(
   (id) => (id === 'chat' ? layout.togglePanelTab('chat') : sideBar.showSideBarView(id)),
 )
 
+const keyChords = createKeyChords()
+const commandRegistry = createCommandRegistry()
+registerBuiltinCommands(commandRegistry, { layout, editorGroups })
+installQuickOpen({ commandRegistry, recentFiles, ...opener })
+
 bridge.aot
   .rootInfo()
   .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
   .catch(reportUnexpected)
 
-initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab })
+initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
+initTabSwitcher(editorGroups)
 
+installZenModeKeys(keyChords)
 startTheme(bridge.settings, monaco.editor.setTheme)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
 bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups))

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { shortcutTable } from '../commands/shortcut-table'
+import { filterShortcuts, groupShortcutsByArea } from './filter-shortcuts'
+
+test.each([
+  ['CTRL+SHIFT+B', ['build.buildModel', 'build.buildModelModelMenu']],
+  ['save all', ['file.saveAll']],
+  ['ctrl k z', ['view.zenMode']],
+  ['nothing like it', []],
+])('"%s" finds %o', (query, ids) => {
+  expect(filterShortcuts(shortcutTable, query).map(({ id }) => id)).toEqual(ids)
+})
+
+test('without letters the whole table shows by area', () => {
+  const groups = groupShortcutsByArea(filterShortcuts(shortcutTable, ' + '))
+  expect(groups.map(({ area, rows }) => `${area} ${rows.length}`)).toEqual([
+    'Workbench 21',
+    'Editor 11',
+    'Tabs 2',
+    'View 11',
+    'Debug 4',
+    'Chat 1',
+  ])
+})

@@ -1,0 +1,48 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as keyChords from './key-chords'
+import type * as zenMode from './zen-mode'
+
+declare const { createKeyChords }: typeof keyChords
+declare const { installZenModeKeys, isZenMode }: typeof zenMode
+declare global {
+  var heard: string[]
+}
+
+const page = await openPageWith('commands/key-chords', 'commands/zen-mode')
+await page.evaluate(() => {
+  const chords = createKeyChords()
+  installZenModeKeys(chords)
+  chords.on('Ctrl+K Ctrl+S', () => heard.push('chord'))
+  window.addEventListener('keydown', ({ key }) => heard.push(key))
+})
+beforeEach(() => page.evaluate(() => void (window.heard = [])))
+
+async function press(keys: string) {
+  for (const key of keys.split(' ')) {
+    if (key.startsWith('pause')) await new Promise((resolve) => setTimeout(resolve, 850))
+    else if (key.startsWith('Ctrl+')) {
+      await page.keyboard.down('Control')
+      await page.keyboard.press(key.slice(5) as 'k')
+      await page.keyboard.up('Control')
+    } else await page.keyboard.press(key as 'z')
+  }
+}
+
+test.each([
+  ['Ctrl+k z', true, ['Control']],
+  ['Escape', false, ['Escape']],
+  ['Ctrl+k pause z', false, ['Control', 'z']],
+  ['Ctrl+k Shift z', false, ['Control', 'Shift', 'z']],
+  ['Ctrl+k Ctrl+s', false, ['Control', 'Control', 'chord']],
+])('after %s zen mode is %s', async (keys, isOn, heardBelow) => {
+  await press(keys)
+  expect(await page.evaluate(() => [isZenMode(), heard])).toEqual([isOn, heardBelow])
+})
+
+test('Escape closes what lies above first', async () => {
+  await press('Ctrl+k z')
+  await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<p class="dialog-backdrop">'))
+  await press('Escape')
+  expect(await page.evaluate(() => isZenMode())).toBe(true)
+})

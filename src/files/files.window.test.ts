@@ -1,0 +1,64 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { startApplication } from '../../host/testing/application'
+import { tempFolder } from '../../host/testing/temp-folder'
+
+async function pressWithControl(page: Page, key: KeyInput) {
+  await page.keyboard.down('Control')
+  await page.keyboard.press(key)
+  await page.keyboard.up('Control')
+}
+const textIn = (page: Page) => page.$eval('.view-lines', ({ textContent }) => textContent)
+const tabsOf = (page: Page) =>
+  page.$$eval('.editor-tab-label', (tabs) => tabs.map(({ textContent }) => textContent))
+/** The shell's dialogs stand beside the body, where no page code can look into them. */
+const DIALOG = 'html > div'
+
+async function openFoo() {
+  const aotRoot = tempFolder({ 'C#/Foo.xml': '<a/>' })
+  const path = join(aotRoot, 'C#/Foo.xml')
+  const application = await startApplication({ aotRoot })
+  const { page } = application
+  await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
+  await page.waitForSelector('.editor-tab')
+  await page.keyboard.type('new')
+  return { ...application, textOnDisk: () => readFileSync(path, 'utf8') }
+}
+
+test('keys reach the file commands once, and the saved file is the one that was opened', async () => {
+  const { page, textOnDisk } = await openFoo()
+  await pressWithControl(page, 's')
+  await page.waitForFunction(() => !document.title.startsWith('●'))
+  expect(textOnDisk()).toBe('new<a/>')
+
+  await pressWithControl(page, 'n')
+  await page.waitForFunction(() => document.title.startsWith('Untitled'))
+  await pressWithControl(page, 'w')
+  await page.waitForFunction(() => document.title.startsWith('Foo'))
+  expect(await tabsOf(page)).toEqual(['Foo.xml'])
+})
+
+test('closing and reloading a window with unsaved text ask first', async () => {
+  const { page, textOnDisk, exited } = await openFoo()
+  await page.click('.titlebar-btn.close')
+  await page.waitForSelector(DIALOG)
+  await page.keyboard.press('Escape')
+  await page.waitForSelector(DIALOG, { hidden: true })
+  expect(await textIn(page)).toBe('new<a/>')
+
+  for (const reload of [() => page.evaluate(() => location.reload()), () => pressWithControl(page, 'r')]) {
+    await reload()
+    await page.waitForSelector(DIALOG)
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(DIALOG, { hidden: true })
+  }
+  expect(await textIn(page)).toBe('new<a/>')
+
+  await page.click('.titlebar-btn.close')
+  await page.waitForSelector(DIALOG)
+  await page.keyboard.press('Enter')
+  await exited
+  expect(textOnDisk()).toBe('new<a/>')
+})

@@ -1,0 +1,162 @@
+import { beforeEach, expect, test } from 'vitest'
+import type * as builtInCommands from '../commands/built-in-commands'
+import type * as registryModule from '../commands/command-registry'
+import { openPageWith } from '../testing/open-page-with'
+import type * as quickOpen from './quick-open'
+import type * as recentFilesModule from './recent-files'
+
+declare const { createCommandRegistry }: typeof registryModule
+declare const { registerBuiltinCommands }: typeof builtInCommands
+declare const { createRecentFiles }: typeof recentFilesModule
+declare const { installQuickOpen }: typeof quickOpen
+declare global {
+  var opened: unknown[][]
+}
+
+const page = await openPageWith(
+  'commands/command-registry',
+  'commands/built-in-commands',
+  'quick-open/recent-files',
+  'quick-open/quick-open',
+)
+await page.evaluate(() => {
+  const commandRegistry = createCommandRegistry()
+  const nothing = () => {}
+  registerBuiltinCommands(commandRegistry, {
+    layout: { toggleRightSidebar: nothing },
+    editorGroups: { splitRight: nothing, activeEditor: () => null! },
+  })
+  const recentFiles = createRecentFiles()
+  recentFiles.recordRecentFile('file:///aot/gone.xml', 'gone.xml')
+  recentFiles.recordRecentFile('file:///my%20aot/Foo.xml', 'Foo.xml')
+  window.opened = []
+  installQuickOpen({
+    commandRegistry,
+    recentFiles,
+    openUri: async (uri) => opened.push([uri]) > 0 && !uri.includes('gone'),
+    openAtLine: async (...place) => void opened.push(place),
+  })
+})
+
+beforeEach(async () => {
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => {
+    calls.length = opened.length = 0
+  })
+})
+
+async function press(...keys: ('Control' | 'Shift' | 'p')[]) {
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.toReversed()) await page.keyboard.up(key)
+}
+async function openPalette(query: string) {
+  await press('Control', 'Shift', 'p')
+  await page.keyboard.type(query)
+}
+async function openFiles(query: string) {
+  await press('Control', 'p')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type(query)
+}
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const rows = () =>
+  page.$$eval('.quick-open-section, .quick-open-item', (rows) =>
+    rows.map(
+      (row) =>
+        (row.matches('.active') ? '> ' : '') +
+        [...row.childNodes].map((part) => part.textContent).join(' | '),
+    ),
+  )
+const isOpen = async () => (await page.$('.quick-open')) !== null
+
+test('the palette finds a command by a few letters and runs it', async () => {
+  await openPalette('save')
+  expect(await rows()).toEqual([
+    '> Auto Save | File',
+    'Save | File | Ctrl+S',
+    'Save All | File | Ctrl+K S',
+    'Save As… | File | Ctrl+Shift+S',
+  ])
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([
+    false,
+    [['menuRelay', 'menu:file-save-as']],
+  ])
+
+  await openPalette('')
+  expect((await rows())[0]).toBe('> Save As… | File | Ctrl+Shift+S')
+  expect(await rows()).toHaveLength(20)
+})
+
+test('a command that has nothing to do is dimmed and stays where it is', async () => {
+  await openPalette('cancel build')
+  await page.keyboard.press('Enter')
+  expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
+  await page.evaluate(() => push('build.onState', { building: true }))
+  await page.keyboard.type(' ')
+  await page.keyboard.press('Enter')
+  expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([
+    false,
+    [['menuRelay', 'menu:run-cancel-build']],
+  ])
+})
+
+test('without a query it offers the files opened last', async () => {
+  await openFiles('')
+  expect(await rows()).toEqual(['recently opened', '> Foo.xml | /my aot', 'gone.xml | /aot'])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.xpp-toast')
+  expect(await page.evaluate(() => opened)).toEqual([['file:///aot/gone.xml']])
+  await openFiles('')
+  expect(await rows()).toHaveLength(2)
+})
+
+const hit = (name: string) => ({
+  element: { name },
+  aotPath: `AOT/${name}`,
+  filePath: `${name}.xml`,
+  line: 3,
+})
+
+test('only the answer to the newest question shows', async () => {
+  await page.evaluate(
+    (old, newest) => {
+      const slow = new Promise((resolve) => setTimeout(resolve, 500, { hits: [old], partial: false }))
+      Object.defineProperty(answers, 'aot.searchQuery', {
+        get: () => (calls.at(-1)![1] === 'cust' ? slow : { hits: [newest], partial: true }),
+      })
+    },
+    hit('CustOld'),
+    hit('CustTable'),
+  )
+  await openFiles('cust')
+  await pause(250)
+  await page.keyboard.type('t')
+  await pause(600)
+  expect(await rows()).toEqual([
+    'index still building — results may be partial',
+    '> CustTable | AOT/CustTable',
+  ])
+  expect(await page.evaluate(() => calls)).toEqual([
+    ['aot.searchQuery', 'cust', 20],
+    ['aot.searchQuery', 'custt', 20],
+  ])
+})
+
+test('Enter right after the last letter waits for the answer', async () => {
+  await openFiles('custtable')
+  await page.keyboard.press('Enter')
+  await pause(50)
+  expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', 3]]])
+})
+
+test.each([
+  ['ab', ['aot.elements', { search: 'ab', limit: 10 }]],
+  ['m:', ['aot.searchQuery', 'm:', 20]],
+])('"%s" asks %o', async (query, call) => {
+  await openFiles(query)
+  await pause(250)
+  expect(await page.evaluate(() => calls.at(-1))).toEqual(call)
+})

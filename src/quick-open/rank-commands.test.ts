@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { fuzzyScore, rankCommands } from './rank-commands'
+
+test.each([
+  ['Save All', 'sa', 15],
+  ['Toggle Zen Mode', ' TZM ', 27],
+  ['X++: Build Model…', 'build', 33],
+  ['Toggle Breakpoint', 'bp', 10],
+  ['Save', 'sx', null],
+  ['Save', '', 0],
+])('"%s" for "%s" scores %s', (text, query, score) => expect(fuzzyScore(text, query)).toBe(score))
+
+const commands = [
+  { id: 'run.b', title: 'Build', category: 'Run' },
+  { id: 'file.c', title: 'Close', category: 'File' },
+  { id: 'file.b', title: 'Browse', category: 'File' },
+  { id: 'other.x', title: 'Zoom' },
+]
+
+test.each([
+  ['', [], ['Zoom', 'Browse', 'Close', 'Build']],
+  ['', ['run.b'], ['Build', 'Zoom', 'Browse', 'Close']],
+  ['b', [], ['Browse', 'Build']],
+  ['b', ['run.b'], ['Build', 'Browse']],
+  // The category counts half, the id a quarter.
+  ['file', [], ['Browse', 'Close']],
+  ['other', [], ['Zoom']],
+])('"%s" after %o lists %o', (query, recent, titles) => {
+  expect(rankCommands(commands, query, recent).map(({ title }) => title)).toEqual(titles)
+  expect(rankCommands(commands, query, recent, 2).map(({ title }) => title)).toEqual(titles.slice(0, 2))
+})

@@ -1,0 +1,71 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { EditorGroups } from '../editor/editor-groups'
+import type * as tabStrip from '../editor/tab-strip'
+import { openPageWith } from '../testing/open-page-with'
+import type * as tabSwitcher from './tab-switcher'
+
+declare const { createTabStrip }: typeof tabStrip
+declare const { initTabSwitcher }: typeof tabSwitcher
+declare global {
+  var tabs: tabStrip.TabStrip
+}
+
+const page = await openPageWith('editor/tab-strip', 'tab-switcher/tab-switcher')
+await page.evaluate(() => {
+  window.tabs = createTabStrip(document.getElementById('editor-tabs')!, async () => true)
+  const group = { tabs, editor: { focus() {} } }
+  initTabSwitcher({
+    groups: () => [group],
+    activeGroup: () => group,
+    onDidCreateGroup: () => () => {},
+  } as unknown as EditorGroups)
+})
+
+/** The order of use is then c, b, a. */
+beforeEach(() =>
+  page.evaluate(() => {
+    for (const uri of tabs.uris()) tabs.close(uri)
+    for (const name of ['a', 'b', 'c']) tabs.open(`file:///x/${name}`, name)
+  }),
+)
+
+async function walk(keys: string) {
+  await page.keyboard.down('Control')
+  for (const key of keys.split(' ')) await page.keyboard.press(key as 'Tab')
+}
+const chosen = () =>
+  page.$$eval('.tab-switcher-row', (rows) =>
+    rows.map((row) => row.firstChild!.textContent! + (row.ariaSelected ? '<' : '')).join(' '),
+  )
+const active = () => page.evaluate(() => tabs.activeUri())
+
+test('letting go of Ctrl shows the document used before, and doing it again the first one', async () => {
+  await walk('Tab')
+  expect([await chosen(), await active()]).toEqual(['c b< a', 'file:///x/c'])
+  await page.keyboard.up('Control')
+  expect([await chosen(), await active()]).toEqual(['', 'file:///x/b'])
+  await walk('Tab')
+  await page.keyboard.up('Control')
+  expect(await active()).toBe('file:///x/c')
+})
+
+test('it walks round both ways; Escape leaves everything as it was', async () => {
+  await page.keyboard.down('Shift')
+  await walk('Tab')
+  expect(await chosen()).toBe('c b a<')
+  await page.keyboard.up('Shift')
+  await walk('Tab Tab')
+  expect(await chosen()).toBe('c b< a')
+  await page.keyboard.press('Escape')
+  await page.keyboard.up('Control')
+  expect([await chosen(), await active()]).toEqual(['', 'file:///x/c'])
+})
+
+test('one document alone needs no list', async () => {
+  await page.evaluate(() => {
+    for (const name of ['a', 'b']) tabs.close(`file:///x/${name}`)
+  })
+  await walk('Tab')
+  await page.keyboard.up('Control')
+  expect(await chosen()).toBe('')
+})
