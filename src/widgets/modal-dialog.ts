@@ -22,7 +22,7 @@ export function openModalDialog(
     type: 'button',
     className: 'dialog-close icon-button',
     textContent: '×',
-    title: 'Close',
+    title: 'Close (Escape)',
     onclick: () => close(),
   })
   const box = h(
