@@ -173,15 +173,18 @@ function isFlush(kind: K, { isSwitch }: OpenBrace): boolean {
 
 const TAB = 4
 
-/** The column of the first character on the offset's line. */
+/** The column at which the text of the offset's line begins. */
 export function indentation(text: string, lines: LineStarts, offset: number): number {
+  const start = lines.startOf(lines.lineAt(offset))
+  let end = start
+  while (end < offset && ' \t\ufeff\u00a0'.includes(text[end]!)) end++
+  return columnBetween(text, start, end)
+}
+
+/** How many columns the text between two offsets of one line takes. */
+export function columnBetween(text: string, start: number, end: number): number {
   let column = 0
-  for (let at = lines.startOf(lines.lineAt(offset)); at < offset; at++) {
-    const char = text[at]
-    if (char === '\t') column += TAB - (column % TAB)
-    else if (char === ' ' || char === '\ufeff') column++
-    else break
-  }
+  for (let at = start; at < end; at++) column += text[at] === '\t' ? TAB - (column % TAB) : 1
   return column
 }
 

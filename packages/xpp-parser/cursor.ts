@@ -1,5 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
-import { Brackets, indentation, repairBraces } from './brackets'
+import { Brackets, columnBetween, indentation, repairBraces } from './brackets'
 import { type Field, isWord, K, Trait, traits } from './kinds'
 import { type Condition, type Extra, Tokens, tokenize, widened } from './lexer'
 import { FIELD_SHIFT, KIND_MASK, MISSING, type NodeColumns, XppTree } from './tree'
@@ -128,6 +128,11 @@ export class Cursor {
   /** The column at which the line of a token begins. */
   protected indentAt(token: number): number {
     return indentation(this.text, this.lineStarts, this.starts[token]!)
+  }
+
+  protected columnOf(token: number): number {
+    const start = this.starts[token]!
+    return columnBetween(this.text, this.lineStarts.startOf(this.lineStarts.lineAt(start)), start)
   }
 
   /** Enters one level of nesting, unless there are too many; `leave` goes back. */

@@ -248,7 +248,7 @@ export class XppParser extends Statements {
     if (this.kind !== K.equals) return
     const mark = this.open()
     this.leaf()
-    this.value()
+    this.expression()
     this.close(K.initializer, mark)
   }
 

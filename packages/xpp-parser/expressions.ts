@@ -32,7 +32,7 @@ export abstract class Expressions extends Cursor {
     this.conditional()
     if (this.has(Trait.assignment)) {
       this.leaf()
-      this.value()
+      this.expression()
       this.close(K.assignment, mark)
     }
   }
@@ -186,29 +186,25 @@ export abstract class Expressions extends Cursor {
   }
 
   /**
-   * Whether the next line can only be a statement of its own, so that the expression before it was left
-   * unfinished: `Type name` or `name.member =`. After "." and "=" a call counts too, when it stands no deeper
-   * than the statement that it would belong to.
+   * Whether the next line can only be a statement of its own, `Type name` or `name.member =`, so that the
+   * expression before it was left unfinished.
    */
-  protected beginsStatement(mayBeCall = false): boolean {
-    const { kinds, partners } = this
+  protected beginsStatement(): boolean {
     if (this.kind !== K.identifier && !this.has(Trait.primitive) && this.kind !== K.this) return false
+    const after = this.pathEnd()
+    if (traits[this.kinds[after]!]! & Trait.assignment) return true
+    return this.kinds[after] === K.identifier && !this.freshLines[after]
+  }
+
+  /** The index of the token behind `name.member[1]::value` and the like. */
+  private pathEnd(): number {
+    const { kinds, partners } = this
     let at = this.pos + 1
     for (;;) {
       if ((kinds[at] === K.dot || kinds[at] === K.double_colon) && isWord(kinds[at + 1]!)) at += 2
       else if (kinds[at] === K.bracket_open && partners[at]) at = partners[at]! + 1
-      else break
+      else return at
     }
-    if (traits[kinds[at]!]! & Trait.assignment) return true
-    if (kinds[at] === K.identifier) return !this.freshLines[at]
-    const isCall = mayBeCall && kinds[at] === K.paren_open && this.enclosed === 0
-    return isCall && !this.isDeeperThan(this.statementStart)
-  }
-
-  /** What follows a "=". */
-  protected value(): void {
-    if (this.fresh && this.beginsStatement(true)) this.missing(K.expression)
-    else this.expression()
   }
 
   protected beginsOperand(): boolean {
@@ -378,13 +374,16 @@ export abstract class Expressions extends Cursor {
   }
 
   private memberName(): void {
-    // "customer." at the end of a line that is still being typed must not take the next line's first word.
-    const isNextLine =
-      this.fresh &&
-      isWord(this.kind) &&
-      (!this.has(Trait.name) || this.beginsStatement(true) || this.isAbandoned())
-    if (isNextLine) this.missing(K.identifier)
+    if (this.fresh && this.isBehindUnfinishedDot()) this.missing(K.identifier)
     else this.name()
+  }
+
+  /** "customer." at the end of a line that is still being typed must not take the next line's first word. */
+  private isBehindUnfinishedDot(): boolean {
+    if (!isWord(this.kind) || this.isAbandoned()) return true
+    if (this.isDeeperThan(this.statementStart)) return false
+    const isCall = this.enclosed === 0 && this.kinds[this.pathEnd()] === K.paren_open
+    return isCall || !this.has(Trait.name) || this.beginsStatement()
   }
 
   private prefixed(kind: K, mark: number): void {

@@ -270,7 +270,8 @@ function operatorKind(first: number, second: number): K {
 
 function nonAsciiClass(code: number): Char {
   if (isLetter(code)) return Char.letter
-  return /\s/.test(String.fromCharCode(code)) ? Char.blank : Char.unknown
+  // Invisible characters come with text pasted from web pages.
+  return /[\s\p{Cf}]/u.test(String.fromCharCode(code)) ? Char.blank : Char.unknown
 }
 
 function classOf(code: number): Char {
@@ -328,7 +329,7 @@ function wordKind(text: string, start: number, end: number, hash: number): K {
 
 const datetime = /\d{4}-\d{1,2}-\d{1,2}T\d{1,2}:\d{1,2}(:\d{1,2})?/iy
 const date = /\d{1,2}\\\d{1,2}\\\d{1,4}/y
-const number = /0x[\da-f]+u?|(\d+(\.(?![.\p{L}_])\d*)?|\.\d+)(e[+-]?\d+)?u?/iuy
+const number = /0x[\da-f]+[ul]*|(\d+(\.(?![.\p{L}_])\d*)?|\.\d+)(e[+-]?\d+)?[ul]*/iuy
 
 function numberEnd(text: string, at: number): number {
   // Nearly all numbers are a few digits.
@@ -347,8 +348,8 @@ function numberKind(text: string, start: number, end: number): K {
     if (isDigit(c)) continue
     if (c === BACKSLASH) return K.date_literal
     if (c === 45 && at === start + 4) return K.datetime_literal
-    if ((c | 32) === 120 || (c | 32) === 117) return K.integer_literal
-    return K.real_literal
+    // Everything else but "0x" and the suffixes "u" and "l" makes it a real number.
+    return 'xXuUlL'.includes(text[at]!) ? K.integer_literal : K.real_literal
   }
   return K.integer_literal
 }

@@ -306,7 +306,7 @@ export abstract class Statements extends Queries {
     if (this.fresh && this.beginsStatement()) this.missing(K.identifier)
     else this.name()
     this.arraySize()
-    if (this.accept(K.equals)) this.value()
+    if (this.accept(K.equals)) this.expression()
     this.close(K.init_declarator, mark)
   }
 
@@ -475,7 +475,8 @@ export abstract class Statements extends Queries {
   private jump(kind: K, mark: number): void {
     const word = this.pos
     this.leaf()
-    const isNextStatement = this.fresh && this.indentAt(this.pos) <= this.indentAt(word)
+    // Behind "if (done) return" the next line stands further left.
+    const isNextStatement = this.fresh && this.indentAt(this.pos) < this.columnOf(word)
     if (!isNextStatement && this.beginsOperand()) this.expression()
     this.end()
     this.close(kind, mark)
