@@ -16,8 +16,8 @@ export interface Documents {
   isUriDirty(uri: string): boolean
   /** The one that changed first comes first. */
   dirtyModels(): TextModel[]
-  /** Tells that the file holds the document's present text. */
-  markSaved(model: TextModel): void
+  /** Tells that the file was written by other ways than these; a document that shows it takes the text over. */
+  takeWritten(uri: string, text: string): void
   /**
    * Writes the text to the document's file and fails with the reason. What is typed meanwhile keeps the document
    * dirty. Text that somebody else has put into the file is replaced only with `overwrite`.
@@ -72,7 +72,7 @@ export function createDocuments(): Documents {
   async function write(model: TextModel, document: Tracked, overwrite: boolean) {
     const uri = model.uri.toString()
     // The write before this one may have taken the newest text already, or the document may be gone.
-    if (!dirty.has(uri) && !overwrite) return
+    if (dirty.get(uri) !== model && !overwrite) return
     const text = model.getValue()
     const version = model.getVersionId()
     const writing = bridge.file.save(uri, text, overwrite ? undefined : document.onDisk)
@@ -85,13 +85,13 @@ export function createDocuments(): Documents {
 
   async function readAgain(model: TextModel, mayReplace: () => boolean) {
     const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
-    if (model.isDisposed() || !mayReplace()) return
-    if (textStamp(text) !== textStamp(model.getValue())) replaceText(model, text)
-    markSaved(model)
+    if (!model.isDisposed() && mayReplace()) takeText(model, text)
   }
 
-  function markSaved(model: TextModel) {
-    track(model).onDisk = textStamp(model.getValue())
+  function takeText(model: TextModel, text: string) {
+    const stamp = textStamp(text)
+    if (stamp !== textStamp(model.getValue())) replaceText(model, text)
+    track(model).onDisk = stamp
     setDirty(model, false)
   }
 
@@ -99,7 +99,9 @@ export function createDocuments(): Documents {
     track,
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
-    markSaved,
+    takeWritten(uri, text) {
+      for (const model of tracked.keys()) if (model.uri.toString() === uri) takeText(model, text)
+    },
     saveEditorModel(model, { overwrite = false } = {}) {
       const document = track(model)
       // One write after the other, so that the newest text lands last.

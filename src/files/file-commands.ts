@@ -12,7 +12,6 @@ import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-u
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { createDocuments, hasFile } from './documents'
-import { replaceText } from './replace-text'
 import { createSaving, rememberFile, showSaveFailure } from './saving'
 
 export interface FileCommandsHost {
@@ -101,11 +100,7 @@ export function initFileCommands(host: FileCommandsHost): void {
       showSaveFailure(fileBaseName(path), error)
       return
     }
-    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
-    if (open) {
-      replaceText(open, '')
-      documents.markSaved(open)
-    }
+    documents.takeWritten(uri, '')
     dispatch('xpp:aot-reload')
     openFileInTab(path, '')
   }

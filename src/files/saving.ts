@@ -7,7 +7,6 @@ import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUr
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
 import type { FileCommandsHost } from './file-commands'
-import { replaceText } from './replace-text'
 
 type TextModel = editor.ITextModel
 
@@ -102,11 +101,7 @@ export function createSaving(
       showSaveFailure(fileBaseName(path), error)
       return false
     }
-    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
-    if (open) {
-      replaceText(open, model.getValue())
-      documents.markSaved(open)
-    }
+    documents.takeWritten(uri, model.getValue())
     if (!closing) openInPlaceOf(model, path)
     for (const tabs of tabStripsOf(model.uri.toString())) tabs.close(model.uri.toString())
     dispatch('xpp:aot-reload')
