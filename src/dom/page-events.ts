@@ -1,3 +1,5 @@
+import type { BuildDiagnostic, BuildTask } from '../problems/problem'
+
 /**
  * The window events through which menus, commands and buttons reach the view that acts,
  * each with its detail; `undefined` for those without one.
@@ -8,6 +10,8 @@ export interface PageEvents {
   'xpp:open-file': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined
+  /** What the last build found, after every change of its state; both empty while it runs. */
+  'xpp:build-diagnostics': { diagnostics: BuildDiagnostic[]; tasks: BuildTask[] }
   'xpp:db-sync': undefined
   'xpp:deploy': undefined
   'xpp:create-package': undefined

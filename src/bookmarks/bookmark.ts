@@ -1,0 +1,100 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+
+/** A marked line of a document; plain, or one of the ten with a number. */
+export interface Bookmark {
+  id: string
+  uri: string
+  /** From 1. */
+  line: number
+  number: number | null
+  /** The line's text, trimmed and cut. */
+  preview: string
+}
+
+export type MarkedLine = Pick<Bookmark, 'uri' | 'line' | 'preview'>
+
+/** The bookmarks of each workspace folder, in the order in which they were made. */
+export type BookmarksByRoot = Readonly<Record<string, readonly Bookmark[]>>
+
+const STATE_VERSION = 1
+const PREVIEW_MAX = 140
+
+/** Leaves out what is no bookmark; anything but a stored state of this version holds none. */
+export function parseBookmarks(text: string | null): BookmarksByRoot {
+  const state = parseJson(text)
+  if (!isRecord(state) || state.version !== STATE_VERSION || !isRecord(state.byRoot)) return {}
+  const roots = Object.entries(state.byRoot).map(([root, list]): [string, Bookmark[]] => [
+    root,
+    Array.isArray(list) ? list.filter(isBookmark) : [],
+  ])
+  return Object.fromEntries(roots.filter(([, list]) => list.length > 0))
+}
+
+export function storedText(byRoot: BookmarksByRoot): string {
+  const roots = Object.entries(byRoot).filter(([, list]) => list.length > 0)
+  return JSON.stringify({ version: STATE_VERSION, byRoot: Object.fromEntries(roots) })
+}
+
+/** A line can carry a plain bookmark beside its numbered ones. */
+export function togglePlain(list: readonly Bookmark[], marked: MarkedLine): Bookmark[] {
+  const others = list.filter((bookmark) => bookmark.number !== null || !isOnLine(bookmark, marked))
+  return others.length < list.length ? others : [...others, newBookmark(marked, null)]
+}
+
+/** A number marks one line of the whole workspace, and takes the place of the line's plain bookmark. */
+export function toggleNumbered(list: readonly Bookmark[], marked: MarkedLine, number: number): Bookmark[] {
+  const others = list.filter((bookmark) => bookmark.number !== number)
+  if (list.some((bookmark) => bookmark.number === number && isOnLine(bookmark, marked))) return others
+  return [
+    ...others.filter((bookmark) => bookmark.number !== null || !isOnLine(bookmark, marked)),
+    newBookmark(marked, number),
+  ]
+}
+
+/** By document, and there by line; numbered bookmarks stand before the plain one of their line. */
+export function groupByDocument(list: readonly Bookmark[]): Map<string, Bookmark[]> {
+  const groups = new Map<string, Bookmark[]>()
+  for (const uri of list.map((bookmark) => bookmark.uri).sort()) groups.set(uri, [])
+  const place = ({ line, number }: Bookmark) => line * 100 + (number ?? 99)
+  for (const bookmark of list.toSorted((a, b) => place(a) - place(b)))
+    groups.get(bookmark.uri)?.push(bookmark)
+  return groups
+}
+
+export function previewOf(lineText: string): string {
+  const text = lineText.trim()
+  return text.length > PREVIEW_MAX ? `${text.slice(0, PREVIEW_MAX - 1)}…` : text
+}
+
+const isOnLine = (bookmark: Bookmark, { uri, line }: MarkedLine) =>
+  bookmark.uri === uri && bookmark.line === line
+
+let made = 0
+
+function newBookmark(marked: MarkedLine, number: number | null): Bookmark {
+  made++
+  return { id: `bm-${Date.now().toString(36)}-${made.toString(36)}`, ...marked, number }
+}
+
+function isBookmark(value: unknown): value is Bookmark {
+  if (!isRecord(value)) return false
+  const { id, uri, line, number, preview } = value
+  const isText = (text: unknown) => typeof text === 'string' && text !== ''
+  const isWithin = (count: unknown, min: number, max: number) =>
+    Number.isInteger(count) && Number(count) >= min && Number(count) <= max
+  return (
+    isText(id) &&
+    isText(uri) &&
+    isWithin(line, 1, Number.MAX_SAFE_INTEGER) &&
+    (number === null || isWithin(number, 0, 9)) &&
+    typeof preview === 'string'
+  )
+}
+
+function parseJson(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? '')
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,58 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type * as Monaco from 'monaco-editor/editor.js'
+import { markedLine, showBookmarkGlyphs } from '../bookmarks/bookmark-glyphs'
+import { BOOKMARKS_KEY, createBookmarks } from '../bookmarks/bookmarks'
+import { createBookmarksView } from '../bookmarks/bookmarks-view'
+import { bridge } from '../bridge'
+import { createCheatSheet } from '../cheat-sheet/cheat-sheet'
+import type { KeyChords } from '../commands/key-chords'
+import { pageKeys } from '../commands/shortcut-table'
+import { listen } from '../dom/listen'
+import type { WorkbenchLayout } from '../layout/workbench-layout'
+
+export interface UxShellHost {
+  monaco: typeof Monaco
+  /** The active editor at the time of the call. */
+  activeEditor(): Monaco.editor.IStandaloneCodeEditor
+  layout: WorkbenchLayout
+  keyChords: KeyChords
+  /** Opens the document at the start of a line. */
+  reveal(uri: string, line: number): void
+}
+
+/** The small services of the workbench, once its views stand. One that fails to start leaves the others alone. */
+export function initUxShell(host: UxShellHost): void {
+  for (const start of [startCheatSheet, startBookmarks]) {
+    try {
+      start(host)
+    } catch (error) {
+      reportUnexpected(error)
+    }
+  }
+}
+
+function startCheatSheet({ keyChords }: UxShellHost) {
+  const cheatSheet = createCheatSheet(keyChords)
+  bridge.onMenuCommand((channel) => channel === 'menu:help-cheatsheet' && cheatSheet.toggle())
+}
+
+function startBookmarks({ monaco, activeEditor, layout, keyChords, reveal }: UxShellHost) {
+  const bookmarks = createBookmarks(localStorage)
+  const toggleAtCursor = (number: number | null) => {
+    const [model, position] = [activeEditor().getModel(), activeEditor().getPosition()]
+    if (model && position) bookmarks.toggle(markedLine(model, position.lineNumber), number)
+  }
+
+  showBookmarkGlyphs(monaco, bookmarks)
+  layout.registerRightView('bookmarks', 'BOOKMARKS', createBookmarksView(bookmarks, reveal))
+  keyChords.on(pageKeys.toggleBookmark, () => toggleAtCursor(null))
+  for (let number = 0; number <= 9; number++)
+    keyChords.on(`Ctrl+K Ctrl+${number}`, () => toggleAtCursor(number))
+
+  listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.readAgain())
+  bridge.workspace.onChanged(({ root }) => bookmarks.useRoot(root))
+  bridge.workspace
+    .get()
+    .then(({ root }) => bookmarks.useRoot(root))
+    .catch(reportUnexpected)
+}

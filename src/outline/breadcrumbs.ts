@@ -1,0 +1,97 @@
+import './breadcrumbs.css'
+import { createCleanup } from '@tarn-forge/common/cleanup'
+import { createLatest } from '@tarn-forge/common/latest'
+import { h } from '../dom/h'
+import { breadcrumbSegments } from './breadcrumb-segments'
+import {
+  type CodeEditor,
+  isXppCodeModel,
+  onServerConnected,
+  requestSymbols,
+  revealSymbol,
+} from './symbol-source'
+import { type DocumentSymbol, innermostSymbolAtLine } from './symbols'
+
+/** After the last move of the cursor. */
+const LOOKUP_DELAY_MS = 300
+
+/** The protocol's names of its symbol kinds, from 1. */
+const KIND_NAMES =
+  'File Module Namespace Package Class Method Property Field Constructor Enum Interface Function Variable Constant String Number Boolean Array Object Key Null EnumMember Struct Event Operator TypeParameter'.split(
+    ' ',
+  )
+
+/** Where the document lies that its editor shows, and the symbol around the cursor. */
+export function createBreadcrumbs() {
+  const element = h('nav', { id: 'editor-breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
+  const latest = createLatest()
+  let editor: CodeEditor | undefined
+  let following = createCleanup()
+  let pending = 0
+  onServerConnected(schedule)
+
+  return {
+    element,
+
+    retarget(next: CodeEditor) {
+      following.dispose()
+      following = createCleanup()
+      editor = next
+      const subscriptions = [next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule)]
+      following.add(() => {
+        for (const subscription of subscriptions) subscription.dispose()
+      })
+      restart()
+    },
+  }
+
+  function restart() {
+    latest.cancel()
+    show()
+    schedule()
+  }
+
+  function schedule() {
+    clearTimeout(pending)
+    pending = window.setTimeout(lookUp, LOOKUP_DELAY_MS)
+  }
+
+  async function lookUp() {
+    const isCurrent = latest.begin()
+    const model = editor?.getModel()
+    const position = editor?.getPosition()
+    if (!model || !position || !isXppCodeModel(model)) {
+      show()
+      return
+    }
+    const symbols = await requestSymbols(model).catch(() => [])
+    if (isCurrent()) show(innermostSymbolAtLine(symbols, position.lineNumber - 1))
+  }
+
+  function show(symbol?: DocumentSymbol) {
+    const uri = editor?.getModel()?.uri
+    const path = uri ? breadcrumbSegments(uri) : []
+    const crumbs: HTMLElement[] = path.map((text) =>
+      h('span', { className: 'breadcrumb', title: uri!.toString() }, text),
+    )
+    if (symbol) crumbs.push(symbolCrumb(symbol))
+    element.replaceChildren(...crumbs)
+  }
+
+  function symbolCrumb(symbol: DocumentSymbol) {
+    return h(
+      'button',
+      {
+        type: 'button',
+        className: 'breadcrumb',
+        title: `${kindName(symbol.kind)} — line ${symbol.line + 1}`,
+        onclick: () => editor && revealSymbol(editor, symbol),
+      },
+      symbol.name,
+    )
+  }
+}
+
+function kindName(kind: number): string {
+  return kind === 0 ? 'Symbol' : (KIND_NAMES[kind - 1] ?? `SymbolKind ${kind}`)
+}

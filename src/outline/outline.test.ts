@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import type * as codeEditor from '../editor/code-editor'
+import { openPageWith } from '../testing/open-page-with'
+import type * as breadcrumbsModule from './breadcrumbs'
+import type * as outlineModule from './outline-view'
+
+declare const { createBreadcrumbs }: typeof breadcrumbsModule
+declare const { createOutlineView }: typeof outlineModule
+declare global {
+  var monaco: typeof codeEditor
+  var editor: codeEditor.editor.IStandaloneCodeEditor
+  var show: (name: string, language: string, text: string) => void
+  var answerLate: (symbols: unknown) => void
+}
+
+const page = await openPageWith('outline/breadcrumbs', 'outline/outline-view')
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+await page.evaluate(() => {
+  for (const id of ['xpp', 'xml']) monaco.languages.register({ id })
+  const host = document.getElementById('editor')!
+  host.style.height = '200px'
+  window.editor = monaco.editor.create(host, { model: null })
+  window.show = (name, language, text) =>
+    editor.setModel(monaco.editor.createModel(text, language, monaco.Uri.file(`/aot/${name}`)))
+  const [outline, breadcrumbs] = [createOutlineView(), createBreadcrumbs()]
+  document.getElementById('dock-center')!.append(breadcrumbs.element, outline.element)
+  outline.retarget(editor)
+  breadcrumbs.retarget(editor)
+})
+
+const outline = () => page.$$eval('.outline-list > *', (rows) => rows.map(({ textContent }) => textContent))
+const crumbs = () => page.$$eval('.breadcrumb', (all) => all.map(({ textContent }) => textContent))
+const answerWith = (...symbols: [name: string, kind: number, line: number][]) =>
+  page.evaluate((symbols) => {
+    answers['lsp.request'] = symbols.map(([name, kind, line]) => ({
+      name,
+      kind,
+      range: { start: { line, character: 2 }, end: { line, character: 9 } },
+    }))
+  }, symbols)
+
+test('the outline lists the symbols of X++ code alone, and a click moves the cursor', async () => {
+  expect(await outline()).toEqual(['Open an X++ file'])
+  await answerWith(['First', 5, 0], ['', 6, 1], ['Kind', 10, 2])
+  await page.evaluate(() => show('Pkg/Model/AxClass/First.xml', 'xml', '<AxClass xmlns="">\n  one\n  two'))
+  await expect.poll(outline).toEqual(['Firstclass', '(anonymous)method', 'Kind'])
+
+  await page.click('.outline-list .row:nth-child(3)')
+  expect(await page.evaluate(() => [editor.getPosition(), editor.hasTextFocus()])).toEqual([
+    { lineNumber: 3, column: 3 },
+    true,
+  ])
+  await expect.poll(crumbs).toEqual(['Pkg', 'Model', 'AxClass', 'First', 'Kind'])
+
+  await page.evaluate(() => void (calls.length = 0))
+  await page.evaluate(() => show('Pkg/Model/AxTable/Second.xml', 'xml', '<AxTable><AxClasses/></AxTable>'))
+  expect(await outline()).toEqual(['Open an X++ file'])
+  expect(await crumbs()).toEqual(['Pkg', 'Model', 'AxTable', 'Second'])
+  expect(await page.evaluate(() => calls)).toEqual([])
+})
+
+test('a slow answer for the last document is dropped', async () => {
+  await page.evaluate(() => {
+    answers['lsp.request'] = new Promise((resolve) => {
+      window.answerLate = resolve
+    })
+    show('old.xpp', 'xpp', 'class old {}')
+  })
+  await answerWith(['newer', 5, 0])
+  await page.evaluate(() => show('newer.xpp', 'xpp', 'class newer {}'))
+  await expect.poll(outline).toEqual(['newerclass'])
+  await page.evaluate(() => answerLate([{ name: 'old', range: { start: { line: 0 }, end: { line: 0 } } }]))
+  expect(await outline()).toEqual(['newerclass'])
+})
+
+test('while the server is down the path stays, and its start brings the symbols', async () => {
+  await page.evaluate(() => {
+    // biome-ignore lint/suspicious/noThenProperty: fails anew for each request
+    answers['lsp.request'] = { then: (_: unknown, fail: (error: Error) => void) => fail(new Error('down')) }
+    show('Third.xpp', 'xpp', 'class Third {}')
+  })
+  await expect.poll(outline).toEqual(['Symbols unavailable'])
+  expect(await crumbs()).toEqual(['aot', 'Third.xpp'])
+
+  await answerWith(['Third', 5, 0])
+  await page.evaluate(() => push('status.onUpdate', { lsp: { state: 'connected' } }))
+  await expect.poll(outline).toEqual(['Thirdclass'])
+  await expect.poll(crumbs).toEqual(['aot', 'Third.xpp', 'Third'])
+})

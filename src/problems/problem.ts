@@ -1,0 +1,95 @@
+/** One thing that is wrong with the code, whoever found it. Lines and columns count from 1. */
+export interface Problem {
+  /** 1 error, 2 warning, 3 information, 4 hint, as in the language server protocol. */
+  severity: number
+  message: string
+  source?: string
+  code?: string | number
+  /** A document's URI, or where a build says that it looked. */
+  file?: string
+  line?: number
+  column?: number
+}
+
+/** What the language server publishes for a document; its lines and characters count from 0. */
+export interface Diagnostic {
+  range: { start: { line: number; character: number } }
+  /** An error unless given. */
+  severity?: number
+  source?: string
+  code?: string | number
+  message: string
+}
+
+export interface BuildDiagnostic {
+  /** "error", "warning" or another text. */
+  severity: string
+  file?: string
+  line?: number
+  column?: number
+  message: string
+  code?: string | number
+  source?: string
+  /** "environment" for a finding in a referenced module. */
+  scope?: string
+}
+
+export interface BuildTask {
+  file?: string
+  line?: number
+  column?: number
+  message: string
+  source: string
+}
+
+export interface ProblemCounts {
+  errors: number
+  warnings: number
+  others: number
+}
+
+export function problemOfDiagnostic(file: string, diagnostic: Diagnostic): Problem {
+  const { range, severity = 1, source, code, message } = diagnostic
+  const { line, character } = range.start
+  return { severity, message, source, code, file, line: line + 1, column: character + 1 }
+}
+
+export function problemOfBuild({ severity, scope: _, ...rest }: BuildDiagnostic): Problem {
+  return { ...rest, severity: severity === 'error' ? 1 : severity === 'warning' ? 2 : 3 }
+}
+
+/** Errors first, then in the order of the text. */
+export function sortProblems(problems: Problem[]): Problem[] {
+  return problems.toSorted(
+    (a, b) => a.severity - b.severity || (a.line ?? 0) - (b.line ?? 0) || (a.column ?? 0) - (b.column ?? 0),
+  )
+}
+
+export function countProblems(problems: Problem[]): ProblemCounts {
+  const errors = problems.filter(({ severity }) => severity === 1).length
+  const warnings = problems.filter(({ severity }) => severity === 2).length
+  return { errors, warnings, others: problems.length - errors - warnings }
+}
+
+export const addCounts = (a: ProblemCounts, b: ProblemCounts): ProblemCounts => ({
+  errors: a.errors + b.errors,
+  warnings: a.warnings + b.warnings,
+  others: a.others + b.others,
+})
+
+export function summaryText({ errors, warnings, others }: ProblemCounts, tasks: number): string {
+  const parts = Object.entries({ error: errors, warning: warnings, other: others, task: tasks })
+    .filter(([, count]) => count > 0)
+    .map(([word, count]) => `${count} ${word}${count === 1 ? '' : 's'}`)
+  return parts.join(', ') || 'No problems detected'
+}
+
+/** The message with what found it: "… (xpp: 12)". */
+export function problemText({ message, source, code }: Problem): string {
+  const origin = [source, code].filter((part) => part !== undefined && part !== '').join(': ')
+  return origin ? `${message} (${origin})` : message
+}
+
+export function placeText({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>): string {
+  return file ? `[Ln ${line || 1}, Col ${column || 1}]` : ''
+}

@@ -1,0 +1,136 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type { BuildDiagnostic, BuildTask } from './problem'
+import type * as problemsView from './problems-view'
+
+declare const { createProblemsView }: typeof problemsView
+declare global {
+  var opened: unknown[][]
+  var counts: unknown
+}
+
+const page = await openPageWith('problems/problems-view')
+await page.evaluate(() => {
+  const view = createProblemsView({
+    openLocation: (...place) => void opened.push(place),
+    openBuildLocation: (...place) => void opened.push(['build', ...place]),
+    onCounts: ({ errors, warnings, others }) => {
+      window.counts = [errors, warnings, others]
+    },
+  })
+  view.style.height = '200px'
+  document.body.replaceChildren(view)
+})
+
+const publish = (file: string, ...found: [line: number, severity: number | undefined, message: string][]) =>
+  page.evaluate(
+    (uri, found) =>
+      push('lsp.onDiagnostics', {
+        uri,
+        diagnostics: found.map(([line, severity, message]) => ({
+          range: { start: { line, character: 4 } },
+          severity: severity ?? undefined,
+          message,
+        })),
+      }),
+    `file:///c%3A/aot/${file}`,
+    found,
+  )
+const build = (diagnostics: BuildDiagnostic[], tasks: BuildTask[] = []) =>
+  page.evaluate((detail) => window.dispatchEvent(new CustomEvent('xpp:build-diagnostics', { detail })), {
+    diagnostics,
+    tasks,
+  })
+/** The rows as text, their parts one blank apart. */
+const rows = () =>
+  page.$$eval('.problems-list:not([hidden]) :is(.row, .problems-section)', (rows) =>
+    rows.map((row) =>
+      [...row.childNodes]
+        .map(({ textContent }) => textContent)
+        .join(' ')
+        .trim(),
+    ),
+  )
+const summary = () => page.$eval('.problems-summary', ({ textContent }) => textContent)
+
+beforeEach(async () => {
+  for (const file of ['b/One.xpp', 'a/Two.xpp', 'a/One.xpp']) await publish(file)
+  await build([])
+  await page.evaluate(() => {
+    window.opened = []
+  })
+})
+
+test('documents stand by name, their problems by severity; an empty list takes a document away', async () => {
+  await publish('b/One.xpp', [9, 2, 'late'], [2, 4, 'hint'], [7, undefined, 'broken'])
+  await publish('a/Two.xpp', [0, 1, 'wrong'])
+  await publish('a/One.xpp', [0, 1, 'wrong'])
+  expect(await rows()).toEqual([
+    'One.xpp c:/aot/a 1',
+    '× wrong [Ln 1, Col 5]',
+    'One.xpp c:/aot/b 3',
+    '× broken [Ln 8, Col 5]',
+    '⚠ late [Ln 10, Col 5]',
+    '· hint [Ln 3, Col 5]',
+    'Two.xpp c:/aot/a 1',
+    '× wrong [Ln 1, Col 5]',
+  ])
+  await publish('a/One.xpp')
+  await publish('b/One.xpp', [9, 2, 'late'])
+  expect(await rows()).toEqual([
+    'One.xpp c:/aot/b 1',
+    '⚠ late [Ln 10, Col 5]',
+    'Two.xpp c:/aot/a 1',
+    '× wrong [Ln 1, Col 5]',
+  ])
+  expect([await summary(), await page.evaluate(() => counts)]).toEqual(['1 error, 1 warning', [1, 1, 0]])
+})
+
+test('a build shows its findings, its tasks, and apart from them those of referenced modules', async () => {
+  const elsewhere = { severity: 'error', message: 'not ours', file: 'x.xml', scope: 'environment' }
+  await build([elsewhere])
+  expect([await summary(), await rows()]).toEqual(['No problems detected', []])
+
+  await build(
+    [elsewhere, { severity: 'info', message: 'odd' }, { severity: 'error', message: 'bad', file: 'Z.xml' }],
+    [{ message: 'prices', source: 'xppc', file: 'Z.xml', line: 7 }],
+  )
+  expect(await rows()).toEqual([
+    'BUILD',
+    '(no location)  1',
+    'ⓘ odd',
+    'Z.xml  1',
+    '× bad [Ln 1, Col 1]',
+    'Environment (referenced modules) — 1, not counted',
+    '× not ours [Ln 1, Col 1]',
+    'TASKS',
+    '☐ prices (todo: xppc) [Ln 7, Col 1]',
+  ])
+  expect([await summary(), await page.evaluate(() => counts)]).toEqual([
+    '1 error, 1 other, 1 task',
+    [1, 0, 1],
+  ])
+  await page.$$eval('.problem', (rows) => rows.forEach((row) => void (row as HTMLElement).click()))
+  expect(await page.evaluate(() => opened)).toEqual([
+    ['build', 'Z.xml', null, null],
+    ['build', 'Z.xml', 7, null],
+  ])
+})
+
+test('the keyboard walks the rows below the pinned file row, and Enter opens', async () => {
+  await publish(
+    'a/One.xpp',
+    ...Array.from({ length: 50 }, (_, line): [number, 1, string] => [line, 1, 'bad']),
+  )
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('End')
+  for (let row = 0; row < 20; row++) await page.keyboard.press('ArrowUp')
+  const isBelowFileRow = await page.evaluate(() => {
+    const { bottom } = document.querySelector('.file-row')!.getBoundingClientRect()
+    const list = document.querySelector('.problems-list')!.getBoundingClientRect()
+    return bottom === list.top + 22 && document.activeElement!.getBoundingClientRect().top >= bottom
+  })
+  expect(isBelowFileRow).toBe(true)
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => opened)).toEqual([['file:///c%3A/aot/a/One.xpp', 30, 5]])
+})

@@ -1,0 +1,191 @@
+import './problems-view.css'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { onPageEvent } from '../dom/page-events'
+import { uriLabelParts } from '../editor/uri-label'
+import { fileRow } from '../widgets/file-row'
+import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import {
+  addCounts,
+  type BuildDiagnostic,
+  type BuildTask,
+  countProblems,
+  type Diagnostic,
+  type Problem,
+  type ProblemCounts,
+  placeText,
+  problemOfBuild,
+  problemOfDiagnostic,
+  problemText,
+  sortProblems,
+  summaryText,
+} from './problem'
+
+export interface ProblemsHost {
+  openLocation(uri: string, line: number, column: number): void
+  /** Line and column as the build gave them. */
+  openBuildLocation(file: string, line?: number, column?: number): void
+  /** Told after every change. */
+  onCounts(counts: ProblemCounts): void
+}
+
+interface DocumentGroup {
+  uri: string
+  /** The order of the list: by name, then by folder. */
+  order: string[]
+  counts: ProblemCounts
+  element: HTMLElement
+}
+
+type Sign = [glyph: string, tone: string]
+
+const SIGNS: Record<number, Sign> = { 1: ['×', 'error'], 2: ['⚠', 'warning'], 3: ['ⓘ', 'information'] }
+const HINT: Sign = ['·', 'hint']
+const NO_LOCATION = '(no location)'
+const { compare } = new Intl.Collator()
+
+/** Lists everything that is wrong with the code now: language server, last build, and the tasks that it found. */
+export function createProblemsView(host: ProblemsHost): HTMLElement {
+  /** In the order of the list; a document without diagnostics has no group. */
+  let documents: DocumentGroup[] = []
+  let buildCounts = countProblems([])
+  let taskCount = 0
+
+  const summary = h('div', { className: 'problems-summary', role: 'status' })
+  const documentList = h('div')
+  const buildList = h('div')
+  const list = h('div', { className: 'problems-list' }, documentList, buildList)
+  addRowKeys(list)
+
+  bridge.lsp.onDiagnostics((published) => {
+    if (!isRecord(published) || typeof published.uri !== 'string') return
+    const { uri, diagnostics } = published
+    update(() => showDocument(uri, listOf<Diagnostic>(diagnostics)))
+  })
+  onPageEvent('xpp:build-diagnostics', (detail) =>
+    update(() => showBuild(listOf<BuildDiagnostic>(detail?.diagnostics), listOf<BuildTask>(detail?.tasks))),
+  )
+  update(() => {})
+  return h('div', { className: 'problems-view' }, summary, list)
+
+  function update(change: () => void) {
+    keepRowFocus(list, change)
+    const counts = documents.reduce((sum, document) => addCounts(sum, document.counts), buildCounts)
+    summary.textContent = summaryText(counts, taskCount)
+    // What only referenced modules are to blame for isn't worth a list.
+    list.hidden = counts.errors + counts.warnings + counts.others + taskCount === 0
+    host.onCounts(counts)
+  }
+
+  /** Touches the rows of this document alone, so that typing stays quick however long the list is. */
+  function showDocument(uri: string, diagnostics: Diagnostic[]) {
+    const old = documents.find((document) => document.uri === uri)
+    old?.element.remove()
+    documents = documents.filter((document) => document !== old)
+    if (diagnostics.length === 0) return
+
+    const problems = sortProblems(diagnostics.map((diagnostic) => problemOfDiagnostic(uri, diagnostic)))
+    const element = fileGroup(uri, problems, ({ line = 1, column = 1 }) =>
+      host.openLocation(uri, line, column),
+    )
+    const { label, folder } = uriLabelParts(uri)
+    const order = [label, folder]
+    const next = documents.find((document) => compareOrder(document.order, order) > 0)
+    documentList.insertBefore(element, next?.element ?? null)
+    const place = next ? documents.indexOf(next) : documents.length
+    documents.splice(place, 0, { uri, order, counts: countProblems(problems), element })
+  }
+
+  function showBuild(diagnostics: BuildDiagnostic[], tasks: BuildTask[]) {
+    const isElsewhere = ({ scope }: BuildDiagnostic) => scope === 'environment'
+    const elsewhere = diagnostics.filter(isElsewhere).map(problemOfBuild)
+    const counted = diagnostics.filter((diagnostic) => !isElsewhere(diagnostic)).map(problemOfBuild)
+    buildCounts = countProblems(counted)
+    taskCount = tasks.length
+
+    const byFile = new Map<string, Problem[]>()
+    for (const problem of sortProblems(counted)) {
+      const file = problem.file || NO_LOCATION
+      const problems = byFile.get(file)
+      if (problems) problems.push(problem)
+      else byFile.set(file, [problem])
+    }
+    buildList.replaceChildren()
+    if (diagnostics.length > 0) buildList.append(sectionRow('BUILD'))
+    for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b)))
+      buildList.append(fileGroup(file, problems, openBuildLocation))
+    if (elsewhere.length > 0) buildList.append(environmentGroup(elsewhere))
+    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), rowGroup(tasks.map(taskRow)))
+  }
+
+  function taskRow(task: BuildTask) {
+    const open = task.file ? () => openBuildLocation(task) : undefined
+    return row(['☐', 'hint'], `${task.message} (todo: ${task.source})`, task.message, placeText(task), open)
+  }
+
+  function openBuildLocation({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>) {
+    if (file) host.openBuildLocation(file, line, column)
+  }
+}
+
+const listOf = <T>(value: unknown): T[] => (Array.isArray(value) ? value : [])
+
+const compareOrder = ([name, folder]: string[], [otherName, otherFolder]: string[]) =>
+  compare(name!, otherName!) || compare(folder!, otherFolder!)
+
+const sectionRow = (title: string) => h('div', { className: 'problems-section' }, title)
+
+function fileGroup(file: string, problems: Problem[], open: (problem: Problem) => void): HTMLElement {
+  const count = h('span', { className: 'problem-count' }, String(problems.length))
+  return rowGroup([
+    fileRow(file, count),
+    ...problems.map((problem) => problemRow(problem, problem.file ? () => open(problem) : undefined)),
+  ])
+}
+
+function environmentGroup(problems: Problem[]): HTMLElement {
+  const title = `Environment (referenced modules) — ${problems.length}, not counted`
+  return h(
+    'details',
+    { className: 'problems-elsewhere' },
+    h('summary', { className: 'row', tabIndex: -1 }, title),
+    rowGroup(problems.map((problem) => problemRow(problem))),
+  )
+}
+
+/** Rows that the browser lays out together, and only when they come near the screen. */
+function rowGroup(rows: HTMLElement[]): HTMLElement {
+  const group = h('div', { className: 'problem-group' }, ...rows)
+  group.style.setProperty('--rows', String(rows.length))
+  return group
+}
+
+function problemRow(problem: Problem, open?: () => void): HTMLElement {
+  const text = problemText(problem)
+  return row(SIGNS[problem.severity] ?? HINT, text, text, placeText(problem), open)
+}
+
+// Cloned, since a list may have thousands of rows and building each from nothing takes twice as long.
+const rowTemplate = h(
+  'button',
+  { type: 'button', className: 'row problem', tabIndex: -1 },
+  h('span'),
+  h('span', { className: 'problem-text' }),
+  h('span', { className: 'problem-place' }),
+)
+
+function row([glyph, tone]: Sign, text: string, title: string, place: string, open?: () => void) {
+  const element = rowTemplate.cloneNode(true) as HTMLButtonElement
+  const signPart = element.firstElementChild!
+  const textPart = signPart.nextElementSibling!
+  const placePart = textPart.nextElementSibling!
+  element.title = title
+  signPart.textContent = glyph
+  signPart.className = `problem-sign ${tone}`
+  textPart.textContent = text
+  placePart.textContent = place
+  if (open) element.onclick = open
+  else element.ariaDisabled = 'true'
+  return element
+}

@@ -1,0 +1,30 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import { createLatest } from '@tarn-forge/common/latest'
+import { bridge } from '../bridge'
+import { listen } from '../dom/listen'
+
+/** Status pushes come in bursts; git is asked once after each. */
+const SETTLE_MS = 2000
+
+/** Keeps a badge at the number of changed files; null while there is no repository. */
+export function startSourceControlBadge(setBadge: (count: number | null) => void): void {
+  const latest = createLatest()
+  let pending = 0
+  const refresh = async () => {
+    const isCurrent = latest.begin()
+    const count = await countChangedFiles()
+    if (isCurrent()) setBadge(count)
+  }
+
+  void refresh()
+  listen(window, 'focus', () => void refresh())
+  bridge.status.onUpdate(() => {
+    clearTimeout(pending)
+    pending = window.setTimeout(refresh, SETTLE_MS)
+  })
+}
+
+async function countChangedFiles(): Promise<number | null> {
+  const status: unknown = await bridge.git.status().catch(() => null)
+  return isRecord(status) && status.isRepo && Array.isArray(status.files) ? status.files.length : null
+}

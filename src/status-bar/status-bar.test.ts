@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest'
+import type { StatusSnapshot } from '../../host/status/channels'
+import type * as codeEditor from '../editor/code-editor'
+import { openPageWith } from '../testing/open-page-with'
+import type * as statusBarModule from './status-bar'
+
+declare const { createStatusBar }: typeof statusBarModule
+declare global {
+  var statusBar: statusBarModule.StatusBar
+  var monaco: typeof codeEditor
+}
+
+const page = await openPageWith('status-bar/status-bar')
+const snapshot: StatusSnapshot = {
+  aot: {
+    root: 'C:/AOT',
+    ready: true,
+    indexing: false,
+    elements: 4120,
+    methods: 31877,
+    cached: true,
+    lastIndexedAt: '2025-01-02T03:04:05.000Z',
+    progress: null,
+    dbPath: 'index.db',
+  },
+  lsp: { state: 'down', retryCount: 0, dbAttached: null, lastError: 'no server', languageFeatures: null },
+  compile: { xppcPath: null, packagesPath: null, lastCompile: null, building: null },
+  aos: { baseUrl: null, reachable: null },
+}
+
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+await page.evaluate((snapshot) => {
+  Object.assign(answers, {
+    'status.get': snapshot,
+    'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
+    'gitRemote.state': { available: true, isRepo: true, upstream: 'origin/main', ahead: 1, behind: 0 },
+  })
+  window.statusBar = createStatusBar()
+}, snapshot)
+
+const shown = () =>
+  page.$$eval('.status-segment:not([hidden])', (all) => all.map(({ textContent }) => textContent))
+const pushStatus = (change: Partial<StatusSnapshot['aot']> = {}) =>
+  page.evaluate((snapshot) => push('status.onUpdate', snapshot), {
+    ...snapshot,
+    aot: { ...snapshot.aot, ...change },
+  })
+const callsOf = (member: string) =>
+  page.evaluate((member) => calls.filter(([name]) => name === member).length, member)
+
+test('it is the last row of the window and tells how everything stands', async () => {
+  await expect
+    .poll(shown)
+    .toEqual([
+      '⎇ main ↑1 ↓0',
+      '× 0 ⚠ 0',
+      'AOT: 4,120 el / 31,877 m (cache)',
+      'LSP: down',
+      'xppc: not found',
+      'AOS: not configured',
+      'Spaces: 4',
+      'UTF-8',
+      'X++',
+    ])
+  expect(await page.$eval('#statusbar', (bar) => bar.getBoundingClientRect().bottom)).toBe(800)
+  expect(await page.$eval('#status-aot', (segment) => (segment as HTMLElement).title)).toBe(
+    'C:/AOT\ndb: index.db\nlast indexed: 2025-01-02T03:04:05.000Z',
+  )
+
+  await page.evaluate(() => {
+    statusBar.setProblemCounts(0, 2)
+    answers['git.branch'] = { isRepo: false, current: null, branches: [] }
+  })
+  await pushStatus()
+  await expect.poll(async () => (await shown())[0]).toBe('× 0 ⚠ 2')
+})
+
+test('a running index costs no reads of git; an event of the remote always does', async () => {
+  await page.evaluate(() => void (calls.length = 0))
+  for (let count = 0; count < 5; count++) await pushStatus({ indexing: true })
+  expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([0, 0])
+  for (let count = 0; count < 2; count++) await pushStatus()
+  expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([2, 0])
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  expect(await callsOf('gitRemote.state')).toBe(1)
+})
+
+test('a channel opens its log, another takes its place, a second click closes it', async () => {
+  const details = () =>
+    page.$eval('#status-details', (details) =>
+      (details as HTMLElement).hidden ? null : [...details.children].map(({ textContent }) => textContent),
+    )
+  await page.evaluate(() => void (answers['status.logTail'] = ['1 <b>', '2']))
+  await page.click('#status-aot')
+  await expect.poll(details).toEqual(['AOT index', '1 <b>\n2'])
+  await page.evaluate(() => void (answers['status.logTail'] = []))
+  await page.click('#status-lsp')
+  await expect.poll(details).toEqual(['Language server', '(no log lines yet)'])
+  await page.click('#status-lsp')
+  expect(await details()).toBeNull()
+})
+
+test('the cursor of the tracked editor shows, and that of the last one no longer', async () => {
+  const texts = await page.evaluate(() => {
+    const text = () => document.getElementById('status-position')!.textContent
+    const create = () => monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\nthree' })
+    const [first, second] = [create(), create()]
+    statusBar.trackCursorPosition(first)
+    first.setPosition({ lineNumber: 2, column: 3 })
+    const texts = [text()]
+    statusBar.trackCursorPosition(second)
+    first.setPosition({ lineNumber: 3, column: 1 })
+    texts.push(text())
+    second.setSelection(new monaco.Selection(1, 2, 3, 2))
+    texts.push(text())
+    second.setModel(null)
+    return [...texts, text()]
+  })
+  expect(texts).toEqual(['Ln 2, Col 3', 'Ln 1, Col 1', 'Ln 3, Col 2 (8 selected)', 'Ln -, Col -'])
+})

@@ -1,0 +1,93 @@
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { StatusSnapshot } from '../../host/status/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { createBranchSegment } from './branch-segment'
+import { createChannelDetails } from './channel-details'
+import { createPositionSegment } from './position-segment'
+import { createStatusSegment, showStatus } from './status-segment'
+import { STATUS_CHANNEL_TITLES, type StatusChannel, statusChannelText } from './status-texts'
+
+export interface StatusBar {
+  setProblemCounts(errors: number, warnings: number): void
+  /** Shows the cursor of this editor instead of the last one's. */
+  trackCursorPosition(editor: Monaco.editor.IStandaloneCodeEditor): void
+}
+
+/** Adds the status bar as the last row of the page. */
+export function createStatusBar(): StatusBar {
+  const branch = createBranchSegment()
+  const problems = createStatusSegment('status-problems', 'Problems')
+  const details = createChannelDetails()
+  const channels = Object.keys(STATUS_CHANNEL_TITLES) as StatusChannel[]
+  const channelSegments = channels.map((channel) => {
+    const segment = createStatusSegment(`status-${channel}`, '', () => void details.toggle(channel))
+    segment.dataset.channel = channel
+    showStatus(segment, '', 'dim')
+    return segment
+  })
+  const position = createPositionSegment()
+  const fixed = [
+    ['status-indent', 'Select indentation', 'Spaces: 4'],
+    ['status-encoding', 'Select encoding', 'UTF-8'],
+    ['status-language', 'Language mode', 'X++'],
+  ].map(([id, title, text]) => {
+    const segment = createStatusSegment(id!, title!)
+    segment.textContent = text!
+    return segment
+  })
+
+  document
+    .getElementById('app')!
+    .append(
+      details.element,
+      h(
+        'footer',
+        { id: 'statusbar' },
+        h('div', { className: 'status-group-left' }, branch.element, problems),
+        h('div', { className: 'status-group-right' }, ...channelSegments, position.element, ...fixed),
+      ),
+    )
+
+  const statusBar: StatusBar = {
+    setProblemCounts(errors, warnings) {
+      const tone = errors > 0 ? 'err' : warnings > 0 ? undefined : 'dim'
+      showStatus(problems, `× ${errors} ⚠ ${warnings}`, tone)
+    },
+    trackCursorPosition: position.track,
+  }
+  statusBar.setProblemCounts(0, 0)
+  bridge.status.onUpdate(showSnapshot)
+  bridge.status.get().then(showSnapshot, () => {
+    // The next push brings what this answer would have told.
+  })
+  return statusBar
+
+  function showSnapshot(snapshot: StatusSnapshot) {
+    for (const [index, channel] of channels.entries()) {
+      const segment = channelSegments[index]!
+      const { text, tone } = statusChannelText(channel, snapshot)
+      showStatus(segment, text, tone)
+      segment.title = channelTooltip(channel, snapshot) ?? segment.title
+    }
+    branch.refresh(snapshot.aot)
+  }
+}
+
+/** Null leaves the tooltip as it is. */
+function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSnapshot): string | null {
+  switch (channel) {
+    case 'aot': {
+      const lines = [aot.root]
+      if (aot.dbPath) lines.push(`db: ${aot.dbPath}`)
+      if (aot.lastIndexedAt) lines.push(`last indexed: ${aot.lastIndexedAt}`)
+      return lines.join('\n')
+    }
+    case 'lsp':
+      return lsp.lastError
+    case 'compile':
+      return compile.xppcPath
+    case 'aos':
+      return null
+  }
+}

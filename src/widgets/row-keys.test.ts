@@ -1,0 +1,65 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as rowKeys from './row-keys'
+
+declare const { addRowKeys, keepRowFocus }: typeof rowKeys
+declare global {
+  var list: HTMLElement
+  var rowsFor: (names: string) => string
+}
+
+const page = await openPageWith('widgets/row-keys')
+const focused = () => page.evaluate(() => document.activeElement!.textContent)
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key as 'Tab')
+}
+
+beforeEach(() =>
+  page.evaluate(() => {
+    window.rowsFor = (names) =>
+      [...names].map((name) => `<button class="row" tabindex="-1">${name}</button>`).join('')
+    document.body.innerHTML = `<button>before</button><div id="list"></div><button>after</button>`
+    window.list = document.getElementById('list')!
+    list.innerHTML = `<p class="row">no stop</p>${rowsFor('abc')}
+      <details><summary class="row" tabindex="-1">more</summary>${rowsFor('xy')}</details>`
+    addRowKeys(list)
+    document.querySelector('button')!.focus()
+  }),
+)
+
+test('the list is one stop of the Tab key in both directions, at the row of the last visit', async () => {
+  await press('Tab')
+  expect(await focused()).toBe('a')
+  await press('ArrowDown', 'Tab')
+  expect(await focused()).toBe('after')
+  await page.keyboard.down('Shift')
+  await press('Tab')
+  expect(await focused()).toBe('b')
+  await press('Tab')
+  expect(await focused()).toBe('before')
+  await page.keyboard.up('Shift')
+})
+
+test('the keys stop at the ends and pass over what is folded away', async () => {
+  await press('Tab', 'ArrowUp')
+  expect(await focused()).toBe('a')
+  await press('End')
+  expect(await focused()).toBe('more')
+  await press('Enter', 'ArrowDown')
+  expect(await focused()).toBe('x')
+  await press('Home')
+  expect(await focused()).toBe('a')
+})
+
+test('the focus stays at its place when the rows are made anew', async () => {
+  await press('Tab', 'ArrowDown')
+  for (const names of ['abcd', 'a', '']) {
+    await page.evaluate((names) => {
+      keepRowFocus(list, () => {
+        list.innerHTML = rowsFor(names)
+      })
+    }, names)
+    expect(await focused()).toBe({ abcd: 'b', a: 'a', '': '' }[names])
+  }
+  expect(await page.evaluate(() => document.activeElement === list)).toBe(true)
+})
