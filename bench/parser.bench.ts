@@ -12,7 +12,7 @@ export const measure: Measure = async () => {
     const xpp = xppClass(lines)
     const javascript = javascriptClass(xpp.length)
     const runs = Math.ceil(10_000 / lines)
-    const ours = await timed(() => repeat(runs, () => parseXpp(xpp).lines), 15)
+    const ours = await timed(() => repeat(runs, () => parseXpp(xpp).lines.lineCount), 15)
     const theirs = await timed(
       () => repeat(runs, () => acorn.parse(javascript, { ecmaVersion: 2022, locations: true, onToken: [] })),
       15,

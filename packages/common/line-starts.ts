@@ -9,10 +9,18 @@ export interface Position {
  * character, so that positions in a text with CR LF agree with those of an editor.
  */
 export class LineStarts {
-  private readonly starts: number[] = [0]
+  private known?: number[]
 
-  constructor(private readonly text: string) {
-    for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) this.starts.push(at + 1)
+  constructor(private readonly text: string) {}
+
+  /** Found when first asked for: many texts are never asked. */
+  private get starts(): number[] {
+    if (!this.known) {
+      const { text } = this
+      this.known = [0]
+      for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) this.known.push(at + 1)
+    }
+    return this.known
   }
 
   get lineCount(): number {
@@ -21,11 +29,12 @@ export class LineStarts {
 
   /** The line that holds the offset. */
   lineAt(offset: number): number {
+    const { starts } = this
     let low = 0
-    let high = this.starts.length - 1
+    let high = starts.length - 1
     while (low < high) {
       const middle = (low + high + 1) >> 1
-      if (this.starts[middle]! <= offset) low = middle
+      if (starts[middle]! <= offset) low = middle
       else high = middle - 1
     }
     return low

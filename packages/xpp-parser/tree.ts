@@ -157,10 +157,10 @@ export class XppNode {
   *descendants(...types: NodeType[]): Generator<XppNode, void, void> {
     const { infos, sizes } = this.tree.columns
     const end = this.index + sizes[this.index]!
-    const wanted = new Uint8Array(KIND_MASK + 1)
+    const wanted = new Uint8Array(KIND_MASK + 1).fill(types.length === 0 ? 1 : 0)
     for (const type of types) wanted[K[type]] = 1
-    for (let at = this.index; at < end; at++) {
-      if (types.length === 0 || wanted[infos[at]! & KIND_MASK]) yield new XppNode(this.tree, at)
+    for (let at = nextOf(wanted, infos, this.index, end); at < end; at = nextOf(wanted, infos, at + 1, end)) {
+      yield new XppNode(this.tree, at)
     }
   }
 
@@ -169,4 +169,11 @@ export class XppNode {
     const end = this.index + sizes[this.index]!
     for (let at = this.index + 1; at < end; at += sizes[at]!) yield new XppNode(this.tree, at)
   }
+}
+
+/** A loop of its own: inside a generator it would run at half the speed. */
+function nextOf(wanted: Uint8Array, infos: Uint16Array, from: number, end: number): number {
+  let at = from
+  while (at < end && !wanted[infos[at]! & KIND_MASK]) at++
+  return at
 }
