@@ -1,6 +1,6 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 
-const baseOptions: Monaco.editor.IEditorOptions = {
+export const baseEditorOptions: Monaco.editor.IEditorOptions = {
   fontFamily: "'Cascadia Code', Consolas, 'Courier New', monospace",
   fontSize: 14,
   padding: { top: 8 },
@@ -13,6 +13,10 @@ const baseOptions: Monaco.editor.IEditorOptions = {
   smoothScrolling: true,
   cursorSmoothCaretAnimation: 'on',
   scrollBeyondLastLine: false,
+  // Room for the code in a narrow editor.
+  lineNumbersMinChars: 3,
+  overviewRulerBorder: false,
+  scrollbar: { horizontalScrollbarSize: 10 },
 }
 
 const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
@@ -24,6 +28,10 @@ const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
   [['identifier', 'operator', 'delimiter', 'white'], 'd4d4d4', '1f1f1f'],
   [['delimiter.curly', 'delimiter.bracket', 'delimiter.parenthesis'], 'd4d4d4', '1f1f1f'],
   [['identifier.function'], 'dcdcaa', '795e26'],
+  // The structure of an element file stands back behind its code.
+  [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '808080', '808080'],
+  [['tag', 'attribute.name'], '7f9fb8', '4a6b85'],
+  [['attribute.value.xml'], 'ce9178', 'a31515'],
 ]
 
 const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
@@ -75,7 +83,7 @@ export function applyEditorAppearance(
   monaco.editor.defineTheme('xpp-dark', themeData('vs-dark', 0))
   monaco.editor.defineTheme('xpp-light', themeData('vs', 1))
   monaco.editor.setTheme(isLight ? 'xpp-light' : 'xpp-dark')
-  editor.updateOptions(baseOptions)
+  editor.updateOptions(baseEditorOptions)
 }
 
 function themeData(base: 'vs' | 'vs-dark', column: 0 | 1): Monaco.editor.IStandaloneThemeData {

@@ -3,6 +3,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { h } from '../dom/h'
 import { bindSash } from '../widgets/sash'
+import { baseEditorOptions } from './editor-appearance'
 import { normalizeUri } from './file-uri'
 import { createTabStrip, type TabStrip } from './tab-strip'
 
@@ -167,8 +168,9 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
     const editor = monaco.editor.create(editorEl, {
       model: null,
+      // From the start: another font would be measured first.
+      ...baseEditorOptions,
       automaticLayout: true,
-      fontSize: 14,
       glyphMargin: true,
       // Hovers and suggestions may reach beyond a small editor.
       fixedOverflowWidgets: true,

@@ -7,7 +7,8 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
   languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
   languages.onLanguage('xml', async () => {
     const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
-    languages.setLanguageConfiguration('xml', conf)
+    // Colours for pairs of brackets belong to code.
+    languages.setLanguageConfiguration('xml', { ...conf, colorizedBracketPairs: [] })
   })
 
   languages.register({ id: 'json', aliases: ['JSON'], extensions: ['.json'] })
@@ -36,14 +37,13 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
 /** The CDATA sections of element files hold X++, with its own colours, brackets and comments. */
 async function xmlWithXpp(): Promise<Monaco.languages.IMonarchLanguage> {
   const { language } = await import('monaco-editor/languages/definitions/xml/xml.js')
-  const { root, ...states } = language.tokenizer
   const start = { token: 'delimiter.cdata', next: '@cdata', nextEmbedded: 'xpp' }
   const end = { token: 'delimiter.cdata', next: '@pop', nextEmbedded: '@pop' }
   return {
     ...language,
     tokenizer: {
-      ...states,
-      root: [[/<!\[CDATA\[/, start], ...root!],
+      ...language.tokenizer,
+      root: [[/<!\[CDATA\[/, start], ...language.tokenizer['root']!],
       cdata: [[/\]\]>/, end]],
     },
   }
