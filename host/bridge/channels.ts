@@ -1,9 +1,11 @@
+import type { ActiveModelRequests } from '../active-model/channels'
 import type { AotPushes, AotRequests } from '../aot/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
+import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
@@ -13,11 +15,13 @@ import type { bridgeTable } from './table'
 // Each service describes its channels in its own channels.ts and is named here once.
 // A channel that no service describes yet carries `unknown`.
 export interface Requests
-  extends AotRequests,
+  extends ActiveModelRequests,
+    AotRequests,
     EventsRequests,
     ExplorerRequests,
     FilesRequests,
     OperationsRequests,
+    ProjectsRequests,
     SettingsRequests,
     StatusRequests,
     WindowRequests,
@@ -29,6 +33,7 @@ export interface Pushes
     FilesPushes,
     MenuPushes,
     OperationsPushes,
+    ProjectsPushes,
     SettingsPushes,
     StatusPushes,
     WindowPushes,

@@ -38,6 +38,7 @@ export function languageIdForFile(path: string): string {
     case 'json':
       return extension
     case 'md':
+    case 'markdown':
       return 'markdown'
     default:
       return 'plaintext'

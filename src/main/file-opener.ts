@@ -61,8 +61,10 @@ export function createFileOpener(
     /** Does nothing without an open workspace folder. */
     async openWorkspaceFile(relPath: string): Promise<void> {
       const { root } = await workspace.get()
-      const answer = root === null ? null : await fsops.readFile(relPath)
-      if (answer?.ok) opener.openInTab(...documentOf(`${root}/${relPath}`, answer.content))
+      if (root === null) return
+      const answer = await fsops.readFile(relPath)
+      if (!answer.ok) throw new Error(answer.error)
+      opener.openInTab(...documentOf(`${root}/${relPath}`, answer.content))
     },
   }
   return opener

@@ -1,7 +1,8 @@
-import type { IndexElementRow, MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { MetadataSearchReply } from '../../host/aot/index-protocol'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { uriLabelParts } from '../editor/uri-label'
+import { searchHitLabel } from '../explorer/search-hit-label'
 import { rankCommands } from './rank-commands'
 import type { RecentFile } from './recent-files'
 
@@ -60,7 +61,7 @@ export function elementItems({ ready, elements }: { ready: boolean; elements: In
 export function searchItems({ hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
   const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => ({
     kind: 'file' as const,
-    label: labelOf(hit),
+    label: searchHitLabel(hit),
     detail: hit.aotPath,
     relPath: hit.filePath,
     line: hit.line,
@@ -76,9 +77,4 @@ function withNotices(rows: QuickOpenItem[], partial: boolean, error?: string): Q
     ...(partial ? [message('index still building — results may be partial')] : []),
     ...(rows.length > 0 ? rows : [nothing]),
   ]
-}
-
-function labelOf({ element, subelement, snippet }: MetadataSearchHit): string {
-  const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
-  return snippet ? `${name} — ${snippet.replace(/\s+/g, ' ')}` : name
 }

@@ -2,6 +2,7 @@ import './context-menu.css'
 import { createCleanup } from '@tarn-forge/common/cleanup'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { createTypeAhead } from './type-ahead'
 
 export type MenuRow = { separator: true } | MenuAction
 
@@ -41,8 +42,6 @@ export interface ContextMenuOptions {
 
 /** The pointer may cross other rows on its way into a submenu. */
 const SUBMENU_GRACE_MS = 200
-/** Letters typed within this time look for one word. */
-const TYPE_AHEAD_MS = 700
 const WINDOW_EDGE = 4
 /** Labels of more letters may be cut; their tooltip shows them whole. */
 const CUT_LABEL = 50
@@ -231,10 +230,10 @@ function collapse(row: HTMLElement) {
 }
 
 function createKeyHandler(menu: HTMLElement, close: () => void) {
-  let typed = { text: '', at: 0, level: menu }
+  const typeAhead = createTypeAhead()
 
   return (event: KeyboardEvent) => {
-    const { key, timeStamp } = event
+    const { key } = event
     const row = (event.target as Element).closest<HTMLElement>('.menu-row')
     const level = row?.parentElement ?? menu
     const rows = enabledRows(level)
@@ -253,24 +252,15 @@ function createKeyHandler(menu: HTMLElement, close: () => void) {
       const parent = level.parentElement!
       parent.focus()
       collapse(parent)
-    } else if (key.length === 1 && key !== ' ' && !event.ctrlKey && !event.altKey && !event.metaKey) {
-      const goesOn = typed.level === level && timeStamp - typed.at < TYPE_AHEAD_MS
-      typed = { text: (goesOn ? typed.text : '') + key.toLowerCase(), at: timeStamp, level }
-      findTyped(rows, at, typed.text)?.focus()
-    } else return
+    } else {
+      const found = typeAhead(event, rows.map(labelOf), at, level)
+      if (found === undefined) return
+      rows[found]?.focus()
+    }
 
     event.preventDefault()
     event.stopPropagation()
   }
 }
 
-/** The next row that begins with the typed letters; one letter typed again and again walks through its rows. */
-function findTyped(rows: HTMLElement[], at: number, typed: string) {
-  const repeated = [...typed].every((letter) => letter === typed[0])
-  const sought = repeated ? typed[0]! : typed
-  const from = repeated ? at + 1 : Math.max(at, 0)
-  const inOrder = [...rows.slice(from), ...rows.slice(0, from)]
-  return inOrder.find((row) =>
-    row.querySelector('.menu-label')!.textContent!.toLowerCase().startsWith(sought),
-  )
-}
+const labelOf = (row: HTMLElement) => row.querySelector('.menu-label')!.textContent!

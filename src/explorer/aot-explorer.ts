@@ -1,0 +1,215 @@
+import './aot-explorer.css'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { onPageEvent } from '../dom/page-events'
+import { fileBaseName } from '../editor/file-uri'
+import { showToast } from '../toast/toast'
+import { createTree, messageNode, type TreeNode } from '../widgets/tree'
+import { eventsNode, isEventCapableType } from './element-events'
+import { createElementMenus, type ElementActions } from './element-menu'
+import { searchHitLabel } from './search-hit-label'
+import { createWorkspaceTree } from './workspace-tree'
+
+export interface ExplorerHost extends ElementActions {
+  /** Opens a file by its path below the metadata root. */
+  openAtLine(relPath: string, line?: number): Promise<unknown>
+  /** The same below the workspace folder. */
+  openWorkspaceFile(relPath: string): Promise<unknown>
+}
+
+const EXPLORER_ELEMENT_LIMIT = 1000
+const EXPLORER_SEARCH_LIMIT = 500
+const EXPLORER_SEARCH_DEBOUNCE_MS = 250
+
+/**
+ * The side bar's first view: the indexed metadata by model and type, or what the search field finds in it. While
+ * a workspace folder without projects is open, its files take the tree's place.
+ */
+export function createAotExplorer(host: ExplorerHost) {
+  const tree = createTree('AOT')
+  tree.element.id = 'aot-tree'
+  const menus = createElementMenus(open, host)
+  /** Of what is drawn; of the index summary. */
+  const [drawing, reading] = [createLatest(), createLatest()]
+  let summary: { root: string; modelTypes: ModelTypeCount[] } | undefined
+  let debounce = 0
+
+  const searchInput = h('input', {
+    id: 'aot-search',
+    type: 'search',
+    placeholder: 'Search AOT (name: type: model: property: code:)…',
+    spellcheck: false,
+    autocomplete: 'off',
+    oninput() {
+      clearTimeout(debounce)
+      debounce = window.setTimeout(render, EXPLORER_SEARCH_DEBOUNCE_MS)
+    },
+    onkeydown(event) {
+      if (event.key === 'ArrowDown') tree.focus()
+      else if (event.key === 'Enter' && !event.isComposing) void render().then(() => firstHit()?.focus())
+      else return
+      event.preventDefault()
+    },
+  })
+  const workspaceTree = createWorkspaceTree({
+    tree,
+    openFile: (relPath) => attempt(relPath, host.openWorkspaceFile(relPath)),
+    onOwnerChanged: () => {
+      searchInput.value = ''
+      void render()
+    },
+  })
+
+  bridge.aot.onIndexed(() => void reload())
+  onPageEvent('xpp:aot-reload', () => void reload())
+  onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath))
+  onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
+  void render()
+  void reload()
+
+  return {
+    element: h(
+      'div',
+      { id: 'aot-sidebar' },
+      h('div', { className: 'view-title' }, 'AOT Explorer'),
+      searchInput,
+      tree.element,
+    ),
+    setWebLinkResolver: menus.setWebLinkResolver,
+  }
+
+  function open(relPath: string, line?: number) {
+    attempt(relPath, host.openAtLine(relPath, line))
+  }
+
+  async function reload() {
+    const isCurrent = reading.begin()
+    const answer = await bridge.aot.summary().catch(() => null)
+    if (!answer?.ready || !isCurrent()) return
+    summary = answer
+    await render()
+  }
+
+  async function render() {
+    clearTimeout(debounce)
+    const query = searchInput.value.trim()
+    const isFolderShown = workspaceTree.ownsTree() && query === ''
+    searchInput.hidden = isFolderShown
+    if (query) return search(query)
+    drawing.cancel()
+    if (isFolderShown) workspaceTree.show()
+    else tree.show(`aot ${summary?.root}`, modelNodes())
+  }
+
+  function modelNodes(): TreeNode[] {
+    if (!summary) return [messageNode('indexing...')]
+    const models = Map.groupBy(summary.modelTypes, ({ model }) => model)
+    if (models.size === 0) return [messageNode(`no metadata in ${summary.root}`)]
+    return [...models].sort(byKey).map(([model, types]) => ({
+      key: model,
+      label: model || '(root)',
+      children: () => types.toSorted((a, b) => compare(a.type, b.type)).map(typeNode),
+    }))
+  }
+
+  function typeNode({ model, type, count }: ModelTypeCount): TreeNode {
+    return {
+      key: type,
+      label: `${type} (${count})`,
+      openMenu: (x, y) => menus.showTypeMenu(model, type, x, y),
+      async children() {
+        const { elements } = await bridge.aot.elements({ model, type, limit: EXPLORER_ELEMENT_LIMIT })
+        const nodes = elements.map(elementNode)
+        const rest = count - nodes.length
+        return rest > 0 ? [...nodes, messageNode(`… ${rest} more (use search)`)] : nodes
+      },
+    }
+  }
+
+  function elementNode(element: IndexElementRow): TreeNode {
+    const { name, type, file_path } = element
+    return {
+      key: name,
+      label: name,
+      tooltip: file_path,
+      activate: () => open(file_path),
+      openMenu: (x, y) => void menus.showElementMenu(element, x, y),
+      ...(isEventCapableType(type) && {
+        isListItem: true,
+        chevronTooltip: 'Show events',
+        children: () => [eventsNode(element, open)],
+      }),
+    }
+  }
+
+  async function search(query: string) {
+    const isCurrent = drawing.begin()
+    const answer = await bridge.aot
+      .searchQuery(query, EXPLORER_SEARCH_LIMIT)
+      .catch((error) => ({ hits: [], partial: false, error: messageOf(error) }))
+    if (!isCurrent()) return
+    const { hits, partial, error } = answer
+    const groups = Map.groupBy(hits, ({ element }) => `${element.model} / ${element.type}`)
+    tree.show(`search ${query}`, [
+      ...(partial ? [messageNode('source index still building — results may be partial')] : []),
+      ...(error ? [messageNode(`search unavailable: ${error}`)] : []),
+      ...(hits.length === 0 ? [messageNode('no matches')] : []),
+      ...[...groups].sort(byKey).map(([label, found]) => ({
+        key: label,
+        label: `${label} (${found.length})`,
+        startsOpen: true,
+        children: () => found.map(hitNode),
+      })),
+      ...(hits.length >= EXPLORER_SEARCH_LIMIT
+        ? [
+            messageNode(
+              `showing first ${EXPLORER_SEARCH_LIMIT} matches — refine with name: type: model: property: code:`,
+            ),
+          ]
+        : []),
+    ])
+  }
+
+  function hitNode(hit: MetadataSearchHit): TreeNode {
+    const label = searchHitLabel(hit)
+    return {
+      key: `${hit.line} ${label}`,
+      label,
+      tooltip: hit.aotPath,
+      rowClass: 'aot-hit',
+      activate: () => open(hit.filePath, hit.line),
+    }
+  }
+
+  async function reveal({ name, axType, model }: { name: string; axType?: string; model?: string }) {
+    const filters = [
+      ['name', name],
+      ['type', axType],
+      ['model', model],
+    ]
+    searchInput.value = filters
+      .filter(([, value]) => value)
+      .map(([filter, value]) => `${filter}:${/\s/.test(value!) ? `"${value}"` : value}`)
+      .join(' ')
+    await render()
+    tree.element.querySelector('.aot-reveal-hit')?.classList.remove('aot-reveal-hit')
+    firstHit()?.classList.add('aot-reveal-hit')
+    firstHit()?.scrollIntoView({ block: 'center' })
+  }
+
+  function firstHit() {
+    return tree.element.querySelector<HTMLElement>('.aot-hit')
+  }
+}
+
+/** Says so when a file can't be opened. */
+function attempt(relPath: string, opening: Promise<unknown>) {
+  opening.catch((error) => showToast(`could not open ${fileBaseName(relPath)}: ${messageOf(error)}`, 'error'))
+}
+
+/** In code-unit order, whatever the system's language is. */
+const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+const byKey = ([a]: [string, unknown], [b]: [string, unknown]) => compare(a, b)

@@ -1,0 +1,139 @@
+import { createLatest } from '@tarn-forge/common/latest'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { bridge } from '../bridge'
+import type { PageEvents } from '../dom/page-events'
+import type { MenuRow } from '../widgets/context-menu'
+import { showExplorerMenu } from './explorer-menu'
+import { addToProjectRows, type CreateExtension, createExtensionRow } from './project-rows'
+
+/** What the rows of the menus do. Rows whose action is missing are disabled. */
+export interface ElementActions {
+  openDesigner?(relPath: string): void
+  newObject?(request: PageEvents['xpp:new-object']): void
+  createExtension?: CreateExtension
+}
+
+/** The menu rows that lead to an element in the web client; none for most types. */
+export type WebLinkResolver = (element: IndexElementRow) => Promise<MenuRow[]>
+
+const DESIGNER_TYPES = ['AxTable', 'AxEnum', 'AxEdt', 'AxForm']
+
+const EXTENSIONS: [kind: string, label: string][] = [
+  ['classExtension', 'New Class Extension'],
+  ['cocWrapper', 'New CoC Method Wrapper'],
+  ['eventHandler', 'New Event Handler'],
+  ['tableExtension', 'New Table Extension'],
+]
+
+const menuItemWizards = { menu: 'New Menu Item' }
+const securityWizards = { security: 'New Security Privilege' }
+const classWizards = { class: 'New Class' }
+
+/** By the type of a node: the wizards that make such an element. */
+const WIZARDS: Record<string, Record<string, string>> = {
+  AxTable: { table: 'New Table' },
+  AxEnum: { enum: 'New Enum' },
+  AxEdt: { edt: 'New EDT' },
+  AxClass: classWizards,
+  AxClassExtension: classWizards,
+  AxForm: {
+    form: 'New Form',
+    dialog: 'New Dialog',
+    listPage: 'New List Page',
+    details: 'New Details Form',
+  },
+  AxMenu: menuItemWizards,
+  AxMenuItemDisplay: menuItemWizards,
+  AxMenuItemAction: menuItemWizards,
+  AxMenuItemOutput: menuItemWizards,
+  AxQuery: { query: 'New Query' },
+  AxView: { view: 'New View' },
+  AxSecurityPrivilege: securityWizards,
+  AxSecurityDuty: securityWizards,
+  AxReport: { report: 'New SSRS Report' },
+}
+
+/** By the type of a node: the kinds of extension that can be made there. */
+const EXTENSIONS_HERE: Record<string, string[]> = {
+  AxTableExtension: ['tableExtension'],
+  AxClass: ['classExtension', 'cocWrapper', 'eventHandler'],
+  AxClassExtension: ['classExtension', 'cocWrapper', 'eventHandler'],
+}
+
+/** The menus of the AOT tree's elements and of the types above them. */
+export function createElementMenus(open: (relPath: string) => void, actions: ElementActions) {
+  const latest = createLatest()
+  let webLinkRows: WebLinkResolver = async () => []
+
+  return {
+    setWebLinkResolver(resolver: WebLinkResolver) {
+      webLinkRows = resolver
+    },
+
+    showTypeMenu(model: string, type: string, x: number, y: number) {
+      const prefill = async () => {
+        const found = await bridge.aot.elements({ model, type, limit: 1 }).catch(() => null)
+        const beside = found?.elements[0]
+        return beside ? prefillFromRelPath(beside.file_path) : { model, module: '' }
+      }
+      const rows = [
+        ...Object.entries(WIZARDS[type] ?? {}).map(([wizardId, label]) =>
+          newObjectRow(`${label} (Wizard)…`, { kind: 'wizard', wizardId }, prefill),
+        ),
+        ...EXTENSIONS.filter(([kind]) => EXTENSIONS_HERE[type]?.includes(kind)).map(([kind, label]) =>
+          newObjectRow(`${label} here`, { kind }, prefill),
+        ),
+      ]
+      latest.cancel()
+      if (rows.length > 0) showExplorerMenu(x, y, rows)
+    },
+
+    async showElementMenu(element: IndexElementRow, x: number, y: number) {
+      const { name, type, file_path } = element
+      const { openDesigner } = actions
+      const isCurrent = latest.begin()
+      // A service that fails leaves out its rows; the menu opens all the same.
+      const others = await Promise.all([
+        bridge.activeModel
+          .get()
+          .then((anchor) => [createExtensionRow(element, anchor, actions.createExtension)])
+          .catch(() => []),
+        addToProjectRows(element).catch(() => []),
+        webLinkRows(element).catch(() => []),
+      ])
+      if (!isCurrent()) return
+      showExplorerMenu(x, y, [
+        { label: `Open ${name}`, run: () => open(file_path) },
+        ...(DESIGNER_TYPES.includes(type)
+          ? [actionRow(`Open Designer for ${name}`, openDesigner && (() => openDesigner(file_path)))]
+          : []),
+        ...EXTENSIONS.map(([kind, label]) =>
+          newObjectRow(`${label} for ${name}`, { kind }, async () => ({
+            ...prefillFromRelPath(file_path),
+            targetName: name,
+          })),
+        ),
+        ...others.flat(),
+      ])
+    },
+  }
+
+  function newObjectRow(
+    label: string,
+    request: PageEvents['xpp:new-object'],
+    prefill: () => Promise<unknown>,
+  ): MenuRow {
+    const { newObject } = actions
+    return actionRow(label, newObject && (async () => newObject({ ...request, prefill: await prefill() })))
+  }
+}
+
+/** The two folders that a new element beside this one goes into. */
+export function prefillFromRelPath(relPath: string): { model: string; module: string } {
+  const [model = '', module = ''] = relPath.split(/[\\/]/)
+  return { model, module }
+}
+
+function actionRow(label: string, run: (() => void) | undefined): MenuRow {
+  return { label, run, enabled: run !== undefined }
+}

@@ -1,0 +1,92 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import type { ActiveModelAnchor } from '../../host/active-model/channels'
+import type { ProjectSummary } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import type { MenuRow } from '../widgets/context-menu'
+
+/** Generates an extension of the element into the active project. */
+export type CreateExtension = (
+  element: Pick<IndexElementRow, 'name' | 'type' | 'file_path'>,
+  anchor: { activeModel: string; projectName?: string },
+) => void
+
+/** More projects would bury the rest of the menu. */
+const OFFERED_PROJECTS = 8
+const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
+const LATER_TYPES = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
+
+/** "AxTable" as people say it: "Table". */
+const plainType = (type: string) => type.replace(/^Ax/, '')
+
+export function createExtensionRow(
+  element: IndexElementRow,
+  { source, activeModel, projectName }: ActiveModelAnchor,
+  createExtension?: CreateExtension,
+): MenuRow {
+  const { type } = element
+  const model = source === 'project' ? activeModel : null
+  const project = `"${projectName ?? model}"`
+  const label = 'Create Extension in Project'
+
+  if (LATER_TYPES.includes(type))
+    return {
+      label: model ? `${label} ${project}` : label,
+      enabled: false,
+      tooltip: `${plainType(type)} extension generator coming in a later wave`,
+    }
+  if (!EXTENSIBLE_TYPES.includes(type)) {
+    const reason = `no extension type for ${type}`
+    return { label: `${label} — ${reason}`, enabled: false, tooltip: reason }
+  }
+  if (!model)
+    return {
+      label: `${label} (no active project — create/select one in the Projects view)`,
+      enabled: false,
+      tooltip:
+        'the row enables while a project is active — the extension is generated into the project model',
+    }
+  return {
+    label: `${label} ${project}`,
+    enabled: createExtension !== undefined,
+    tooltip:
+      `generates an empty ${plainType(type).toLowerCase()} extension into model ${model}, adds it to project ` +
+      `${project} and opens it — a missing model reference is offered as a one-click fix first`,
+    run: () => createExtension?.(element, { activeModel: model, ...(projectName && { projectName }) }),
+  }
+}
+
+export async function addToProjectRows(element: IndexElementRow): Promise<MenuRow[]> {
+  const state = await bridge.projects.state()
+  if (!state.ok || state.workspaceRoot === null) return []
+  if (state.projects.length === 0)
+    return [{ label: 'Add to Project (no projects — create one in the Projects view)', enabled: false }]
+
+  const isActive = ({ relPath }: ProjectSummary) => relPath === state.active?.relPath
+  const offered = state.projects
+    .toSorted((a, b) => Number(isActive(b)) - Number(isActive(a)) || a.name.localeCompare(b.name))
+    .slice(0, OFFERED_PROJECTS)
+  const rows = offered
+    .filter(({ model }) => model.toLowerCase() === element.model.toLowerCase())
+    .flatMap((project) => {
+      const name = isActive(project) ? `${project.name} (active)` : project.name
+      const folder = plainType(element.type)
+      return [
+        { label: `Add to ${name}`, run: () => addElement(element, project) },
+        { label: `Add to ${name} ▸ ${folder} folder`, run: () => addElement(element, project, folder) },
+      ]
+    })
+  const active = offered.find(isActive)
+  if (rows.length > 0 || !active) return rows
+  const reason = `${element.model} is not the project model (${active.model}); a project holds one model`
+  return [{ label: `Add to ${active.name} — ${reason}`, enabled: false }]
+}
+
+async function addElement({ name, type }: IndexElementRow, { relPath }: ProjectSummary, folder?: string) {
+  const answer = await bridge.projects
+    .addElement({ relPath, name, axType: type, ...(folder && { folder }) })
+    .catch((error) => refuse(messageOf(error)))
+  if (!answer.ok) showToast(answer.reason ?? `${name} was not added`, 'error')
+  else showToast(answer.already ? `${name} is already in the project` : `${name} added to the project`)
+}

@@ -1,0 +1,421 @@
+import './tree.css'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import { h } from '../dom/h'
+import { createTypeAhead } from './type-ahead'
+
+export interface TreeNode {
+  /** Tells the node from its siblings, and finds it again when the tree is shown anew. */
+  key: string
+  label: string
+  tooltip?: string
+  /** Of the node's element: a `details` for a branch, an `li` for every other node. */
+  className?: string
+  /** Of the one row that shows the label. */
+  rowClass?: string
+  /** Data values of the node's element. */
+  data?: Record<string, string>
+  /** Given for a branch. Called when it opens, and whenever the tree is shown anew while it is open. */
+  children?: () => TreeNode[] | Promise<TreeNode[]>
+  startsOpen?: boolean
+  /**
+   * A branch among hundreds of rows. Its element is an `li` too, and as cheap as those of its neighbours until it
+   * is opened for the first time.
+   */
+  isListItem?: boolean
+  chevronTooltip?: string
+  /** Run by a click or Enter. A branch without it opens and closes. */
+  activate?: () => void
+  /** Takes window coordinates. */
+  openMenu?: (x: number, y: number) => void
+  /** What other keys do, by name: `Delete`. */
+  keys?: Record<string, () => void>
+}
+
+export interface Tree {
+  element: HTMLElement
+  /**
+   * Shows these nodes. While the subject stays the same, only rows that differ are touched and open nodes stay
+   * open; another subject starts closed and at its top.
+   */
+  show(subject: string, nodes: TreeNode[]): void
+  /** Asks one branch again for its children; the path are the keys from the top. */
+  refresh(path: string[]): void
+  /**
+   * Opens a branch and lets the user type a name in a row above its children. Null when there is no new name:
+   * Escape, blanks or the old one.
+   */
+  promptName(path: string[], text?: string): Promise<string | null>
+  /** Moves the focus to the row where it was last. */
+  focus(): void
+}
+
+/** One node as it stands in the page. */
+interface Item {
+  node: TreeNode
+  parent: Item | null
+  depth: number
+  element: HTMLElement
+  row: HTMLElement
+  details: HTMLDetailsElement | null
+  children: Item[]
+  /** Hold those children that are list items. */
+  lists: HTMLUListElement[]
+  /** The children are those that the node has now. */
+  isLoaded: boolean
+  latest?: ReturnType<typeof createLatest>
+}
+
+/** The browser lays out so many rows together, and only when they come near the screen. */
+const LIST_ROWS = 50
+
+/** A tree of any size: rows exist once their branch has been opened, and cost next to nothing off the screen. */
+export function createTree(label: string): Tree {
+  const element = h('div', { className: 'tree', role: 'tree', ariaLabel: label })
+  const root: Item = {
+    node: { key: '', label },
+    parent: null,
+    depth: -1,
+    element,
+    row: element,
+    details: null,
+    children: [],
+    lists: [],
+    isLoaded: true,
+  }
+  const itemOfRow = new WeakMap<Element, Item>()
+  const typeAhead = createTypeAhead()
+  let shownSubject: string | undefined
+  /** The row that the Tab key reaches. */
+  let current: Item | undefined
+
+  element.addEventListener('click', (event) => {
+    const item = itemAt(event)
+    if (!item) return
+    // A summary would open and close by itself.
+    event.preventDefault()
+    const isOnChevron = (event.target as Element).closest('.tree-chevron') !== null
+    if (isOnChevron) setOpen(item, !isOpen(item))
+    else activate(item)
+  })
+  element.addEventListener('contextmenu', (event) => {
+    const openMenu = itemAt(event)?.node.openMenu
+    if (!openMenu) return
+    event.preventDefault()
+    openMenu(event.clientX, event.clientY)
+  })
+  element.addEventListener('focusin', (event) => {
+    const item = itemAt(event)
+    if (item) select(item)
+  })
+  element.addEventListener('keydown', handleKey)
+  // Not only this code opens a `details`: so does the browser's own search in the page.
+  element.addEventListener(
+    'toggle',
+    ({ target }) => {
+      const item = itemOfRow.get((target as Element).firstElementChild!)
+      if (item && isOpen(item) !== (item.row.ariaExpanded === 'true')) setOpen(item, isOpen(item))
+    },
+    true,
+  )
+
+  return {
+    element,
+    show(subject, nodes) {
+      const isNew = subject !== shownSubject
+      shownSubject = subject
+      showChildren(root, nodes, isNew)
+      if (isNew) element.scrollTop = 0
+    },
+    refresh(path) {
+      const item = find(path)
+      if (item) reload(item)
+    },
+    promptName,
+    focus: () => current?.row.focus(),
+  }
+
+  function itemAt({ target }: Event): Item | undefined {
+    const row = target instanceof Element && target.closest('.row')
+    return row ? itemOfRow.get(row) : undefined
+  }
+
+  function find(path: string[]): Item | undefined {
+    let item: Item | undefined = root
+    for (const key of path) item = item?.children.find(({ node }) => node.key === key)
+    return item
+  }
+
+  /** Brings the children of a branch to what `nodes` say. Rows whose node has gone on being there are kept. */
+  function showChildren(parent: Item, nodes: TreeNode[], startAnew = false) {
+    const before = parent.children
+    const kept = new Map(startAnew ? [] : before.map((child) => [child.node.key, child]))
+    parent.children = nodes.map((node) => {
+      const old = kept.get(node.key)
+      if (!old || !isSameKind(old.node, node)) return createItem(node, parent)
+      kept.delete(node.key)
+      update(old, node)
+      return old
+    })
+    keepFocus(parent, before, () => {
+      const still = new Set(parent.children)
+      for (const child of before) if (!still.has(child)) child.element.remove()
+      arrange(parent)
+    })
+  }
+
+  function createItem(node: TreeNode, parent: Item): Item {
+    const item: Item = {
+      node,
+      parent,
+      depth: parent.depth + 1,
+      element,
+      row: element,
+      details: null,
+      children: [],
+      lists: [],
+      isLoaded: false,
+    }
+    draw(item, node.children !== undefined && !node.isListItem)
+    if (node.startsOpen) setOpen(item, true)
+    return item
+  }
+
+  function draw(item: Item, asDetails: boolean) {
+    const { node, depth } = item
+    item.row = h(asDetails ? 'summary' : 'li', { role: 'treeitem', ariaLevel: `${depth + 1}`, tabIndex: -1 })
+    if (node.children) {
+      item.row.ariaExpanded = 'false'
+      item.row.append(h('span', { className: 'tree-chevron', title: node.chevronTooltip ?? '' }))
+    }
+    item.row.append(node.label)
+    itemOfRow.set(item.row, item)
+    item.details = asDetails ? h('details', {}, item.row) : null
+    item.element = item.details ?? item.row
+    if (item.details && node.isListItem) item.element = h('li', { role: 'none' }, item.details)
+    else if (item.details) item.element.style.setProperty('--depth', `${depth}`)
+    Object.assign(item.element.dataset, node.data)
+    dress(item)
+  }
+
+  /** Sets what may change while the row stays. */
+  function dress({ node, row, element }: Item) {
+    const { className = '', rowClass = '', tooltip = '' } = node
+    const selected = row.ariaSelected === 'true' ? 'selected' : ''
+    element.className = className
+    row.className = `${element === row ? className : ''} ${rowClass} row ${selected}`
+    row.title = tooltip
+    row.lastChild!.textContent = node.label
+  }
+
+  function update(item: Item, node: TreeNode) {
+    const looks = ({ label, tooltip, className, rowClass }: TreeNode) =>
+      [label, tooltip, className, rowClass].join('\n')
+    const looksTheSame = looks(item.node) === looks(node)
+    item.node = node
+    if (!looksTheSame) dress(item)
+    reload(item)
+  }
+
+  function reload(item: Item) {
+    item.isLoaded = false
+    if (isOpen(item)) void load(item)
+  }
+
+  /** Puts the elements of the children in their order; list items stand together in lists. */
+  function arrange(parent: Item) {
+    const spare = parent.lists
+    const blocks: { element: HTMLElement; rows?: HTMLElement[] }[] = []
+    parent.lists = []
+    for (const child of parent.children) {
+      let last = blocks.at(-1)
+      if (child.element instanceof HTMLDetailsElement) {
+        blocks.push({ element: child.element })
+        continue
+      }
+      if (!last?.rows || last.rows.length === LIST_ROWS) {
+        const list = spare.shift() ?? h('ul', { role: 'none' })
+        list.style.setProperty('--depth', `${parent.depth + 1}`)
+        parent.lists.push(list)
+        last = { element: list, rows: [] }
+        blocks.push(last)
+      }
+      last.rows!.push(child.element)
+    }
+    for (const { element, rows } of blocks) {
+      if (!rows) continue
+      element.style.setProperty('--rows', `${rows.length}`)
+      putInOrder(element, rows)
+    }
+    for (const list of spare) list.remove()
+    putInOrder(
+      parent.details ?? parent.element,
+      blocks.map(({ element }) => element),
+    )
+  }
+
+  /** The focus stays on its row; when that is gone, it goes to the one that has taken its place. */
+  function keepFocus(parent: Item, before: Item[], change: () => void) {
+    const hadFocus = current !== undefined && document.activeElement === current.row
+    let lost = current
+    while (lost && lost.parent !== parent) lost = lost.parent ?? undefined
+    const at = lost ? before.indexOf(lost) : -1
+    change()
+    if (lost && !parent.children.includes(lost)) {
+      const next = parent.children[Math.min(at, parent.children.length - 1)] ?? parent
+      current = next === root ? undefined : next
+    }
+    current ??= root.children[0]
+    if (!current) return
+    current.row.tabIndex = 0
+    if (hadFocus && document.activeElement !== current.row) current.row.focus({ preventScroll: true })
+  }
+
+  function select(item: Item) {
+    if (current) {
+      current.row.tabIndex = -1
+      current.row.ariaSelected = null
+      current.row.classList.remove('selected')
+    }
+    current = item
+    item.row.tabIndex = 0
+    item.row.ariaSelected = 'true'
+    item.row.classList.add('selected')
+  }
+
+  function activate(item: Item) {
+    if (item.node.activate) item.node.activate()
+    else if (item.node.children) setOpen(item, !isOpen(item))
+  }
+
+  function setOpen(item: Item, open: boolean) {
+    if (!item.details) {
+      const plain = item.element
+      const hadFocus = document.activeElement === item.row
+      draw(item, true)
+      plain.replaceWith(item.element)
+      if (item === current) select(item)
+      if (hadFocus) item.row.focus({ preventScroll: true })
+    }
+    item.details!.open = open
+    item.row.ariaExpanded = `${open}`
+    if (open) void load(item)
+    else if (isInside(current, item)) focusRow(item)
+  }
+
+  async function load(item: Item) {
+    if (item.isLoaded) return
+    item.isLoaded = true
+    item.latest ??= createLatest()
+    const isCurrent = item.latest.begin()
+    let nodes = item.node.children!()
+    if (nodes instanceof Promise) {
+      if (item.children.length === 0) showChildren(item, [messageNode('loading...', 'tree-loading')])
+      nodes = await nodes.catch((error) => {
+        // The next opening asks again.
+        if (isCurrent()) item.isLoaded = false
+        return [messageNode(messageOf(error))]
+      })
+    }
+    if (isCurrent()) showChildren(item, nodes)
+  }
+
+  function focusRow(item: Item | undefined) {
+    // The browser alone would scroll the row to the middle.
+    item?.row.focus({ preventScroll: true })
+    item?.row.scrollIntoView({ block: 'nearest' })
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    const item = itemAt(event)
+    if (!item || event.ctrlKey || event.altKey || event.metaKey) return
+    const items = [...visibleBelow(root)]
+    const at = items.indexOf(item)
+    const page = Math.max(1, Math.floor(element.clientHeight / item.row.offsetHeight) - 1)
+    const goals: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + page,
+      PageUp: at - page,
+      Home: 0,
+      End: items.length - 1,
+    }
+    const own = item.node.keys?.[event.key]
+    const labels = () => items.map(({ node }) => node.label)
+    const goal = goals[event.key] ?? typeAhead(event, event.key.length === 1 ? labels() : [], at)
+
+    if (own) own()
+    else if (goal !== undefined) focusRow(items[Math.max(0, Math.min(goal, items.length - 1))])
+    else if (event.key === 'Enter' || event.key === ' ') activate(item)
+    else if (event.key === 'ArrowRight' && item.node.children) {
+      if (isOpen(item)) focusRow(item.children[0])
+      else setOpen(item, true)
+    } else if (event.key === 'ArrowLeft') {
+      if (isOpen(item)) setOpen(item, false)
+      else if (item.parent !== root) focusRow(item.parent!)
+    } else return
+    event.preventDefault()
+  }
+
+  async function promptName(path: string[], text = ''): Promise<string | null> {
+    const parent = find(path)
+    if (!parent?.node.children) return null
+    setOpen(parent, true)
+    parent.details!.querySelector(':scope > .tree-prompt')?.remove()
+    const input = h('input', { value: text, spellcheck: false, ariaLabel: 'Name' })
+    const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
+    prompt.style.setProperty('--depth', `${parent.depth + 1}`)
+    parent.row.after(prompt)
+    input.focus()
+    input.select()
+
+    return new Promise((resolve) => {
+      let isOver = false
+      const end = (name: string | null, byKey: boolean) => {
+        if (isOver) return
+        isOver = true
+        prompt.remove()
+        if (byKey) focusRow(current)
+        resolve(name && name !== text ? name : null)
+      }
+      input.addEventListener('keydown', (event) => {
+        event.stopPropagation()
+        if (event.isComposing) return
+        if (event.key === 'Enter') end(input.value.trim(), true)
+        if (event.key === 'Escape') end(null, true)
+      })
+      input.addEventListener('blur', () => end(input.value.trim(), false))
+    })
+  }
+}
+
+/** A dim row that only tells something. */
+export function messageNode(label: string, rowClass = ''): TreeNode {
+  return { key: `message ${label}`, label, rowClass: `tree-message ${rowClass}` }
+}
+
+const isOpen = ({ details }: Item) => details?.open === true
+
+function isSameKind(a: TreeNode, b: TreeNode) {
+  return !a.children === !b.children && a.isListItem === b.isListItem
+}
+
+function isInside(item: Item | null | undefined, ancestor: Item): boolean {
+  return item?.parent ? item.parent === ancestor || isInside(item.parent, ancestor) : false
+}
+
+function* visibleBelow(item: Item): Generator<Item> {
+  for (const child of item.children) {
+    yield child
+    if (isOpen(child)) yield* visibleBelow(child)
+  }
+}
+
+/** Makes the elements the last ones of `parent`, in this order. Those in place aren't touched. */
+function putInOrder(parent: HTMLElement, elements: HTMLElement[]) {
+  let next: HTMLElement | null = null
+  for (const element of elements.toReversed()) {
+    if (element.parentElement !== parent || element.nextSibling !== next) parent.insertBefore(element, next)
+    next = element
+  }
+}
