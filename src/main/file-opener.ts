@@ -70,15 +70,19 @@ export function createFileOpener(
   return opener
 
   async function readSource(relPath: string) {
-    const [text, root] = await Promise.all([aot.readFile(relPath), aot.root()])
+    const [text, root] = await Promise.all([aot.readFile(relPath), metadataRoot()])
     return documentOf(`${root}/${relPath}`, text)
   }
 
   /** Below the metadata root a file has the URI that the explorer gives it, whatever the letter case of `path`. */
   async function readPath(path: string) {
-    const root = (await aot.root()).replaceAll('\\', '/').replace(/\/$/, '')
+    const root = await metadataRoot()
     const isBelowRoot = root !== '' && path.toLowerCase().startsWith(`${root.toLowerCase()}/`)
     return isBelowRoot ? readSource(path.slice(root.length + 1)) : documentOf(path, await files.read(path))
+  }
+
+  async function metadataRoot() {
+    return (await aot.root()).replaceAll('\\', '/').replace(/\/$/, '')
   }
 
   function reveal(lineNumber: number, column: number) {

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
+import { defaultAotRoot } from '../../host/environment/default-root'
 import { startApplication } from '../../host/testing/application'
-import { projectRoot } from '../../scripts/bundle.mjs'
 
 const relay = (page: Page, channel: string, ...args: string[]) =>
   page.evaluate((channel, args) => window.tarnForge.menuRelay(channel, ...args), channel, args)
@@ -25,7 +25,7 @@ test('a first start shows the sample, and Ctrl+\\ shows it in a second group', a
 
 test('the Edit menu acts on the language at the cursor, and in the field that has the focus', async () => {
   const { page } = await startApplication()
-  const element = join(projectRoot, 'samples/ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
+  const element = join(defaultAotRoot(), 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await relay(page, 'menu:workspace-open-file', element)
   await page.waitForSelector('[data-uri$="SelfTestCdataClass.xml"].active')
 

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { EditorGroups } from '../editor/editor-groups'
+import { createFileOpener } from './file-opener'
+
+/** An opener over a few files; `log` tells what it did. */
+function openerOver(files: Record<string, string>) {
+  const log: string[] = []
+  const read = async (path: string) => files[path] ?? Promise.reject(new Error(`${path} is missing`))
+  const tabs = {
+    uris: () => ['file:///c%3A/open.xml'],
+    activate: (uri: string) => log.push(`activate ${uri}`),
+  }
+  const editor = {
+    setPosition: ({ lineNumber, column }: { lineNumber: number; column: number }) =>
+      log.push(`${lineNumber}:${column}`),
+    revealPositionInCenter() {},
+    focus() {},
+  }
+  const groups = {
+    groups: () => [{ tabs }],
+    activeEditor: () => editor,
+    openInActiveGroup: (...document: string[]) => log.push(document.join(' ')),
+  }
+  const reading = {
+    aot: { root: async () => 'C:\\AOT\\', readFile: (relPath: string) => read(`AOT ${relPath}`) },
+    files: { read },
+  }
+  type Arguments = Parameters<typeof createFileOpener>
+  const opener = createFileOpener(
+    groups as unknown as EditorGroups,
+    reading as unknown as Arguments[1],
+    () => {},
+  )
+  return { opener, log }
+}
+
+test.each([
+  ['file:///C:/open.xml', true, ['activate file:///c%3A/open.xml']],
+  ['file:///c:/aot/Pkg/Foo.xml', true, ['file:///c%3A/AOT/Pkg/Foo.xml Foo.xml <a/> xml']],
+  ['file:///C:/AOT2/b.json', true, ['file:///c%3A/AOT2/b.json b.json {} json']],
+  ['file:///C:/gone.xml', false, []],
+  ['untitled:Untitled-1', false, []],
+])('opening %s answers %s', async (uri, opened, expected) => {
+  const { opener, log } = openerOver({ 'AOT Pkg/Foo.xml': '<a/>', 'c:/AOT2/b.json': '{}' })
+  expect(await opener.openUri(uri)).toBe(opened)
+  expect(log).toEqual(expected)
+})
+
+test('a place is revealed only in a file that opened', async () => {
+  const { opener, log } = openerOver({})
+  await opener.openLocation('file:///C:/gone.xml', 3, 4)
+  await opener.openLocation('file:///C:/open.xml', 3, 4)
+  expect(log).toEqual(['activate file:///c%3A/open.xml', '3:4'])
+})
