@@ -16,6 +16,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           // Each test file has a browser of its own; more at once only take turns.
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
         },
       },
     ],
