@@ -18,6 +18,8 @@ export class XppParser extends Statements {
 
   private attempt(text: string, leaveOut?: Condition): XppTree {
     this.begin(text, leaveOut)
+    this.enclosed = 0
+    this.unmatched = -1
     while (this.kind !== K.end_of_file) {
       if (this.kind === K.brace_close || this.kind === K.stray_brace) this.skip(() => true)
       else if (this.kind === K.using && isWord(this.next())) this.usingDirective()

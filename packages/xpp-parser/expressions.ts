@@ -10,7 +10,7 @@ export abstract class Expressions extends Cursor {
   protected statementStart = 0
 
   /** The innermost bracket around, when nothing closes it; else -1. */
-  private unmatched = -1
+  protected unmatched = -1
 
   /** What follows the word "select". */
   protected abstract query(): void
@@ -401,9 +401,10 @@ export abstract class Expressions extends Cursor {
 
   private selectExpression(mark: number): void {
     const opening = this.pos
-    this.leaf()
+    const outer = this.enterBracket()
     this.leaf()
     this.query()
+    this.leaveBracket(outer)
     this.closeBracket(opening, K.paren_close)
     this.close(K.select_expression, mark)
   }
@@ -499,14 +500,12 @@ export abstract class Expressions extends Cursor {
 const LONGEST_TYPE = 100
 
 const endsExpression = new Set<K>([
-  ...[
-    K.comma,
-    K.semicolon,
-    K.colon,
-    K.paren_close,
-    K.bracket_close,
-    K.brace_open,
-    K.brace_close,
-    K.end_of_file,
-  ],
+  K.comma,
+  K.semicolon,
+  K.colon,
+  K.paren_close,
+  K.bracket_close,
+  K.brace_open,
+  K.brace_close,
+  K.end_of_file,
 ])

@@ -56,10 +56,11 @@ export abstract class Statements extends Queries {
     if (this.kind !== K.bracket_open || this.fresh) return
     const mark = this.open()
     const opening = this.pos
-    this.leaf()
+    const outer = this.enterBracket()
     while (this.isAt(K.comma) || (!this.isAt(K.bracket_close) && this.beginsOperand())) {
       if (!this.accept(K.comma)) this.expression()
     }
+    this.leaveBracket(outer)
     this.closeBracket(opening, K.bracket_close)
     this.close(K.array_size, mark)
   }
@@ -77,19 +78,17 @@ export abstract class Statements extends Queries {
     const name = this.typeEnd(pos)
     if (name === 0 || !(traits[kinds[name]!]! & Trait.name)) return false
     const after = kinds[name + 1]!
-    const isCertain =
-      after === K.semicolon ||
-      after === K.equals ||
-      after === K.comma ||
-      (after === K.bracket_open && !freshLines[name + 1])
     // A word left alone on its line is no type for the next line's first word, unless that stands deeper.
     if (freshLines[name] && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.paren_open) {
       const close = this.partners[name + 1]!
       return close > 0 && kinds[close + 1] === K.brace_open ? 'function' : false
     }
-    if (isCertain) return 'variable'
+    if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
+      return 'variable'
+    }
     if (after === K.dot || after === K.double_colon || traits[after]! & Trait.assignment) return false
+    // Here something is missing: the ";", or a good deal in "stray int x".
     return traits[kinds[name]!]! & Trait.primitive && !freshLines[name + 1] ? false : 'variable'
   }
 
@@ -403,13 +402,15 @@ export abstract class Statements extends Queries {
   }
 
   private forStart(): void {
+    if (this.declares() === 'variable') this.headerVariables()
+    else this.actions()
+  }
+
+  /** Variables declared in a header, whose own punctuation ends them. */
+  private headerVariables(): void {
     const mark = this.open()
-    if (this.declares() === 'variable') {
-      this.variableList()
-      this.close(K.variable_declaration, mark)
-    } else {
-      this.actions()
-    }
+    this.variableList()
+    this.close(K.variable_declaration, mark)
   }
 
   private actions(): void {
@@ -440,26 +441,17 @@ export abstract class Statements extends Queries {
   /** An enum value, a variable, a table variable, or a type with the name of a new variable. */
   private caught(): void {
     const name = this.typeEnd(this.pos)
-    if (name === 0 || !(traits[this.kinds[name]!]! & Trait.name)) {
-      this.expression()
-      return
-    }
-    const mark = this.open()
-    this.variableList()
-    this.close(K.variable_declaration, mark)
+    if (name > 0 && traits[this.kinds[name]!]! & Trait.name) this.headerVariables()
+    else this.expression()
   }
 
   private usingStatement(mark: number): void {
     this.leaf()
     const opening = this.pos
-    this.leaf()
-    if (this.declares() === 'variable') {
-      const variables = this.open()
-      this.variableList()
-      this.close(K.variable_declaration, variables)
-    } else {
-      this.expression()
-    }
+    const outer = this.enterBracket()
+    if (this.declares() === 'variable') this.headerVariables()
+    else this.expression()
+    this.leaveBracket(outer)
     this.closeBracket(opening, K.paren_close)
     this.body()
     this.close(K.using_statement, mark)
@@ -513,5 +505,12 @@ function followsBlock(kind: K): boolean {
 }
 
 const withoutStatement = new Set<K>([
-  ...[K.brace_close, K.end_of_file, K.else, K.case, K.default, K.catch, K.finally, K.stray_brace],
+  K.brace_close,
+  K.stray_brace,
+  K.end_of_file,
+  K.else,
+  K.case,
+  K.default,
+  K.catch,
+  K.finally,
 ])
