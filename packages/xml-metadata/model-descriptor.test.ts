@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { readModelDescriptor, serializeModelDescriptor, updateModelDescriptor } from './index'
+
+const arrays = 'xmlns:d2p1="http://schemas.microsoft.com/2003/10/Serialization/Arrays"'
+const descriptor = (children: string) => `<?xml version="1.0" encoding="utf-8"?>
+<AxModelInfo xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
+${children}</AxModelInfo>
+`
+
+test('a descriptor reads under its file name', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'descriptor-'))
+  try {
+    const path = join(folder, 'Demo.Fleet.xml')
+    writeFileSync(
+      path,
+      descriptor(
+        '<Layer> 14 </Layer><Publisher></Publisher><Name>Other</Name><VersionMajor>1</VersionMajor>' +
+          '<VersionBuild>0</VersionBuild><ModuleReferences><a:string>A</a:string><a:string>B</a:string></ModuleReferences>',
+      ),
+    )
+    const expected = { name: 'Demo.Fleet', layer: ' 14 ', version: '1.0', moduleReferences: ['A', 'B'] }
+    expect(readModelDescriptor(path)).toEqual(expected)
+    expect(readModelDescriptor(join(folder, 'missing.xml'))).toBeNull()
+
+    vi.stubGlobal('process', undefined) // as in the page
+    expect(readModelDescriptor(path)).toBeNull()
+  } finally {
+    vi.unstubAllGlobals()
+    rmSync(folder, { recursive: true })
+  }
+})
+
+test('a new descriptor is sorted, and escaped', () => {
+  const input = {
+    name: ' Demo ',
+    versionMajor: '1',
+    description: 'a & b',
+    displayName: '',
+    moduleReferences: ['A'],
+  }
+  expect(serializeModelDescriptor(input)).toBe(
+    descriptor(`  <Description>a &amp; b</Description>
+  <DisplayName></DisplayName>
+  <ModuleReferences ${arrays}>
+    <d2p1:string>A</d2p1:string>
+  </ModuleReferences>
+  <Name>Demo</Name>
+  <VersionMajor>1</VersionMajor>
+`),
+  )
+  expect(serializeModelDescriptor({ name: 'D', moduleReferences: [] })).toContain(
+    `  <ModuleReferences ${arrays} i:nil="true" />\n`,
+  )
+  expect(() => serializeModelDescriptor({ name: ' ' })).toThrow(
+    'serializeModelDescriptor: model name is required',
+  )
+})
+
+test('an update changes the lines of its fields only', () => {
+  const text = (references: string, first = '') =>
+    descriptor(`${first}	<Description>old&#xD;\ntext</Description>\n	${references}\n	<Name>D</Name>\n`)
+  const none = `<ModuleReferences ${arrays}\n		i:nil="true" />`
+  const some = (names: string[]) =>
+    `<ModuleReferences ${arrays}>\n${names.map((name) => `		<d2p1:string>${name}</d2p1:string>\n`).join('')}	</ModuleReferences>`
+  const update = updateModelDescriptor
+  expect(update(text(none), {})).toBe(text(none))
+  expect(update(text(none), { customization: 'Allow' })).toBe(
+    text(none, '	<Customization>Allow</Customization>\n'),
+  )
+  expect(update(text(none), { moduleReferences: ['A', 'B'] })).toBe(text(some(['A', 'B'])))
+  expect(update(text(some(['A', 'B', 'C'])), { moduleReferences: ['B', 'C'] })).toBe(text(some(['B', 'C'])))
+  expect(update(text(some(['A'])), { moduleReferences: [] })).toBe(text(none))
+  expect(update(text(none), { description: 'old\r\ntext' })).toBe(text(none))
+})
+
+test.each(['<AxModelInfo><Id>1</AxModelInfo>', '<AxClass><Name>x</Name></AxClass>', ''])(
+  '%j is no descriptor to update',
+  (text) => {
+    expect(() => updateModelDescriptor(text, { id: '1' })).toThrow(
+      'updateModelDescriptor: input is not a parseable AxModelInfo document — refusing to touch it',
+    )
+  },
+)

@@ -1,0 +1,159 @@
+import {
+  isNode,
+  parseXml,
+  textOf,
+  XML_DECLARATION,
+  XMLNS_I,
+  type XmlNode,
+  type XmlValue,
+} from './object-tree'
+import { XmlError } from './scan-xml'
+import { escapeText, writeElement } from './write-xml'
+import { emitDocument } from './writers'
+
+export interface ModelDescriptor {
+  /** The descriptor file's name without its ending; the `Name` element isn't asked. */
+  name: string
+  displayName?: string
+  /** The package that the model belongs to. */
+  module?: string
+  publisher?: string
+  layer?: string
+  id?: string
+  /** Major, minor, build and revision as far as they are there, joined by dots. */
+  version?: string
+  moduleReferences: string[]
+}
+
+export interface ModelDescriptorPatch {
+  customization?: string
+  description?: string
+  displayName?: string
+  id?: string
+  layer?: string
+  module?: string
+  publisher?: string
+  versionMajor?: string
+  versionMinor?: string
+  versionBuild?: string
+  versionRevision?: string
+  moduleReferences?: string[]
+}
+
+/** Reads a descriptor file; null when it can't be read or is no descriptor. A page has no files: there it's always null. */
+export function readModelDescriptor(path: string): ModelDescriptor | null {
+  const text = readText(path)
+  return text === null ? null : parseModelDescriptor(text, path)
+}
+
+/** As `readModelDescriptor`, for a file that the caller has read. */
+export function parseModelDescriptor(text: string, path: string): ModelDescriptor | null {
+  const root = parseDescriptor(text, () => {})?.AxModelInfo
+  if (!root) return null
+  const field = (key: string, tag: string) => (textOf(root[tag]) === '' ? {} : { [key]: textOf(root[tag]) })
+  const version = ['VersionMajor', 'VersionMinor', 'VersionBuild', 'VersionRevision']
+    .map((tag) => textOf(root[tag]))
+    .filter(Boolean)
+    .join('.')
+  return {
+    name: path.replace(/^.*[\\/]/, '').replace(/\.[^.]*$/, ''),
+    ...field('displayName', 'DisplayName'),
+    ...field('module', 'ModelModule'),
+    ...field('publisher', 'Publisher'),
+    ...field('layer', 'Layer'),
+    ...field('id', 'Id'),
+    ...(version && { version }),
+    moduleReferences: readReferences(root.ModuleReferences),
+  }
+}
+
+/** The stored descriptor with the patched elements changed. Refuses a text that is no readable descriptor. */
+export function updateModelDescriptor(storedText: string, patch: ModelDescriptorPatch): string {
+  const tree = parseDescriptor(storedText, (error) => {
+    throw new Error(`${UPDATE_REFUSAL} (${error.message} at ${error.place})`, { cause: error })
+  })
+  if (!tree) throw new Error(UPDATE_REFUSAL)
+  const references = patch.moduleReferences && { ModuleReferences: referencesNode(patch.moduleReferences) }
+  const root = { ...tree.AxModelInfo, ...Object.fromEntries(textElements(patch)), ...references }
+  return emitDocument({ AxModelInfo: root }, storedText)
+}
+
+const UPDATE_REFUSAL =
+  'updateModelDescriptor: input is not a parseable AxModelInfo document — refusing to touch it'
+
+/** The text of a new descriptor. Without `moduleReferences` it has no such element. */
+export function serializeModelDescriptor(input: ModelDescriptorPatch & { name: string }): string {
+  const name = input.name.trim()
+  if (!name) throw new Error('serializeModelDescriptor: model name is required')
+  const elements = [...textElements(input), ['Name', name]].map(([tag, text]) => {
+    return `<${tag}>${escapeText(text!)}</${tag}>`
+  })
+  if (input.moduleReferences) {
+    const layout = { newline: '\n', indent: '  ', unit: '  ', hasAttributeLines: () => false }
+    elements.push(writeElement('ModuleReferences', referencesNode(input.moduleReferences), layout))
+  }
+  // By tag, which each of them begins with.
+  const lines = elements.sort().map((element) => `  ${element}\n`)
+  return `${XML_DECLARATION}\n<AxModelInfo xmlns:i="${XMLNS_I}">\n${lines.join('')}</AxModelInfo>\n`
+}
+
+const TEXT_ELEMENTS = {
+  customization: 'Customization',
+  description: 'Description',
+  displayName: 'DisplayName',
+  id: 'Id',
+  layer: 'Layer',
+  module: 'ModelModule',
+  publisher: 'Publisher',
+  versionBuild: 'VersionBuild',
+  versionMajor: 'VersionMajor',
+  versionMinor: 'VersionMinor',
+  versionRevision: 'VersionRevision',
+} as const
+
+function textElements(patch: ModelDescriptorPatch): [tag: string, text: string][] {
+  return Object.entries(TEXT_ELEMENTS).flatMap(([field, tag]) => {
+    const text = patch[field as keyof typeof TEXT_ELEMENTS]
+    return typeof text === 'string' ? [[tag, text]] : []
+  })
+}
+
+function readReferences(value: XmlValue | undefined): string[] {
+  if (!isNode(value)) return []
+  const keys = Object.keys(value).filter((key) => /^([^@]*:)?string$/.test(key))
+  return keys.flatMap((key) => [value[key] ?? []].flat().map(textOf)).filter(Boolean)
+}
+
+function referencesNode(names: string[]): XmlNode {
+  const node = { '@_xmlns:d2p1': 'http://schemas.microsoft.com/2003/10/Serialization/Arrays' }
+  return names.length > 0 ? { ...node, 'd2p1:string': names } : { ...node, '@_i:nil': 'true' }
+}
+
+function parseDescriptor(
+  text: string,
+  onError: (error: XmlError) => void,
+): { AxModelInfo: XmlNode } | undefined {
+  try {
+    const { AxModelInfo } = parseXml(text)
+    return isNode(AxModelInfo) ? { AxModelInfo } : undefined
+  } catch (error) {
+    if (!(error instanceof XmlError)) throw error
+    onError(error)
+    return undefined
+  }
+}
+
+/** Only Node has this function, and asking for it here keeps Node's modules out of the page's bundle. */
+interface NodeProcess {
+  getBuiltinModule?(name: 'node:fs'): { readFileSync(path: string, encoding: 'utf8'): string }
+}
+
+function readText(path: string): string | null {
+  const { process } = globalThis as unknown as { process?: NodeProcess }
+  const files = process?.getBuiltinModule?.('node:fs')
+  try {
+    return files ? files.readFileSync(path, 'utf8') : null
+  } catch {
+    return null // gone or locked: callers go on without this model
+  }
+}

@@ -1,0 +1,189 @@
+/** Where an element stands in XML text, in characters of that text. */
+export interface ElementSpan {
+  /** As written, prefix included. */
+  tag: string
+  /** The element's "<". */
+  start: number
+  /** Just after the start tag's ">". */
+  openEnd: number
+  /** Just after the element's last ">". */
+  end: number
+  selfClosed: boolean
+  children: ElementSpan[]
+}
+
+/** XML text that cannot be read. `place` says where, for people. */
+export class XmlError extends Error {
+  override name = 'XmlError'
+  readonly place: string
+
+  constructor(message: string, text: string, offset: number) {
+    super(message)
+    const before = text.slice(0, offset)
+    const lineStart = before.lastIndexOf('\n') + 1
+    this.place = `line ${before.split('\n').length}, column ${offset - lineStart + 1}`
+  }
+}
+
+/** The text's root element with its descendants. What follows the root is not looked at. */
+export function scanXml(text: string): ElementSpan {
+  for (let at = skipBlanks(text, 0); ; at = skipBlanks(text, at)) {
+    if (text[at] !== '<') throw new XmlError('no root element', text, at)
+    if (text[at + 1] !== '?' && text[at + 1] !== '!') return scanElement(text, at)
+    at = skipMarkup(text, at)
+  }
+}
+
+/**
+ * The top-level elements of a whole document; a well-formed one has a single one.
+ * Document type declarations are refused: entities declared there can grow without bound.
+ */
+export function scanDocument(text: string): ElementSpan[] {
+  const elements: ElementSpan[] = []
+  for (let at = skipBlanks(text, 0); at < text.length; at = skipBlanks(text, at)) {
+    if (text[at] !== '<') {
+      throw new XmlError(elements.length > 0 ? 'text after the root element' : 'no root element', text, at)
+    }
+    if (text[at + 1] === '?') at = skipMarkup(text, at)
+    else if (text[at + 1] === '!') at = skipMarkup(text, at, refuseDeclaration)
+    else {
+      const element = scanElement(text, at, refuseDeclaration)
+      elements.push(element)
+      at = element.end
+    }
+  }
+  if (elements.length === 0) throw new XmlError('no root element', text, text.length)
+  return elements
+}
+
+/** Where the close tag of an element begins that isn't self-closed. */
+export function contentEnd(text: string, { tag, end }: ElementSpan): number {
+  const usual = end - tag.length - '</>'.length
+  return text.charCodeAt(usual) === LESS ? usual : text.lastIndexOf('<', end - 1)
+}
+
+export function groupByTag(spans: ElementSpan[]): Map<string, ElementSpan[]> {
+  const groups = new Map<string, ElementSpan[]>()
+  for (const span of spans) {
+    const group = groups.get(span.tag)
+    if (group) group.push(span)
+    else groups.set(span.tag, [span])
+  }
+  return groups
+}
+
+/** The end of the white space at `at`; a byte-order mark at the start of the text counts as such. */
+function skipBlanks(text: string, at: number): number {
+  if (at === 0 && text.charCodeAt(0) === BYTE_ORDER_MARK) at = 1
+  while (text.charCodeAt(at) <= BLANK) at++
+  return at
+}
+
+const BYTE_ORDER_MARK = 0xfeff
+const BLANK = 0x20 // and everything below it: the other white space of XML
+const SLASH = 0x2f
+const LESS = 0x3c
+const GREATER = 0x3e
+const EQUALS = 0x3d
+const QUESTION = 0x3f
+const EXCLAMATION = 0x21
+
+// Real elements stay below 100. The walks over spans and trees call themselves, so there has to be an end.
+const DEEPEST = 300
+
+type OnDeclaration = (text: string, at: number) => void
+
+function refuseDeclaration(text: string, at: number) {
+  throw new XmlError('document type declarations are not accepted', text, at)
+}
+
+function scanElement(text: string, from: number, onDeclaration?: OnDeclaration): ElementSpan {
+  const open: ElementSpan[] = []
+  let parent: ElementSpan | undefined
+  let at = from
+  for (;;) {
+    const mark = text.charCodeAt(at + 1)
+    if (parent && mark === SLASH) {
+      at = parent.end = skipCloseTag(text, at, parent.tag)
+      open.pop()
+      if (open.length === 0) return parent
+      parent = open[open.length - 1]!
+    } else if (mark === EXCLAMATION || mark === QUESTION) {
+      at = skipMarkup(text, at, onDeclaration)
+    } else {
+      const element = scanStartTag(text, at)
+      parent?.children.push(element)
+      at = element.openEnd
+      if (!element.selfClosed) {
+        if (open.push(element) > DEEPEST) throw new XmlError('elements nested too deep', text, element.start)
+        parent = element
+      } else if (!parent) return element
+    }
+    at = text.indexOf('<', at)
+    if (at < 0) throw new XmlError(`unclosed element <${parent!.tag}>`, text, parent!.start)
+  }
+}
+
+function scanStartTag(text: string, start: number): ElementSpan {
+  let at = start + 1
+  let code = text.charCodeAt(at)
+  while (code > BLANK && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
+  if (at === start + 1) throw new XmlError('empty tag name', text, start)
+  const tag = text.slice(start + 1, at)
+  for (;;) {
+    while (code <= BLANK) code = text.charCodeAt(++at)
+    if (code === GREATER) {
+      return { tag, start, openEnd: at + 1, end: at + 1, selfClosed: false, children: [] }
+    }
+    if (code === SLASH) {
+      if (text.charCodeAt(at + 1) !== GREATER) throw new XmlError(`unexpected "/" in <${tag}>`, text, at)
+      return { tag, start, openEnd: at + 2, end: at + 2, selfClosed: true, children: [] }
+    }
+    at = skipAttribute(text, at, tag, start)
+    code = text.charCodeAt(at)
+  }
+}
+
+function skipAttribute(text: string, from: number, tag: string, tagStart: number): number {
+  let at = from
+  let code = text.charCodeAt(at)
+  while (code > BLANK && code !== EQUALS && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
+  while (code <= BLANK) code = text.charCodeAt(++at)
+  if (Number.isNaN(code)) throw new XmlError(`unterminated start tag <${tag}>`, text, tagStart)
+  if (code !== EQUALS) throw new XmlError(`attribute without a value in <${tag}>`, text, from)
+  at = skipBlanks(text, at + 1)
+  const quote = text[at]
+  if (quote === undefined) throw new XmlError(`unterminated start tag <${tag}>`, text, tagStart)
+  if (quote !== '"' && quote !== "'")
+    throw new XmlError(`attribute value without quotes in <${tag}>`, text, at)
+  const end = text.indexOf(quote, at + 1)
+  const markup = text.indexOf('<', at)
+  if (end < 0 || (markup >= 0 && markup < end)) throw new XmlError('unterminated attribute value', text, at)
+  return end + 1
+}
+
+function skipCloseTag(text: string, at: number, tag: string): number {
+  const nameEnd = at + 2 + tag.length
+  if (text.charCodeAt(nameEnd) === GREATER && text.startsWith(tag, at + 2)) return nameEnd + 1
+  const end = text.indexOf('>', at)
+  if (end < 0) throw new XmlError('unterminated close tag', text, at)
+  const name = text.slice(at + 2, end).trim()
+  if (name !== tag) throw new XmlError(`mismatched close tag </${name}> for <${tag}>`, text, at)
+  return end + 1
+}
+
+/** Skips a comment, CDATA section, processing instruction or declaration. */
+function skipMarkup(text: string, at: number, onDeclaration?: OnDeclaration): number {
+  const [, close, name] = MARKUP.find(([open]) => text.startsWith(open, at))!
+  if (name === 'declaration') onDeclaration?.(text, at)
+  const end = text.indexOf(close, at)
+  if (end < 0) throw new XmlError(`unterminated ${name}`, text, at)
+  return end + close.length
+}
+
+const MARKUP = [
+  ['<![CDATA[', ']]>', 'CDATA'],
+  ['<!--', '-->', 'comment'],
+  ['<?', '?>', 'processing instruction'],
+  ['<!', '>', 'declaration'],
+] as const

@@ -1,0 +1,193 @@
+import { childOrder } from './child-order'
+import {
+  ATTRIBUTE,
+  decode,
+  isChildTag,
+  isNode,
+  withLineFeeds,
+  XML_DECLARATION,
+  type XmlNode,
+  type XmlValue,
+} from './object-tree'
+import { XmlError } from './scan-xml'
+
+/** How an element is laid out over lines. Without a layout it is written on one line. */
+export interface Layout {
+  newline: string
+  /** The white space before the element's own line; the element itself is written without it. */
+  indent: string
+  /** What each level adds. */
+  unit: string
+  /** Whether attributes other than namespace declarations get lines of their own. */
+  hasAttributeLines: () => boolean
+}
+
+/** What an element holds, with its children grouped by tag. */
+export interface Content {
+  attributes: [name: string, value: string][]
+  /** Its own text, that in CDATA sections included. */
+  text: string
+  isCdata: boolean
+  children: SiblingGroup[]
+}
+
+export interface SiblingGroup {
+  tag: string
+  values: XmlValue[]
+}
+
+/** The text of a whole new document, on one line but for the line breaks in its texts. */
+export function serializeDocument(tree: XmlNode): string {
+  const root = rootOf(tree)
+  if (!root) throw new Error('an XML document needs exactly one root element')
+  return `${XML_DECLARATION}\n${writeElement(root.tag, root.value)}\n`
+}
+
+/** The one root element of a tree, or undefined when there are none or several. */
+export function rootOf(tree: XmlNode): { tag: string; value: XmlValue } | undefined {
+  const groups = readContent(tree).children.filter(({ tag }) => tag !== '?xml')
+  const [root] = groups
+  return groups.length === 1 && root!.values.length === 1
+    ? { tag: root!.tag, value: root!.values[0]! }
+    : undefined
+}
+
+export function readContent(value: XmlValue): Content {
+  const content: Content = { attributes: [], text: '', isCdata: false, children: [] }
+  if (!isNode(value)) {
+    content.text = String(value)
+    return content
+  }
+  for (const key of Object.keys(value)) {
+    const entry = value[key]
+    // Records also come from outside, where an absent child may be null and a text a number.
+    if (entry === undefined || entry === null) continue
+    if (key.startsWith('@_')) content.attributes.push([key.slice(2), String(entry)])
+    else if (key === '__cdata') {
+      content.text += withLineFeeds(joinTexts(entry))
+      content.isCdata = true
+    } else if (key === '#text') content.text += /\S/.test(joinTexts(entry)) ? joinTexts(entry) : ''
+    else if (!Array.isArray(entry)) content.children.push({ tag: key, values: [entry] })
+    else if (entry.length > 0) content.children.push({ tag: key, values: entry })
+  }
+  return content
+}
+
+function joinTexts(entry: XmlValue): string {
+  return Array.isArray(entry) ? entry.join('') : String(entry)
+}
+
+/** An element as text. Its start tag, without the end, may be given. */
+export function writeElement(tag: string, value: XmlValue, layout?: Layout, startTag?: string): string {
+  const { attributes, text, isCdata, children } = readContent(value)
+  const head = startTag ?? updateStartTag(`<${checkName(tag)}`, attributes, layout)
+  const newline = layout?.newline ?? '\n'
+  const ownText = (isCdata ? toCdata(text) : escapeText(text)).replaceAll('\n', newline)
+  if (children.length === 0) return ownText === '' ? `${head} />` : `${head}>${ownText}</${tag}>`
+
+  // Line breaks would become part of a text that stands beside children.
+  const inner = layout && ownText === '' ? { ...layout, indent: layout.indent + layout.unit } : undefined
+  const lines = sortGroups(tag, value, children).flatMap((group) =>
+    group.values.map((child) => writeElement(group.tag, child, inner)),
+  )
+  if (!inner) return `${head}>${ownText}${lines.join('')}</${tag}>`
+  const separator = newline + inner.indent
+  return `${head}>${separator}${lines.join(separator)}${newline}${layout!.indent}</${tag}>`
+}
+
+/** Gives a start tag (without its end) these attributes. What is right already stays as it is written. */
+export function updateStartTag(
+  startTag: string,
+  attributes: [name: string, value: string][],
+  layout: Layout | undefined,
+  dropOthers = false,
+): string {
+  const missing = new Map(attributes)
+  const kept = startTag.replace(ATTRIBUTE, (whole, space, name, equals, quoted) => {
+    const value = missing.get(name)
+    if (value === undefined) return dropOthers ? '' : whole
+    missing.delete(name)
+    const isRight = decode(quoted, 1, quoted.length - 1) === value
+    return isRight ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
+  })
+  const added = [...missing].map(([name, value]) => {
+    const ownLine = layout && !/^xmlns(:|$)/.test(name) && layout.hasAttributeLines()
+    const space = ownLine ? layout.newline + layout.indent + layout.unit : ' '
+    return `${space}${checkName(name)}="${escapeAttribute(value)}"`
+  })
+  return kept + added.join('')
+}
+
+/** Whether two values say the same; the order of attributes and of children of different tags doesn't count. */
+export function isSameValue(one: XmlValue, other: XmlValue): boolean {
+  if (typeof one === 'string' && typeof other === 'string') return one === other
+  if (isNode(one) && isNode(other) && isSameFlat(one, other)) return true
+  const [a, b] = [readContent(one), readContent(other)]
+  if (a.children.length !== b.children.length || !isSameOwnContent(a, b)) return false
+  const children = new Map(a.children.map(({ tag, values }) => [tag, values]))
+  return b.children.every(({ tag, values }) => {
+    const others = children.get(tag)
+    return (
+      others?.length === values.length && values.every((value, index) => isSameValue(others[index]!, value))
+    )
+  })
+}
+
+/** The quick answer for elements that hold nothing but texts, which most do. */
+function isSameFlat(one: XmlNode, other: XmlNode): boolean {
+  const keys = Object.keys(one)
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => typeof one[key] === 'string' && one[key] === other[key])
+  )
+}
+
+/** Whether two elements have the same attributes and text. */
+export function isSameOwnContent(one: Content, other: Content): boolean {
+  if (one.text !== other.text || one.attributes.length !== other.attributes.length) return false
+  const attributes = new Map(one.attributes)
+  return other.attributes.every(([name, value]) => attributes.get(name) === value)
+}
+
+/** The `i:type` that names an element's concrete kind. */
+export function typeOf(value: XmlValue): string | undefined {
+  return isNode(value) && typeof value['@_i:type'] === 'string' ? value['@_i:type'] : undefined
+}
+
+export function holdsElements(value: XmlValue): boolean {
+  return isNode(value) && Object.keys(value).some(isChildTag)
+}
+
+/** Text between tags. Control characters go as references, since readers would drop or change them. */
+export function escapeText(text: string): string {
+  return text.replace(/[&<>\x00-\x08\v\f\r\x0e-\x1f]/g, escapeCharacter)
+}
+
+function escapeAttribute(value: string): string {
+  return value.replace(/[&<>"\x00-\x1f]/g, escapeCharacter)
+}
+
+function escapeCharacter(character: string): string {
+  return ENTITIES[character] ?? `&#x${character.charCodeAt(0).toString(16).toUpperCase()};`
+}
+
+/** Trees also come from outside; a name that holds markup must not become some. */
+function checkName(name: string): string {
+  if (!/^[^\s<>&"'/=]+$/.test(name)) throw new XmlError(`"${name}" is no name for XML`, name, 0)
+  return name
+}
+
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+
+function toCdata(text: string): string {
+  return `<![CDATA[${text.replaceAll(']]>', ']]]]><![CDATA[>')}]]>`
+}
+
+function sortGroups(tag: string, value: XmlValue, groups: SiblingGroup[]): SiblingGroup[] {
+  const order = childOrder(tag, typeOf(value))
+  if (!order) return groups
+  const rank = new Map(
+    groups.map((group) => [group, order.rank(group.tag, group.values.some(holdsElements))]),
+  )
+  return groups.toSorted((a, b) => rank.get(a)! - rank.get(b)! || (a.tag < b.tag ? -1 : 1))
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest'
+import { emitDocument, readMetadata, writeAxEdt, writeAxMenu, writeMetadata } from './index'
+
+const declaration = '<?xml version="1.0" encoding="utf-8"?>\n'
+const i = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
+
+test('a new class is written on one line but for its code', () => {
+  const record = {
+    type: 'AxClass',
+    name: 'A&B',
+    declaration: 'class\r\nA',
+    methods: [{ name: 'm', source: ']]>' }],
+  }
+  const text = writeMetadata(record)
+  expect(text).toBe(
+    `${declaration}<AxClass ${i}><Name>A&amp;B</Name><SourceCode><Declaration><![CDATA[class\nA]]></Declaration>` +
+      '<Methods><Method><Name>m</Name><Source><![CDATA[]]]]><![CDATA[>]]></Source></Method></Methods></SourceCode></AxClass>\n',
+  )
+  expect(readMetadata(text).methods).toEqual(record.methods)
+})
+
+test('a new document has its children in the order that the platform reads', () => {
+  const value = { Name: 'N', Value: '1', Label: 'L' }
+  const tree = {
+    AxEnum: { IsExtensible: 'true', EnumValues: { AxEnumValue: [value] }, Label: 'E\r\n', Name: 'E' },
+  }
+  expect(emitDocument(tree)).toBe(
+    `${declaration}<AxEnum><Name>E</Name><Label>E&#xD;\n</Label><EnumValues><AxEnumValue><Name>N</Name><Label>L</Label>` +
+      '<Value>1</Value></AxEnumValue></EnumValues><IsExtensible>true</IsExtensible></AxEnum>\n',
+  )
+})
+
+test('a class keeps what its record does not know', () => {
+  const text = (source: string) => `<AxClass a="1">
+	<Name>C</Name>
+	<Extra>
+		<More />
+	</Extra>
+	<SourceCode>
+		<Methods>
+			<Method b="2">
+				<Name>m</Name>
+				<Source c="3">${source}</Source>
+				<Other>x</Other>
+			</Method>
+		</Methods>
+	</SourceCode>
+</AxClass>`
+  const record = readMetadata(text('<![CDATA[old]]>'))
+  const methods = [{ name: 'm', source: 'new' }]
+  expect(writeMetadata({ ...record, methods })).toBe(text('<![CDATA[new]]>'))
+  expect(writeMetadata({ ...record, declaration: 'class C' })).toContain(
+    '\t<SourceCode>\n\t\t<Declaration><![CDATA[class C]]></Declaration>\n\t\t<Methods>\n',
+  )
+  expect(writeMetadata({ ...record, methods: [] })).toContain('\t\t<Methods />\n')
+})
+
+test('enum values keep their other properties and their container', () => {
+  const text = `<AxEnum>
+	<Name>E</Name>
+	<EnumElements>
+		<AxEnumElement>
+			<Name>A</Name>
+			<ConfigurationKey>K</ConfigurationKey>
+		</AxEnumElement>
+	</EnumElements>
+</AxEnum>`
+  const elements = [{ name: 'A', value: '0', label: 'L' }, { name: 'B' }]
+  expect(writeMetadata({ ...readMetadata(text), elements })).toBe(
+    text.replace(
+      '</ConfigurationKey>\n\t\t</AxEnumElement>',
+      '</ConfigurationKey>\n\t\t\t<Label>L</Label>\n\t\t\t<Value>0</Value>\n\t\t</AxEnumElement>\n' +
+        '\t\t<AxEnumElement>\n\t\t\t<Name>B</Name>\n\t\t</AxEnumElement>',
+    ),
+  )
+})
+
+test.each([
+  [
+    '<AxEdt i:type="AxEdtString"><Name>E</Name><StringSize>3</StringSize></AxEdt>',
+    '<AxEdt i:type="AxEdtInt"><Name>E</Name><Label>L</Label></AxEdt>',
+  ],
+  [
+    '<AxEdt><Name>E</Name><AxEdtString><StringSize>3</StringSize></AxEdtString></AxEdt>',
+    '<AxEdt><Name>E</Name><AxEdtInt><Label>L</Label></AxEdtInt></AxEdt>',
+  ],
+])('a data type changes in the form in which it is stored: %s', (text, expected) => {
+  const { stringSize: _, ...record } = readMetadata(text)
+  expect(writeAxEdt({ ...record, baseType: 'int', label: 'L' })).toBe(expected)
+})
+
+test('a record without an element is never written', () => {
+  const broken = readMetadata('<AxMenu>\n<Name')
+  expect(() => writeMetadata(broken)).toThrow('unterminated start tag <Name> at line 2, column 1')
+  expect(() => writeAxMenu({ type: 'AxMenu', name: 'M' })).toThrow("can't be written")
+  expect(() => emitDocument({ 'a><b': '' })).toThrow('is no name')
+})
