@@ -28,6 +28,7 @@ export function createBookmarksView(
     const clearButton = h('button', {
       type: 'button',
       className: 'icon-button',
+      tabIndex: -1,
       textContent: '×',
       title: `Clear bookmarks in ${uriLabelParts(uri).label}`,
       onclick: () => bookmarks.clearFile(uri),

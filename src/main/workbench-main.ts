@@ -11,18 +11,25 @@ import { dispatch } from '../dom/page-events'
 import * as monaco from '../editor/code-editor'
 import { applyEditorAppearance } from '../editor/editor-appearance'
 import { createEditorGroups } from '../editor/editor-groups'
+import { createAotExplorer } from '../explorer/aot-explorer'
 import { initFileCommands } from '../files/file-commands'
 import { registerDocumentLanguages } from '../language/document-languages'
 import { registerXppLanguage } from '../language/xpp-language'
 import { createWorkbenchLayout } from '../layout/workbench-layout'
+import { createBreadcrumbs } from '../outline/breadcrumbs'
+import { createOutlineView } from '../outline/outline-view'
+import { createProblemsView } from '../problems/problems-view'
 import { installQuickOpen } from '../quick-open/quick-open'
 import { createRecentFiles } from '../quick-open/recent-files'
+import { startSourceControlBadge } from '../status-bar/source-control-badge'
+import { createStatusBar } from '../status-bar/status-bar'
 import { initTabSwitcher } from '../tab-switcher/tab-switcher'
 import { startTheme } from '../theme/theme'
 import { initTitleBar } from '../title-bar/title-bar'
 import { createFileOpener } from './file-opener'
 import { createMenuCommandDispatcher } from './menu-commands'
 import { sampleDocument } from './sample-document'
+import { initUxShell } from './shell-services'
 import { createSideBar } from './side-bar'
 
 // The page's start-up from top to bottom: every line may rely on those before it, and none waits for the host.
@@ -31,16 +38,20 @@ monaco.installEditorWorker()
 registerXppLanguage(monaco)
 registerDocumentLanguages(monaco)
 
+// Before the first editor: it takes its theme from the page.
+startTheme(bridge.settings, monaco.editor.setTheme)
 const layout = createWorkbenchLayout()
 const editorGroups = createEditorGroups(layout.center, monaco)
 wireEditorFeatures(editorGroups.activeEditor())
 editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
 
 initTitleBar(document.getElementById('titlebar')!)
+const breadcrumbs = createBreadcrumbs()
+layout.editorTabsHost.after(breadcrumbs.element)
 const recentFiles = createRecentFiles()
 const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
 const sideBar = createSideBar(layout)
-createActivityBar(
+const activityBar = createActivityBar(
   layout.activityBarHost,
   [
     { id: 'explorer', title: 'Explorer', icon: activityIcons.explorer },
@@ -64,11 +75,41 @@ bridge.aot
   .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
   .catch(reportUnexpected)
 
+const explorer = createAotExplorer(opener)
+layout.registerPanel('sidebar', 'AOT Explorer', explorer.element)
+
+const statusBar = createStatusBar()
 initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
+
+layout.registerPanelTab(
+  'problems',
+  'PROBLEMS',
+  createProblemsView({
+    openLocation: opener.openLocation,
+    openBuildLocation: (file, line, column = 1) =>
+      line ? opener.openLocation(file, line, column) : opener.openUri(file),
+    onCounts({ errors, warnings, others }) {
+      statusBar.setProblemCounts(errors, warnings)
+      layout.setPanelTabCount('problems', errors + warnings + others)
+    },
+  }),
+)
+
+initUxShell({
+  monaco,
+  activeEditor: editorGroups.activeEditor,
+  layout,
+  keyChords,
+  reveal: (uri, line) => opener.openLocation(uri, line, 1),
+})
+const outline = createOutlineView()
+layout.registerRightView('outline', 'OUTLINE', outline.element)
+followEditor(editorGroups.activeEditor())
+editorGroups.onDidChangeActiveEditor(followEditor)
 initTabSwitcher(editorGroups)
+startSourceControlBadge((count) => activityBar.setBadge('source-control', count))
 
 installZenModeKeys(keyChords)
-startTheme(bridge.settings, monaco.editor.setTheme)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
 bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
@@ -77,6 +118,13 @@ listen(window, 'keydown', splitOnKey, true)
 /** What every code editor of the groups gets. */
 function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
   applyEditorAppearance(monaco, editor)
+}
+
+/** The views that tell about the active editor. */
+function followEditor(editor: monaco.editor.IStandaloneCodeEditor) {
+  breadcrumbs.retarget(editor)
+  outline.retarget(editor)
+  statusBar.trackCursorPosition(editor)
 }
 
 function splitOnKey(event: KeyboardEvent) {

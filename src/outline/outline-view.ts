@@ -72,7 +72,7 @@ export function createOutlineView() {
   }
 
   function showMessage(text: string) {
-    list.replaceChildren(h('p', { className: 'empty-message' }, text))
+    keepRowFocus(list, () => list.replaceChildren(h('p', { className: 'empty-message' }, text)))
   }
 
   function buildRow({ symbol, depth }: { symbol: DocumentSymbol; depth: number }) {

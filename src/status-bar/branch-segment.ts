@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
+import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import { createPacedRead } from './paced-read'
@@ -37,14 +38,15 @@ export function createBranchSegment() {
   return {
     element,
     /** For every status push. Those of a running index come many times a second and say nothing of git. */
-    refresh({ indexing }: { indexing: boolean }) {
-      readBranch({ force: !indexing })
+    refresh({ aot }: StatusSnapshot) {
+      readBranch({ force: !aot.indexing && !aot.progress })
       readRemote({ force: false })
     },
   }
 
   function show() {
     element.hidden = branch === null
+    if (branch === null) return
     const counts = remote ? ` ↑${remote.ahead} ↓${remote.behind}` : ''
     const upstream = remote ? ` vs ${remote.upstream} (↑ ahead / ↓ behind)` : ''
     showStatus(element, `⎇ ${branch}${counts}`)

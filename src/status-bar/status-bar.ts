@@ -70,7 +70,7 @@ export function createStatusBar(): StatusBar {
       showStatus(segment, text, tone)
       segment.title = channelTooltip(channel, snapshot) ?? segment.title
     }
-    branch.refresh(snapshot.aot)
+    branch.refresh(snapshot)
   }
 }
 

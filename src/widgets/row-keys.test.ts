@@ -18,12 +18,14 @@ beforeEach(() =>
   page.evaluate(() => {
     window.rowsFor = (names) =>
       [...names].map((name) => `<button class="row" tabindex="-1">${name}</button>`).join('')
-    document.body.innerHTML = `<button>before</button><div id="list"></div><button>after</button>`
+    document.body.innerHTML = `<details open><summary>before</summary><div id="list"></div></details>
+      <button>after</button>`
     window.list = document.getElementById('list')!
     list.innerHTML = `<p class="row">no stop</p>${rowsFor('abc')}
+      <p class="row">no stop<button tabindex="-1">×</button></p>
       <details><summary class="row" tabindex="-1">more</summary>${rowsFor('xy')}</details>`
     addRowKeys(list)
-    document.querySelector('button')!.focus()
+    document.querySelector('summary')!.focus()
   }),
 )
 
@@ -47,6 +49,8 @@ test('the keys stop at the ends and pass over what is folded away', async () => 
   expect(await focused()).toBe('more')
   await press('Enter', 'ArrowDown')
   expect(await focused()).toBe('x')
+  await press('Home', 'ArrowDown', 'ArrowDown', 'ArrowDown')
+  expect(await focused()).toBe('×')
   await press('Home')
   expect(await focused()).toBe('a')
 })

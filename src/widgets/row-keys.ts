@@ -1,34 +1,40 @@
 const CLOSED = 'details:not([open]) > :not(summary)'
-const ROWS = `.row:is(button, summary, [tabindex]):not(${CLOSED}, ${CLOSED} *)`
+const ROWS = `:is(.row:is(button, summary, [tabindex]), .row > button):not(${CLOSED}, ${CLOSED} *)`
 
 /**
  * Makes a scrolling list one stop of the Tab key; inside it the arrow, page, Home and End keys move the focus.
- * Its rows are the elements of class "row" that can have the focus; they get the tab index -1.
+ * It stops at the elements of class "row" that can have the focus, and at the buttons in the other rows; all of
+ * them have the tab index -1.
  */
 export function addRowKeys(list: HTMLElement): void {
-  let last: EventTarget | null = null
+  let last: HTMLElement | undefined
   list.tabIndex = 0
 
+  // The list is the stop while the focus is elsewhere, the row itself while it has the focus.
   list.addEventListener('focusin', ({ target }) => {
-    if (target !== list) last = target
+    const rows = rowsOf(list)
+    const row = rows.find((row) => row === target)
+    if (row) {
+      last = row
+      row.tabIndex = 0
+      list.tabIndex = -1
+      return
+    }
+    list.tabIndex = 0
     // A press on the empty part of the list gives it the focus too, but must not scroll to a row.
-    else if (list.matches(':focus-visible')) {
-      const rows = rowsOf(list)
-      const row = rows.find((row) => row === last) ?? rows[0]
+    if (target === list && list.matches(':focus-visible')) {
+      const row = rows.find((row) => row === last) ?? rows.find((row) => row.matches('.row'))
       row?.focus()
     }
+  })
+  list.addEventListener('focusout', ({ target }) => {
+    if (target !== last) return
+    last.tabIndex = -1
+    list.tabIndex = 0
   })
 
   list.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.altKey || event.metaKey) return
-    if (event.key === 'Tab' && event.shiftKey && event.target !== list) {
-      // Else the list itself would be the next stop, and hand the focus back to the row.
-      list.tabIndex = -1
-      setTimeout(() => {
-        list.tabIndex = 0
-      })
-      return
-    }
     const rows = rowsOf(list)
     const at = rows.indexOf(event.target as HTMLElement)
     const page = Math.max(1, Math.floor(list.clientHeight / (rows[0]?.offsetHeight || 1)) - 1)
