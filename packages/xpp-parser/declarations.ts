@@ -86,7 +86,7 @@ export class XppParser extends Statements {
     this.modifiers()
     if ((this.kind === K.class || this.kind === K.interface) && this.next() !== K.paren_open) {
       this.classDeclaration(mark)
-    } else if (this.kind === K.enum && isWord(this.next())) {
+    } else if (this.kind === K.enum && this.next(2) === K.brace_open) {
       this.enumDeclaration(mark)
     } else if (isWord(this.kind) && this.next() === K.paren_open) {
       this.method(mark)
@@ -112,17 +112,19 @@ export class XppParser extends Statements {
 
   private modifiers(): void {
     let hasAccess = false
-    while (this.has(Trait.modifier) && this.next() !== K.paren_open) {
-      const isAccess =
-        this.kind === K.public ||
-        this.kind === K.private ||
-        this.kind === K.protected ||
-        this.kind === K.internal
+    while (this.has(Trait.modifier) && this.next() !== K.paren_open && !this.isModifierName()) {
+      const isAccess = this.has(Trait.access)
       // A second one on a new line begins the next member; the line above was left unfinished.
       if (isAccess && hasAccess && this.fresh) return
       hasAccess ||= isAccess
       this.leaf()
     }
+  }
+
+  /** Whether a word such as "client" is the type here, as in `Client client;`. */
+  private isModifierName(): boolean {
+    const end = this.next(2)
+    return this.has(Trait.typeName) && (end === K.semicolon || end === K.equals || end === K.comma)
   }
 
   private classDeclaration(mark: number): void {

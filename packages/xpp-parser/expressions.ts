@@ -148,7 +148,7 @@ export abstract class Expressions extends Cursor {
     const first = kinds[from]!
     let at = from + 1
     if (first === K.macro_name) return kinds[at] === K.paren_open ? (this.partners[at] || at) + 1 : at
-    if (!(traits[first]! & Trait.name) || (first >= K.at && first <= K.using)) return 0
+    if (!(traits[first]! & Trait.typeName)) return 0
     if (first === K.str && kinds[at] === K.integer_literal) return at + 1
     while (this.isQualified(at - 1)) at += 2
     if (kinds[at] === K.less) at = this.typeArgumentsEnd(at) || at

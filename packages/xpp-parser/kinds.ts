@@ -396,10 +396,19 @@ export enum Trait {
   clause = 64,
   /** A modifier that no statement can begin with: here a class member begins. */
   memberOnly = 128,
+  /** May name a type. */
+  typeName = 256,
+  /** Says who may use a member. */
+  access = 512,
 }
 
-export const traits: Uint8Array = new Uint8Array(K.ERROR)
+export const traits: Uint16Array = new Uint16Array(K.ERROR)
 mark(Trait.name, range(K.identifier, K.void))
+mark(Trait.typeName, [
+  ...range(K.identifier, K.at),
+  ...range(K.anytype, K.void),
+  ...[K.client, K.delegate, K.display, K.edit, K.enum, K.server],
+])
 mark(Trait.operand, [
   ...range(K.identifier, K.void),
   ...range(K.integer_literal, K.macro_name),
@@ -425,6 +434,7 @@ mark(Trait.memberOnly, [
   K.public,
   K.static,
 ])
+mark(Trait.access, [K.internal, K.private, K.protected, K.public])
 mark(Trait.modifier, [
   ...[K.abstract, K.delegate, K.final, K.internal, K.private, K.protected, K.public, K.static],
   ...[K.client, K.const, K.display, K.edit, K.readonly, K.server],
