@@ -114,6 +114,17 @@ test('a click on a tab leads to typing in it, at the place left before', async (
   expect(await shown()).toEqual(['ann bob CID | // cid!'])
 })
 
+test('tabs are walked and closed by keys', async () => {
+  await page.focus(tab('cid'))
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Delete')
+  await expect.poll(shown).toEqual(['ann CID | // cid'])
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('!')
+  expect(await shown()).toEqual(['ANN cid | !// ann'])
+})
+
 test('closing the second group brings its tabs over; neither group gets too narrow', async () => {
   await page.evaluate(() => groups.splitRight())
   await drag('.editor-sash-v', '#activity-bar', 0)

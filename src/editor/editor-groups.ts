@@ -115,11 +115,11 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       if (!group || group === first) return
       for (const uri of group.tabs.uris()) if (!first.tabs.uris().includes(uri)) show(uri, first)
       groups = [first]
+      makeActive(first)
       group.editor.dispose()
       group.el.remove()
       group.sashEl?.remove()
       first.el.style.flexGrow = ''
-      makeActive(first)
       first.editor.focus()
       tabsChanged.emit()
     },

@@ -78,6 +78,7 @@ export function createTabStrip(
       if (!tab) return
       const index = tabs.indexOf(tab)
       tabs = tabs.toSpliced(index, 1)
+      const hadFocus = tab.element.contains(document.activeElement)
       tab.element.remove()
       // The browser may not tell the end of a drag whose element is gone.
       if (tab === dragged) endDrag()
@@ -85,6 +86,7 @@ export function createTabStrip(
         active = undefined
         const neighbour = tabs[index] ?? tabs[index - 1]
         if (neighbour) tabStrip.activate(neighbour.uri)
+        if (hadFocus) neighbour?.element.focus()
       }
       closed.emit(uri)
     },
