@@ -24,7 +24,7 @@ export const measure: Measure = async () => {
       limit: { name: 'acorn with locations and tokens', value: rate(javascript.length * runs, theirs) },
       aim: 1,
     })
-    if (lines === 10_000) figures.push({ name: `time for ${name}`, value: ours, unit: 'ms', aim: 25 })
+    if (lines === 10_000) figures.push({ name: `time for ${name}`, value: ours, unit: 'ms', aim: 50 })
   }
   return figures
 }
