@@ -35,7 +35,7 @@ interface Dependencies {
   /** Where a page wanted to go in a window of its own. */
   openLink(address: string): void
   /** The browser has ended by itself and took open windows with it. */
-  crashed(lastWords: string): void
+  crashed(how: string): void
 }
 
 interface RunningBrowser {
@@ -79,9 +79,12 @@ export function createBrowserWindows(
       windows.get(targetInfo.targetId)?.describe(targetInfo)
       if (targetInfo.type === 'page' && !ours.has(targetInfo.targetId)) refuseWindow(browser, targetInfo)
     })
-    devtools.on('Target.targetDestroyed', ({ targetId }) => forget(targetId))
-    browser.ended.then((lastWords) => {
-      if (windows.size > 0 && !isEnding) crashed(lastWords)
+    devtools.on('Target.targetDestroyed', ({ targetId }) => {
+      ours.delete(targetId)
+      windows.get(targetId)?.gone()
+    })
+    browser.ended.then((how) => {
+      if (windows.size > 0 && !isEnding) crashed(how)
     })
     const spareWindow = nextPage()
     const origin = new URL(pageAddress).origin
@@ -124,9 +127,11 @@ export function createBrowserWindows(
     const opener = byUse.at(-1)
     if (opener) {
       const address = JSON.stringify(emptyPage(options.background))
-      const target = nextPage(opener)
-      await opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`)
-      return { ...current, target: await target }
+      const [target] = await Promise.all([
+        nextPage(opener),
+        opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`),
+      ])
+      return { ...current, target }
     }
     // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
     await current.browser.close()
@@ -153,18 +158,14 @@ export function createBrowserWindows(
       hasFocus = true
       byUse = [...byUse.filter((other) => other !== window), window]
     })
+    window.onClosed(() => {
+      windows.delete(target.targetId)
+      byUse = byUse.filter((other) => other !== window)
+      // Whoever waits for this one window hears of it first.
+      if (windows.size === 0 && !isEnding) queueMicrotask(allClosed.emit)
+    })
     opened.emit(window)
     return window
-  }
-
-  function forget(targetId: string) {
-    const window = windows.get(targetId)
-    ours.delete(targetId)
-    if (!window) return
-    windows.delete(targetId)
-    byUse = byUse.filter((other) => other !== window)
-    window.gone()
-    if (windows.size === 0) allClosed.emit()
   }
 
   return {
@@ -182,6 +183,7 @@ export function createBrowserWindows(
     onAllClosed: allClosed.on,
     async endBrowser() {
       isEnding = true
+      for (const window of windows.values()) window.gone()
       await started?.close()
     },
     killBrowser() {

@@ -19,7 +19,7 @@ export interface Browser {
   readonly devtools: Devtools
   /** For example "Chrome/156.0.8078.159". */
   readonly version: string
-  /** Completes when the process is gone, with its last words. */
+  /** Completes when the process is gone, with its exit code or the signal that ended it. */
   readonly ended: Promise<string>
   /** Asks the browser to end and ends it when it doesn't. */
   close(): Promise<void>
@@ -43,19 +43,23 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   })
   const ended = new Promise<string>((resolve) => {
     child.on('error', (error) => resolve(error.message))
-    child.on('exit', (code, signal) => resolve(`${signal ?? `exit code ${code}`}\n${lastWords}`.trim()))
+    child.on('exit', (code, signal) => {
+      kill() // helpers that outlive the browser's main process
+      resolve(signal ?? `exit code ${code}`)
+    })
   })
 
   function kill() {
-    if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
+    if (child.pid === undefined) return
     if (process.platform === 'win32') {
+      if (child.exitCode !== null) return
       spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
       return
     }
     try {
       process.kill(-child.pid, 'SIGKILL')
     } catch {
-      // It went in this moment.
+      // The whole group has gone.
     }
   }
 
@@ -77,7 +81,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       },
     }
   } catch (error) {
-    throw new Error(`the browser ${options.program} did not start: ${await ended}`, { cause: error })
+    throw new Error(`the browser ${options.program} did not start: ${await ended}\n${lastWords}`, {
+      cause: error,
+    })
   } finally {
     clearTimeout(tooLate)
   }
@@ -112,7 +118,7 @@ function browserArguments(options: BrowserOptions): string[] {
     // The profile holds no passwords, so the system's keyring need not ask for its own.
     '--password-store=basic',
     '--use-mock-keychain',
-    ...(options.headless ? ['--headless=new'] : []),
+    ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // The browser refuses to run as root with its sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ]

@@ -26,6 +26,7 @@ type Message =
 
 interface Waiting {
   command: string
+  sessionId: string | undefined
   resolve(value: never): void
   reject(error: Error): void
 }
@@ -46,7 +47,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
         if (hasEnded) return Promise.reject(new Error('the browser has ended'))
         const id = ++lastId
         toBrowser.write(`${JSON.stringify({ id, method: command, params: params[0], sessionId })}\0`)
-        return new Promise((resolve, reject) => waiting.set(id, { command, resolve, reject }))
+        return new Promise((resolve, reject) => waiting.set(id, { command, sessionId, resolve, reject }))
       },
       on(event, listener) {
         const key = listenerKey(event, sessionId)
@@ -77,12 +78,18 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
       )
   }
 
+  /** Nobody answers any more: fails what still waits, in one session or in all. */
+  function giveUp(reason: string, sessionId?: string) {
+    for (const [id, asked] of waiting) {
+      if (sessionId && asked.sessionId !== sessionId) continue
+      waiting.delete(id)
+      asked.reject(new Error(reason))
+    }
+  }
+
   function end() {
-    if (hasEnded) return
     hasEnded = true
-    for (const { reject } of waiting.values()) reject(new Error('the browser has ended'))
-    waiting.clear()
-    listeners.clear()
+    giveUp('the browser has ended')
   }
 
   readMessages(fromBrowser, (text) => receive(JSON.parse(text) as Message))
@@ -91,6 +98,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   for (const stream of [fromBrowser, toBrowser]) stream.on('error', end)
 
   const browser = session()
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => giveUp('the page has gone', sessionId))
   return {
     ...browser,
     async attach(targetId) {

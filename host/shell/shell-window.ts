@@ -192,7 +192,16 @@ export async function createShellWindow(
     if (await mayLeave()) destroy()
   }
   function destroy() {
-    if (isOpen) devtools.send('Target.closeTarget', { targetId }).catch(reportWhileOpen)
+    if (!isOpen) return
+    devtools.send('Target.closeTarget', { targetId }).catch(() => {
+      // It closed in this moment, or its browser did.
+    })
+    gone()
+  }
+  function gone() {
+    if (!isOpen) return
+    isOpen = false
+    closed.emit()
   }
   const mayLeave = async () => !isOpen || !guard || (await guard())
 
@@ -298,10 +307,7 @@ export async function createShellWindow(
       title = info.title
       titleChanged.emit(title)
     },
-    gone() {
-      isOpen = false
-      closed.emit()
-    },
+    gone,
     onMessage: messages.on,
     onReadyToShow: readyToShow.on,
     onLoaded: loaded.on,

@@ -71,8 +71,8 @@ export async function startDesktopShell({
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
     openLink: (address) => void openLink(address).catch(reportUnexpected),
-    crashed(lastWords) {
-      console.error(`Tarnforge has to end: the browser that draws its windows is gone (${lastWords}).`)
+    crashed(how) {
+      console.error(`Tarnforge has to end: the browser that draws its windows is gone (${how}).`)
       void end(1)
     },
   })

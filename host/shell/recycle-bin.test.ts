@@ -1,0 +1,32 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { moveToRecycleBin } from './recycle-bin'
+
+test.runIf(process.platform === 'linux')(
+  'files and folders of one name lie side by side in the trash can, with the way back',
+  async () => {
+    const folder = tempFolder({
+      'a/Größe 1.xml': 'one',
+      'b/Größe 1.xml': 'two',
+      'c/Größe 1.xml/inner.txt': '',
+    })
+    vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
+    for (const place of ['a', 'b', 'c']) await moveToRecycleBin(join(folder, place, 'Größe 1.xml'))
+    await expect(moveToRecycleBin(join(folder, 'a', 'Größe 1.xml'))).rejects.toThrow('ENOENT')
+    vi.unstubAllEnvs()
+
+    const trash = join(folder, 'data', 'Trash')
+    expect(existsSync(join(folder, 'a', 'Größe 1.xml'))).toBe(false)
+    expect(readdirSync(join(trash, 'files')).sort()).toEqual([
+      'Größe 1.2.xml',
+      'Größe 1.3.xml',
+      'Größe 1.xml',
+    ])
+    expect(readFileSync(join(trash, 'files', 'Größe 1.2.xml'), 'utf8')).toBe('two')
+    expect(readFileSync(join(trash, 'info', 'Größe 1.2.xml.trashinfo'), 'utf8')).toContain(
+      `Path=${folder}/b/Gr%C3%B6%C3%9Fe%201.xml\n`,
+    )
+  },
+)

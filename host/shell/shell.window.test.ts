@@ -1,0 +1,221 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { afterAll, expect, test, vi } from 'vitest'
+import { browserWithTestPort } from '../testing/application'
+import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
+import { startDesktopShell } from './start-shell'
+
+const folder = mkdtempSync(join(tmpdir(), 'tarn-forge-shell-'))
+mkdirSync(join(folder, 'page'))
+writeFileSync(
+  join(folder, 'page', 'index.html'),
+  '<!doctype html><title>Page</title><textarea>text</textarea>',
+)
+process.env.XPP_DATA_FOLDER = folder
+process.env.XPP_BROWSER = browserWithTestPort(folder)
+
+const exit = vi.fn()
+const shell = await startDesktopShell({
+  applicationName: 'test',
+  version: '1',
+  pageFolder: join(folder, 'page'),
+  exit,
+})
+// Keeps the browser alive between the tests.
+await shell.openWindow({ width: 400, height: 300, background: '#222222', title: 'Test' })
+const port = readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8').split('\n')[0]
+const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+afterAll(async () => {
+  await browser.disconnect()
+  await shell.quit()
+  expect(exit).toHaveBeenCalledWith(0)
+  rmSync(folder, { recursive: true })
+})
+
+const PRELOAD = `
+  const send = window.${PAGE_SEND}
+  delete window.${PAGE_SEND}
+  window.say = send
+  window.received = []
+  window.${PAGE_RECEIVE} = (text) => { received.push(text.length); send(text) }
+`
+
+/** A window with the test's page, and the keyboard in front of it. */
+async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
+  const window = await shell.openWindow({
+    width: 900,
+    height: 700,
+    background: '#222222',
+    title: 'Test',
+    preload: PRELOAD,
+  })
+  await window.load('/')
+  const name = `window ${window.id}`
+  await window.run(`window.name = '${name}'`)
+  for (const page of await browser.pages()) {
+    if ((await page.evaluate(() => window.name)) === name) return { window, page }
+  }
+  throw new Error('the new window has no page')
+}
+
+/** Completes when the shell's layer above the page shows these texts, one after the other. */
+async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
+  const session = await page.createCDPSession()
+  await vi.waitFor(async () => {
+    const { root } = await session.send('DOM.getDocument', { depth: -1, pierce: true })
+    const dialogs = JSON.stringify(root).match(/"nodeName":"DIALOG".*/)?.[0] ?? ''
+    const shown = [...dialogs.matchAll(/"nodeName":"#text".*?"nodeValue":"(.*?)"/g)].map(([, text]) => text)
+    expect(shown.join(' | ')).toContain(texts.join(' | '))
+  })
+}
+
+test('pages and host speak in order, large texts too, and only our own page is heard', async () => {
+  const { window } = await openPage()
+  const heard: number[] = []
+  window.onMessage((text) => heard.push(text.length))
+  for (const length of [1, 1_000_000, 2]) window.post('x'.repeat(length))
+  await vi.waitFor(() => expect(heard).toEqual([1, 1_000_000, 2]))
+  expect(await window.run('Promise.resolve({ received })')).toEqual({ received: [1, 1_000_000, 2] })
+  await expect(window.run('Promise.reject(new TypeError("no such row"))')).rejects.toThrow('no such row')
+
+  await window.load(`data:text/html,<script>say('a stranger')</script>`)
+  expect(heard).toHaveLength(3)
+  await expect(window.load('/missing.html')).rejects.toThrow("missing.html can't be loaded")
+  window.destroy()
+})
+
+test('accelerators run after the page, and only when it left the key alone', async () => {
+  const { window, page } = await openPage()
+  const chosen: string[] = []
+  const click = (name: string) => () => chosen.push(name)
+  shell.setMenu([
+    {
+      label: 'File',
+      submenu: [
+        { label: 'New', accelerator: 'Ctrl+N', click: click('new') },
+        { label: 'Close', accelerator: 'Ctrl+W', click: click('close') },
+        { label: 'Step', accelerator: 'F11', id: 'step', enabled: false, click: click('step') },
+        { label: 'Auto Save', checkbox: true, click: (checked) => chosen.push(`auto save ${checked}`) },
+      ],
+    },
+  ])
+  await window.run(`addEventListener('keydown', (event) => event.key === 'w' && event.preventDefault()), 0`)
+  const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
+    for (const key of keys) await page.keyboard.down(key)
+    for (const key of keys.reverse()) await page.keyboard.up(key)
+  }
+
+  await press('Control', 'KeyN')
+  await press('Control', 'KeyW')
+  await press('F11')
+  shell.menuRow('step')!.enabled = true
+  await vi.waitFor(async () => {
+    await press('F11')
+    expect(chosen).toEqual(['new', 'step'])
+  })
+
+  // Alt brings the menu up; the rest goes by arrow keys and first letters.
+  await press('Alt')
+  await dialogShows(page, 'Auto Save')
+  for (const key of ['ArrowRight', 'a', 'Enter'] as const) await press(key)
+  await vi.waitFor(() => expect(chosen.at(-1)).toBe('auto save true'))
+  window.destroy()
+})
+
+test('message boxes stand in several windows at once, outlive a reload and answer by keyboard', async () => {
+  const [first, second] = [await openPage(), await openPage()]
+  const ask = (over: ShellWindow, message: string) =>
+    shell.showMessage({ type: 'question', title: 'Test', message, buttons: ['Yes', 'No', 'Cancel'] }, over)
+  const answers = [ask(first.window, 'first'), ask(second.window, 'second'), ask(second.window, 'third')]
+
+  await first.window.reload()
+  await dialogShows(first.page, 'Test', '?', 'first', 'Yes', 'No', 'Cancel')
+  await first.page.keyboard.press('ArrowRight')
+  await first.page.keyboard.press('Enter')
+  await second.page.keyboard.press('Escape')
+  expect(await Promise.race(answers.slice(1))).toBe(2)
+  second.window.destroy()
+  expect(await Promise.all(answers)).toEqual([1, 2, 2])
+  first.window.destroy()
+})
+
+test('file dialogs complete what is typed and ask before they replace a file', async () => {
+  const { window, page } = await openPage()
+  const place = join(folder, 'models')
+  mkdirSync(join(place, 'Foundation'), { recursive: true })
+  for (const name of ['readme.txt', 'Sales.xml']) writeFileSync(join(place, name), '')
+  const filters = [{ name: 'Elements', extensions: ['xml'] }]
+
+  const file = shell.chooseFile({ title: 'Open', defaultPath: place, filters }, window)
+  await dialogShows(page, 'Foundation', 'Sales.xml', 'Elements')
+  await page.keyboard.type('sa')
+  await page.keyboard.press('Enter')
+  expect(await file).toBe(join(place, 'Sales.xml'))
+
+  const chosen = shell.chooseFolder({ title: 'Folder', defaultPath: place }, window)
+  await dialogShows(page, 'Foundation', 'Cancel')
+  await page.keyboard.type('f')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  expect(await chosen).toBe(join(place, 'Foundation'))
+
+  const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(place, 'Sales.xml') }, window)
+  await dialogShows(page, 'Save')
+  await page.keyboard.press('Enter')
+  await dialogShows(page, '“Sales.xml” exists already. Replace it?')
+  await page.keyboard.press('ArrowLeft')
+  await page.keyboard.press('Enter')
+  expect(await saved).toBe(join(place, 'Sales.xml'))
+
+  const dismissed = shell.chooseFile({ title: 'Open' }, window)
+  await dialogShows(page, 'Open')
+  await page.keyboard.press('Escape')
+  expect(await dismissed).toBeNull()
+  window.destroy()
+})
+
+test('a page goes only when its guard lets it', async () => {
+  const { window, page } = await openPage()
+  let mayLeave = false
+  const guard = vi.fn(async () => mayLeave)
+  window.setLeaveGuard(guard)
+  await page.evaluate(() => Object.assign(window, { unsaved: true }))
+
+  await window.close()
+  await window.reload()
+  await shell.quit()
+  await window.run('setTimeout(() => location.reload()), 0')
+  await vi.waitFor(() => expect(guard).toHaveBeenCalledTimes(4))
+  expect(await window.run('unsaved')).toBe(true)
+  expect(exit).not.toHaveBeenCalled()
+
+  mayLeave = true
+  await window.run('setTimeout(() => location.reload()), 0')
+  await vi.waitFor(async () => expect(await window.run('window.unsaved ?? "gone"')).toBe('gone'))
+  await window.close()
+  await vi.waitFor(() => expect(window.isOpen).toBe(false))
+})
+
+test('a window has the size, state, zoom and clipboard of a desktop window', async () => {
+  const { window } = await openPage()
+  expect(window.size).toEqual({ width: 900, height: 700 })
+  const states: boolean[] = []
+  window.onMaximizedChanged((maximized) => states.push(maximized))
+  window.maximize()
+  await vi.waitFor(() => expect(states).toEqual([true]))
+  window.restore()
+  await vi.waitFor(() => expect(states).toEqual([true, false]))
+  window.resize(1000, 600)
+  await vi.waitFor(async () => expect(await window.run('[innerWidth, innerHeight]')).toEqual([1000, 600]))
+
+  window.zoomLevel = 1
+  await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(Math.round(1000 / 1.2)))
+  window.zoomLevel = 0
+  await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(1000))
+
+  await shell.writeClipboard('tab\tand „quotes“')
+  expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
+  window.destroy()
+})
