@@ -7,9 +7,10 @@ import { type FileStamp, readTextFile, sourceSections } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { type MetadataFolder, openMetadataTree } from './metadata-tree'
 import { isMicrosoftModel, listModels, readDescriptor } from './models'
+import { createPropertyWords } from './property-words'
 import type { ReindexStats, TieredIndexResult, TierProgress } from './rows'
 import { type IndexHandle, readMeta, writeMeta } from './store'
-import { createIndexWriter, type IndexedFolder, type IndexWriter, propertyWord } from './writer'
+import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
 type Tier = 1 | 2 | 3 | 4
 
@@ -223,7 +224,7 @@ function* sweepFolder(
 ): Pieces<number> {
   const { writer } = run
   const folder = writer.folder(path)
-  const type = /(?:^|\/)(Ax[A-Z][^/]*)$/.exec(path)?.[1]
+  const type = typeOfFolder(path)
   const onDisk = new Set(files)
   for (const { id, name } of knownFiles(run, folder)) {
     if (onDisk.has(name)) continue
@@ -236,7 +237,7 @@ function* sweepFolder(
     const file = known.get(name)
     if (!file) {
       const id = writer.addFile(folder, name)
-      if (id !== null && type && !readNew) writer.addElement(id, folder, name, type, elementName(name))
+      if (id !== null && type && !readNew) writer.addElement(id, folder, name, type, nameOfFile(name))
       else if (id !== null) readWhole(run, { id, folder, name })
       stats.reindexed++
     } else if (file.size === null && file.tier === 1) {
@@ -323,23 +324,26 @@ function* eachFileOfTier(
   onFile: () => void,
   work: (file: FileInFolder) => void,
 ): Pieces {
-  const next = run.index.db.prepare<
-    [number, number],
-    { id: number; name: string; folderId: number; path: string; model: string }
-  >(
-    `SELECT files.id, name, folder_id AS folderId, path, model
-     FROM files JOIN folders ON folders.id = folder_id
-     WHERE files.id > ? AND tier = ? ORDER BY files.id LIMIT 500`,
+  const next = run.index.db.prepare<[number, number], { id: number; name: string; folder_id: number }>(
+    'SELECT id, name, folder_id FROM files WHERE id > ? AND tier = ? ORDER BY id LIMIT 200',
   )
+  const folderOf = run.index.db.prepare<[number], IndexedFolder>(
+    'SELECT id, path, model FROM folders WHERE id = ?',
+  )
+  let folder: IndexedFolder | undefined
   let lastId = 0
   for (;;) {
     const files = next.all(lastId, tier)
     if (files.length === 0) return
-    for (const { id, name, folderId, path, model } of files) {
-      work({ id, name, folder: { id: folderId, path, model } })
+    for (const { id, name, folder_id } of files) {
+      if (folder?.id !== folder_id) folder = folderOf.get(folder_id)!
+      work({ id, name, folder })
       onFile()
       lastId = id
-      if (yield) break
+      if (yield) {
+        folder = undefined
+        break
+      }
     }
   }
 }
@@ -397,18 +401,21 @@ function readText(run: Run, { id, folder, name }: FileInFolder): Content | null 
 function writeContent(run: Run, file: FileInFolder, { text, stamp }: Content, isWhole: boolean): boolean {
   const { writer } = run
   const { id, folder, name } = file
-  const words = new Set<string>()
-  const element = readElement(text, (property, value) => words.add(propertyWord(property, value)))
+  const properties = createPropertyWords()
+  const element = readElement(text, properties.add)
   if (!element) {
     writer.removeElement(id)
     writer.setRead(id, 4, stamp)
     return false
   }
-  writer.addElement(id, folder, name, element.type, element.name || elementName(name))
+  const elementName = element.name || nameOfFile(name)
+  // Tier 1 has taken type and name from the path, and they are nearly always right.
+  if (isWhole || element.type !== typeOfFolder(folder.path) || elementName !== nameOfFile(name)) {
+    writer.addElement(id, folder, name, element.type, elementName)
+  }
   writer.addStructure(id, element)
-  const properties = [...words].join(' ')
-  if (isWhole) writer.addPropertyWords(id, properties)
-  else writer.keepProperties(id, properties, element.isAllInSections && text.includes('<![CDATA['))
+  if (isWhole) writer.addPropertyWords(id, properties.text())
+  else writer.keepProperties(id, properties.text(), element.isAllInSections && text.includes('<![CDATA['))
   if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))
   else if (isWhole) writer.addSourceWords(id, sourceSections(text))
   writer.setRead(id, isWhole ? 4 : 2, stamp)
@@ -491,6 +498,11 @@ function isDescriptorFolder(path: string): boolean {
   return /^[^/]+\/Descriptor$/i.test(path)
 }
 
-function elementName(fileName: string): string {
+/** Elements lie in folders named after their type. */
+function typeOfFolder(path: string): string | undefined {
+  return /(?:^|\/)(Ax[A-Z][^/]*)$/.exec(path)?.[1]
+}
+
+function nameOfFile(fileName: string): string {
   return fileName.slice(0, -'.xml'.length)
 }

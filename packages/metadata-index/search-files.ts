@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { readTextFile } from './element-file'
 import { type ElementPart, type OpenElement, readElement } from './element-xml'
+import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
 import { createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
 import { ALWAYS, allOf, anyOf, type Condition, equalsOne, holdsOne, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
-import { propertyWord } from './writer'
 
 const DEFAULT_LIMIT = 200
 /** Files asked for at a time: the first hits shouldn't wait for a list of all. */

@@ -132,7 +132,7 @@ function inRankOrder(column: string, texts: string[], others: Condition): Condit
 }
 
 /** Names with the text in them, found by its pieces of three letters where that is quicker. */
-function holdsText(db: IndexHandle['db'], text: string): Condition {
+export function holdsText(db: IndexHandle['db'], text: string): Condition {
   const holds: Condition = { sql: "name LIKE ? ESCAPE '\\'", values: [likeContains(text)] }
   if (text.length < 3) return holds
   const pieces = Array.from({ length: text.length - 2 }, (_, at) => phrase(text.slice(at, at + 3))).join(' ')

@@ -39,8 +39,8 @@ export function openIndex(path?: string): IndexHandle {
  * Opens an index that another thread or process writes. Nothing is created: a missing file, or one that
  * another version of the program made, is refused.
  */
-export function openIndexForReading(path: string): IndexHandle {
-  const db = new Database(path, { readonly: true, fileMustExist: true, timeout: BUSY_TIMEOUT_MS })
+export function openIndexForReading(path: string, timeout = BUSY_TIMEOUT_MS): IndexHandle {
+  const db = new Database(path, { readonly: true, fileMustExist: true, timeout })
   return orClose(db, () => {
     const version = db.pragma('user_version', { simple: true })
     if (version !== INDEX_SCHEMA_VERSION) {

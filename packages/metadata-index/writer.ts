@@ -14,16 +14,8 @@ export interface IndexedFolder {
 /** Writes the rows of single files. Its calls belong into a transaction of the caller's. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
 
-/** Longer values are told apart when the file itself is looked at. */
-const PROPERTY_WORD_LENGTH = 60
 /** How many names are remembered as written, to spare the database most of the repeated ones. */
 const REMEMBERED_NAMES = 50_000
-
-/** The word under which a property with its value is found. Values that differ only in signs share one. */
-export function propertyWord(name: string, value: string): string {
-  const start = value.length > PROPERTY_WORD_LENGTH ? value.slice(0, PROPERTY_WORD_LENGTH) : value
-  return `${name.replace(/\W/g, '_')}=${start.replace(/\W/g, '_')}`.toLowerCase()
-}
 
 export function createIndexWriter({ db }: IndexHandle) {
   const selectFolder = db.prepare<[string], IndexedFolder>(

@@ -1,0 +1,195 @@
+import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../host/testing/temp-folder'
+import {
+  IndexCancelledError,
+  indexFile,
+  indexFolder,
+  indexFolderTiered,
+  reindexChanged,
+  reindexChangedAsync,
+} from './indexing'
+import { listModelReferences, listModels } from './models'
+import { findElements, findMethods, listElements, listModelTypes } from './queries'
+import { searchMetadata } from './search'
+import { candidateFilesForSourceWord } from './search-files'
+import { type IndexHandle, openIndex } from './store'
+
+const classFile = (name: string, code = '') => `<?xml version="1.0" encoding="utf-8"?>
+<AxClass xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
+	<Name>${name}</Name>
+	<SourceCode>
+		<Declaration><![CDATA[
+public class ${name}
+{
+}
+]]></Declaration>
+		<Methods>
+			<Method>
+				<Name>run</Name>
+				<Source><![CDATA[
+    public void run()
+    {
+        ${code}
+    }
+
+]]></Source>
+			</Method>
+		</Methods>
+	</SourceCode>
+</AxClass>`
+
+const descriptor = (module: string, ...references: string[]) => `<AxModelInfo>
+	<ModelModule>${module}</ModelModule>
+	<ModuleReferences>${references.map((name) => `<string>${name}</string>`).join('')}</ModuleReferences>
+	<Publisher>Demo Company</Publisher>
+</AxModelInfo>`
+
+const FLEET = {
+  'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'Suite'),
+  'Fleet/Fleet/AxClass/Car.xml': classFile('Car', 'ttsbegin;'),
+  'Fleet/Fleet/AxClass/Van.xml': classFile('Van'),
+  'Fleet/Fleet/AxEnum/Color.xml': '<AxEnum><Name>Color</Name><Label>Red &amp; blue</Label></AxEnum>',
+}
+
+const paths = (index: IndexHandle) => listElements(index).map(({ file_path }) => file_path)
+
+test('a tiered index finds what a plain one finds', async () => {
+  const root = tempFolder(FLEET)
+  const tiered = openIndex()
+  const labels = new Set<number>()
+  const result = await indexFolderTiered(tiered, root, { onProgress: ({ tier }) => labels.add(tier) })
+  const plain = openIndex()
+  expect(indexFolder(plain, root)).toMatchObject({ reindexed: 4, removed: 0, skipped: 0, unreadable: [] })
+
+  expect(result).toMatchObject({ totalFiles: 4, removed: 0, unreadable: [] })
+  expect(result.tiers.map(({ tier, files }) => [tier, files])).toEqual([
+    [1, 4],
+    [2, 3],
+    [3, 3],
+    [4, 2],
+  ])
+  expect([...labels]).toEqual([1, 2, 3, 4])
+  for (const query of ['Car', 'code:ttsbegin', 'property:Label="Red & blue"', 'type:class,method']) {
+    expect(searchMetadata(tiered, query)).toEqual(searchMetadata(plain, query))
+    expect(searchMetadata(tiered, query)).not.toEqual([])
+  }
+  expect(findElements(tiered, 'car')).toEqual(findElements(plain, 'car'))
+})
+
+test('after the first tier the elements are there, and a later run goes on from any point', async () => {
+  const root = tempFolder(FLEET)
+  const index = openIndex()
+  await indexFolderTiered(index, root, { stopAfterTier: 1 })
+  expect(listModelTypes(index)).toEqual([
+    { model: 'Fleet', type: 'AxClass', count: 2 },
+    { model: 'Fleet', type: 'AxEnum', count: 1 },
+  ])
+  expect(findMethods(index, 'run')).toEqual([])
+
+  for (const cutOffIn of [2, 3, 4]) {
+    let tier = 0
+    const run = indexFolderTiered(index, root, {
+      onProgress: (progress) => (tier = progress.tier),
+      shouldStop: () => tier === cutOffIn,
+    })
+    await expect(run).rejects.toThrow(IndexCancelledError)
+  }
+  await indexFolderTiered(index, root)
+  expect(
+    findMethods(index, 'run')
+      .map(({ element_name }) => element_name)
+      .sort(),
+  ).toEqual(['Car', 'Van'])
+  expect(candidateFilesForSourceWord(index, 'ttsbegin', 10)).toEqual(['Fleet/Fleet/AxClass/Car.xml'])
+  expect(searchMetadata(index, 'property:Label="Red & blue"')).toHaveLength(1)
+})
+
+test('a sweep finds new, changed, renamed and removed files, and nothing when nothing changed', async () => {
+  const root = tempFolder(FLEET)
+  const index = openIndex()
+  indexFolder(index, root)
+  expect(await reindexChangedAsync(index, root)).toMatchObject({ reindexed: 0, removed: 0, skipped: 4 })
+
+  const classes = join(root, 'Fleet/Fleet/AxClass')
+  writeFileSync(join(classes, 'Car.xml'), classFile('Car', 'return;'))
+  renameSync(join(classes, 'Van.xml'), join(classes, 'Bus.xml'))
+  rmSync(join(root, 'Fleet/Fleet/AxEnum'), { recursive: true })
+  const stats = reindexChanged(index, root)
+  expect(stats).toMatchObject({ reindexed: 2, removed: 2, skipped: 1 })
+  expect(stats.mismatchSamples).toEqual([expect.stringContaining('Fleet/Fleet/AxClass/Car.xml')])
+  expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Fleet/Fleet/AxClass/Bus.xml'])
+  expect(candidateFilesForSourceWord(index, 'ttsbegin', 10)).toEqual([])
+})
+
+test("elements belong to their folder's model as soon as its descriptor is there", () => {
+  const root = tempFolder({
+    'Suite/Descriptor/Foundation.xml': descriptor('Suite'),
+    'Suite/foundation/AxClass/Car.xml': classFile('Car'),
+    'Suite/Controls/AxClass/Van.xml': classFile('Van'),
+    'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'suite'),
+  })
+  const index = openIndex()
+  indexFolder(index, root)
+  expect(listElements(index).map(({ name, model }) => [name, model])).toEqual([
+    ['Car', 'Foundation'],
+    ['Van', 'Suite'],
+  ])
+
+  writeFileSync(join(root, 'Suite/Descriptor/Controls.xml'), descriptor('Suite'))
+  expect(indexFile(index, root, 'Suite/Descriptor/Controls.xml')).not.toBeNull()
+  expect(listElements(index, { model: 'controls' })).toHaveLength(1)
+  expect(listModels(index).map(({ name }) => name)).toEqual(['Controls', 'Fleet', 'Foundation'])
+  expect(listModelReferences(index)).toEqual([
+    { model: 'Fleet', referenced_module: 'suite', referenced_models: ['Controls', 'Foundation'] },
+  ])
+})
+
+test('a single file is indexed as it is now', () => {
+  const root = tempFolder({ ...FLEET, 'Fleet/notes.txt': 'x', 'Fleet/Fleet/Project.xml': '<Project/>' })
+  const index = openIndex()
+  const car = join(root, 'Fleet/Fleet/AxClass/Car.xml')
+  const id = indexFile(index, root, car)
+  expect(findElements(index, 'Car')).toMatchObject([{ id, name_line: 3, name_column: 8 }])
+  writeFileSync(car, classFile('Car', 'super();').replace('run', 'go'))
+  expect(indexFile(index, root, 'Fleet/Fleet/AxClass/Car.xml')).toBe(id)
+  expect(findMethods(index, 'run')).toEqual([])
+  expect(findMethods(index, 'GO')).toHaveLength(1)
+  unlinkSync(car)
+  for (const path of [car, 'Fleet/notes.txt', 'Fleet/Fleet/Project.xml', '../outside.xml']) {
+    expect(indexFile(index, root, path)).toBeNull()
+  }
+  expect(listElements(index)).toEqual([])
+})
+
+test('compiler output is left out, and linked packages are followed without going in circles', () => {
+  const outside = tempFolder({ 'Van/AxClass/Van.xml': classFile('Van') })
+  const root = tempFolder({
+    'Fleet/Fleet/AxClass/Car.xml': classFile('Car'),
+    'Fleet/XppMetadata/Fleet/AxClass/Car.xml': classFile('Car'),
+    'Fleet/bin/AxClass/Car.xml': classFile('Car'),
+    '.git/AxClass/Car.xml': classFile('Car'),
+  })
+  symlinkSync(outside, join(root, 'Linked'))
+  symlinkSync(join(root, 'Fleet'), join(root, 'Again'))
+  symlinkSync(root, join(root, 'Fleet/Fleet/Root'))
+  symlinkSync(outside, join(outside, 'Van/Self'))
+  symlinkSync(join(outside, 'nowhere'), join(root, 'Broken'))
+  const index = openIndex()
+  indexFolder(index, root)
+  expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Linked/Van/AxClass/Van.xml'])
+})
+
+test('a root that cannot be listed fails the sweep and leaves the index as it was', () => {
+  const root = tempFolder(FLEET)
+  const index = openIndex()
+  indexFolder(index, root)
+  renameSync(root, `${root}-away`)
+  try {
+    expect(() => reindexChanged(index, root)).toThrow(`cannot list the metadata root ${root}`)
+    expect(paths(index)).toHaveLength(3)
+  } finally {
+    renameSync(`${root}-away`, root)
+  }
+})

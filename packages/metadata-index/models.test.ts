@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { elementModelOfFile, isMicrosoftModel, modelReferenceClosure, readDescriptor } from './models'
+
+test.each([
+  ['ApplicationSuite/Foundation/AxClass/X.xml', 'Foundation'],
+  ['Fleet\\AxClass\\X.xml', 'Fleet'],
+  ['ApplicationSuite/Local/AxClass/X.xml', 'ApplicationSuite'],
+  ['', ''],
+])('%s belongs to the model %s', (path, model) => {
+  expect(elementModelOfFile(path, new Set(['foundation', 'fleet']))).toBe(model)
+})
+
+test.each([
+  ['Fleet', 'MICROSOFT Corporation', true],
+  ['ApplicationExtras', 'Demo Company', false],
+  ['applicationPlatform', null, true],
+  ['Fleet', ' ', false],
+])('%s of %s: read-only %s', (model, publisher, expected) => {
+  expect(isMicrosoftModel(model, publisher)).toBe(expected)
+})
+
+test('references name modules, and lead to all their models and on to those that these reference', () => {
+  const references = [
+    {
+      model: 'Fleet',
+      referenced_module: 'ApplicationSuite',
+      referenced_models: ['Foundation', 'SCMControls'],
+    },
+    { model: 'foundation', referenced_module: 'Platform', referenced_models: ['PlatformModel'] },
+    { model: 'PlatformModel', referenced_module: 'ApplicationSuite', referenced_models: ['Foundation'] },
+    { model: 'SCMControls', referenced_module: 'NotInstalled', referenced_models: [] },
+  ]
+  expect(modelReferenceClosure(references, 'fleet').sort()).toEqual([
+    'Foundation',
+    'NotInstalled',
+    'PlatformModel',
+    'SCMControls',
+  ])
+})
+
+test('a descriptor tells the model, under the name of its file', () => {
+  const text = `<?xml version="1.0" encoding="utf-8"?>
+<AxModelInfo xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
+	<DisplayName>Cars &amp; vans</DisplayName>
+	<InternalsVisibleTo xmlns:d2p1="x"><d2p1:string>Other</d2p1:string></InternalsVisibleTo>
+	<Layer>14</Layer>
+	<ModelModule>FleetPackage</ModelModule>
+	<ModuleReferences xmlns:d2p1="x">
+		<d2p1:string>ApplicationSuite</d2p1:string>
+	</ModuleReferences>
+	<Name>Other name</Name>
+	<Publisher></Publisher>
+	<VersionMajor>1</VersionMajor>
+	<VersionRevision>7</VersionRevision>
+</AxModelInfo>`
+  expect(readDescriptor(text, 'Fleet.v1.xml')).toEqual({
+    name: 'Fleet.v1',
+    module: 'FleetPackage',
+    publisher: null,
+    layer: '14',
+    display_name: 'Cars & vans',
+    version: '1.7',
+    moduleReferences: ['ApplicationSuite'],
+  })
+  expect(readDescriptor('<AxClass><Name>X</Name></AxClass>', 'X.xml')).toBeNull()
+})
