@@ -91,7 +91,7 @@ export async function startApplication({
 }
 
 /** The application itself opens no port; a test's browser does, through a start script of its own. */
-function browserWithTestPort(folder: string): string {
+export function browserWithTestPort(folder: string): string {
   const script = join(folder, 'browser-with-port.sh')
   writeFileSync(script, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
   chmodSync(script, 0o755)
