@@ -10,6 +10,7 @@ import { registerEventsService } from './events/start'
 import { registerExplorer } from './explorer/start'
 import { startFiles } from './files/start'
 import type { HostContext } from './host-context'
+import { registerLanguageServer } from './language/start'
 import { createLogFile } from './log/log-file'
 import { startMenu } from './menu/start'
 import { createLroRegistry } from './operations/lro-registry'
@@ -17,6 +18,7 @@ import { registerOperations } from './operations/start'
 import { textSetting } from './settings/envelope'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsEditor } from './settings/start'
+import type { DesktopShell } from './shell/desktop-shell'
 import { startDesktopShell } from './shell/start-shell'
 import { createSplash } from './splash/splash'
 import { SPLASH_WINDOW } from './splash/splash-page'
@@ -30,7 +32,7 @@ import { startWorkspace } from './workspace/start'
  * Starts the application. Every service is one line here, in the order in which they rely on each other.
  * Nothing waits before the main window loads, so a page finds every channel answered.
  */
-export async function boot(): Promise<void> {
+export async function boot(): Promise<DesktopShell> {
   const shell = await startDesktopShell({
     applicationName: 'tarn-forge',
     version: appVersion,
@@ -66,6 +68,7 @@ export async function boot(): Promise<void> {
   })
   shell.onWillQuit(() => {
     splash.close()
+    language.stopXppLanguageServer()
     void aot.stop()
   })
 
@@ -81,16 +84,25 @@ export async function boot(): Promise<void> {
   status.aosConfigured(aosBaseUrl)
   if (aosBaseUrl) watchAos(aosBaseUrl, status)
 
-  const aot = startAotService({ ...host, notifyIndexReady: () => {} })
-  const switchRoot = createRootSwitch([aot.setAotRoot])
+  const language = registerLanguageServer(host)
+  const aot = startAotService({ ...host, notifyIndexReady: language.notifyIndexReady })
+  const showIndexToLanguageServer = () => language.notifyIndexReady(aot.currentIndexDbPath())
+  const switchRoot = createRootSwitch([
+    aot.setAotRoot,
+    language.restartXppLanguageServer,
+    showIndexToLanguageServer,
+  ])
   const chooseAotRoot = registerOpenAotFolder(host, switchRoot)
   const workspace = startWorkspace(host)
   const { autoSave } = startFiles(host, aot)
   startMenu(host, { workspace, autoSave, chooseAotRoot, cancelBuild() {}, openWindow: windows.open })
   registerWindowControls(host)
 
+  splash.showStatus('Starting language server…')
+  language.startXppLanguageServer(bootRoot)
+
   splash.showStatus('Indexing metadata…')
-  aot.setAotRoot(bootRoot).catch(reportUnexpected)
+  aot.setAotRoot(bootRoot).then(showIndexToLanguageServer).catch(reportUnexpected)
 
   splash.showStatus('Starting services…')
   registerEventsService(host, aot)
@@ -103,4 +115,5 @@ export async function boot(): Promise<void> {
   shell.onActivated(() => {
     if (shell.windows().length === 0) windows.open().catch(reportUnexpected)
   })
+  return shell
 }

@@ -1,21 +1,21 @@
+// npm run bench [-- --files 100000] [name …]: see bench/main.ts
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { bundleForNode, projectRoot } from './bundle.mjs'
+import { ensureBrowser, ensureBuild, ensurePackages, projectRoot } from './prepare.mjs'
 
+ensurePackages()
+await ensureBuild({ ifStale: true })
+await ensureBrowser()
+
+const { bundleForNode } = await import('./bundle.mjs')
 const folder = join(projectRoot, 'bench')
-const entries = { main: join(folder, 'main.ts') }
-for (const file of readdirSync(folder)) {
-  if (file.endsWith('.bench.ts')) entries[file.slice(0, -'.ts'.length)] = join(folder, file)
-}
 const outDir = join(projectRoot, 'dist', 'bench')
-await bundleForNode(entries, outDir)
-const { status } = spawnSync(
-  process.execPath,
-  ['--expose-gc', join(outDir, 'main.mjs'), ...process.argv.slice(2)],
-  {
-    stdio: 'inherit',
-    cwd: projectRoot,
-  },
+const programs = readdirSync(folder).filter((file) => file.endsWith('.ts'))
+await bundleForNode(
+  Object.fromEntries(programs.map((file) => [file.slice(0, -'.ts'.length), join(folder, file)])),
+  outDir,
 )
+const options = ['--expose-gc', join(outDir, 'main.mjs'), ...process.argv.slice(2)]
+const { status } = spawnSync(process.execPath, options, { stdio: 'inherit', cwd: projectRoot })
 process.exit(status ?? 1)

@@ -14,6 +14,7 @@ const programs = {
   main: 'host/main.ts',
   'find-browser': 'host/shell/find-browser.ts',
   'index-worker': 'host/aot/index-worker.ts',
+  'language-server': 'language-server/main.ts',
 }
 
 /** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */

@@ -16,8 +16,9 @@ export function ensurePackages() {
     .digest('hex')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.log('Installing packages…')
+  // Not `npm ci`: that empties the folder first, under the feet of a workbench that runs from it.
   // npm is a script of its own kind on every system; the shell finds the right one.
-  execFileSync('npm ci --no-audit --no-fund', { cwd: projectRoot, stdio: 'inherit', shell: true })
+  execFileSync('npm install --no-audit --no-fund', { cwd: projectRoot, stdio: 'inherit', shell: true })
   writeFileSync(stamp, wanted)
 }
 
