@@ -3,6 +3,7 @@ import type { AotPushes, AotRequests } from '../aot/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
+import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
@@ -20,17 +21,19 @@ export interface Requests
     EventsRequests,
     ExplorerRequests,
     FilesRequests,
+    LanguageRequests,
     OperationsRequests,
     ProjectsRequests,
     SettingsRequests,
     StatusRequests,
     WindowRequests,
     WorkspaceRequests {}
-export interface Sends extends MenuSends, WindowSends {}
+export interface Sends extends LanguageSends, MenuSends, WindowSends {}
 export interface Pushes
   extends AotPushes,
     ExplorerPushes,
     FilesPushes,
+    LanguagePushes,
     MenuPushes,
     OperationsPushes,
     ProjectsPushes,

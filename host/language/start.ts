@@ -1,0 +1,17 @@
+import type { HostContext } from '../host-context'
+import { createLanguageClient, type LanguageClient } from './language-client'
+
+/** Gives every page the language server, message by message. */
+export function registerLanguageServer(
+  host: Pick<HostContext, 'shell' | 'router' | 'status'>,
+): LanguageClient {
+  const client = createLanguageClient(host)
+  host.router.handle('xpp-lsp:request', (_from, method, params) => {
+    if (typeof method !== 'string') throw new Error('a language server request needs its method')
+    return client.request(method, params)
+  })
+  host.router.on('xpp-lsp:notify', (_from, method, params) => {
+    if (typeof method === 'string') client.notify(method, params)
+  })
+  return client
+}

@@ -1,0 +1,86 @@
+import { findElements } from '@tarn-forge/metadata-index'
+import { likeContains } from '@tarn-forge/metadata-index/sql'
+import { firstOfEachName } from './words'
+import type { WorkspaceIndex } from './workspace'
+
+/** A type, or a member of one, that the index knows. */
+export interface CompletionRow {
+  name: string
+  kind: 'class' | 'table' | 'enum' | 'edt' | 'method' | 'field'
+  detail?: string
+}
+
+export const MAX_COMPLETION_NAMES = 50
+
+const COMPLETION_NAME_KIND: Record<string, CompletionRow['kind']> = {
+  AxClass: 'class',
+  AxTable: 'table',
+  AxEnum: 'enum',
+  AxEdt: 'edt',
+  AxMap: 'table',
+  AxView: 'table',
+}
+const COMPLETION_NAME_TYPES = Object.keys(COMPLETION_NAME_KIND).map((type) => `'${type}'`)
+const MEMBER_OWNER_TYPES = new Set(['AxClass', 'AxTable', 'AxMap'])
+/** Without a prefix one name is as good as another, and sorting them all would take longer than an answer may. */
+const FIRST_NAMES = '(SELECT * FROM elements ORDER BY name LIMIT 500)'
+
+/** Type names for a prefix: first those that begin with it, then those that hold it, the shortest first. */
+export function completionNames({ index }: WorkspaceIndex, prefix: string): CompletionRow[] {
+  const beginning = [prefix, `${prefix}\u{10ffff}`]
+  const rows = select(prefix ? 'elements' : FIRST_NAMES, 'name BETWEEN ? AND ?', beginning)
+  if (prefix && rows.length < MAX_COMPLETION_NAMES) {
+    const others = "name LIKE ? ESCAPE '\\' AND name NOT BETWEEN ? AND ?"
+    rows.push(...select('elements', others, [likeContains(prefix), ...beginning]))
+  }
+  return rows.slice(0, MAX_COMPLETION_NAMES).map(({ name, type, model }) => ({
+    name,
+    kind: COMPLETION_NAME_KIND[type]!,
+    detail: `${type.slice(2)} — ${model}`,
+  }))
+
+  function select(source: string, condition: string, values: string[]) {
+    return index.db
+      .prepare<string[], { name: string; type: string; model: string }>(
+        `SELECT name, min(type) AS type, model FROM ${source}
+         WHERE type IN (${COMPLETION_NAME_TYPES}) AND ${condition}
+         GROUP BY name ORDER BY length(name), name LIMIT ${MAX_COMPLETION_NAMES}`,
+      )
+      .all(...values)
+  }
+}
+
+/** What can follow a "." after a variable of the type: its own methods and fields, each name once. */
+export function completionMembers({ index }: WorkspaceIndex, typeName: string): CompletionRow[] {
+  const owners = findElements(index, typeName).filter(({ type }) => MEMBER_OWNER_TYPES.has(type))
+  // Tables and forms may keep their declaration as a method of this name.
+  const methods = index.db.prepare<[number], { name: string; signature: string | null }>(
+    "SELECT name, signature FROM methods WHERE element_id = ? AND name <> 'classDeclaration' ORDER BY name",
+  )
+  const fields = index.db.prepare<[number], { name: string }>(
+    "SELECT name FROM subelements WHERE element_id = ? AND type LIKE '%field%' ORDER BY name",
+  )
+  const fieldNames = [
+    ...owners.flatMap(({ id }) => fields.all(id).map(({ name }) => name)),
+    ...owners.flatMap(({ declaration }) => declarationFields(declaration ?? '')),
+  ]
+  const members: CompletionRow[] = [
+    ...owners
+      .flatMap(({ id }) => methods.all(id))
+      .map(({ name, signature }) => ({
+        name,
+        kind: 'method' as const,
+        ...(signature && { detail: signature }),
+      })),
+    ...fieldNames.map((name) => ({ name, kind: 'field' as const })),
+  ]
+  return firstOfEachName(members, ({ name }) => name)
+}
+
+const FIELD_LINE =
+  /^\s*(?:(?:public|private|protected|internal|static|final|readonly)\s+)*[a-z_]\w*(?:\s+\d+)?\s+([a-z_]\w*)\s*;\s*$/i
+
+/** The fields of a class header that stand alone on their lines. */
+function declarationFields(declaration: string): string[] {
+  return declaration.split('\n').flatMap((line) => FIELD_LINE.exec(line)?.[1] ?? [])
+}

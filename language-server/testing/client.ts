@@ -1,0 +1,65 @@
+import { readFileSync } from 'node:fs'
+import type { Readable, Writable } from 'node:stream'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { createMessageConnection, StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
+import type {
+  Diagnostic,
+  InitializeResult,
+  Location,
+  LogMessageParams,
+  PublishDiagnosticsParams,
+} from 'vscode-languageserver/node'
+
+/** An editor as any other: it knows the protocol and nothing of this server. */
+export async function startClient(output: Readable, input: Writable, root: string, indexDbPath?: string) {
+  const connection = createMessageConnection(new StreamMessageReader(output), new StreamMessageWriter(input))
+  const logs: string[] = []
+  const diagnostics = new Map<string, Diagnostic[]>()
+  connection.onNotification('window/logMessage', ({ message }: LogMessageParams) => {
+    logs.push(message)
+  })
+  connection.onNotification('textDocument/publishDiagnostics', (published: PublishDiagnosticsParams) => {
+    diagnostics.set(published.uri, published.diagnostics)
+  })
+  connection.listen()
+  const uri = pathToFileURL(root).href
+  const initialized: InitializeResult = await connection.sendRequest('initialize', {
+    processId: null,
+    rootUri: uri,
+    capabilities: {},
+    workspaceFolders: [{ uri, name: 'fleet' }],
+    initializationOptions: indexDbPath && { indexDbPath },
+  })
+  await connection.sendNotification('initialized', {})
+  let text = ''
+  let document = { uri: '' }
+  return {
+    initialized,
+    logs,
+    connection,
+    /** Opens a document; a "|" in its text is the cursor. */
+    async open(marked: string, name = 'Demo.xpp', version = 1) {
+      text = marked
+      document = { uri: `file:///${name}` }
+      const item = { ...document, languageId: 'xpp', version, text: marked.replace('|', '') }
+      await connection.sendNotification('textDocument/didOpen', { textDocument: item })
+    },
+    ask<T>(method: string, params: object = {}): Promise<T> {
+      const before = text.slice(0, Math.max(0, text.indexOf('|'))).split('\n')
+      const position = { line: before.length - 1, character: before.at(-1)!.length }
+      return connection.sendRequest(method, { textDocument: document, position, ...params })
+    },
+    /** Each location as its file and line, the range in brackets. */
+    show(locations: Location[] | null) {
+      return locations?.map(({ uri: file, range: { start, end } }) => {
+        const line = readFileSync(fileURLToPath(file), 'utf8').split('\n')[start.line]!
+        const marked = `${line.slice(0, start.character)}[${line.slice(start.character, end.character)}]${line.slice(end.character)}`
+        return `${file.slice(uri.length + '/Fleet/Fleet/'.length)} ${marked.trim()}`
+      })
+    },
+    async diagnostics() {
+      await connection.sendRequest('textDocument/foldingRange', { textDocument: document })
+      return diagnostics.get(document.uri)
+    },
+  }
+}

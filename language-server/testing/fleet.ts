@@ -1,0 +1,61 @@
+const xml = (type: string, name: string, inner: string) =>
+  `<?xml version="1.0" encoding="utf-8"?>\n<${type}>\n\t<Name>${name}</Name>\n${inner}\n</${type}>\n`
+
+const source = (declaration: string, ...methods: string[]) =>
+  `<SourceCode>\n<Declaration><![CDATA[\n${declaration}\n]]></Declaration>\n<Methods>\n${methods
+    .map(
+      (text) =>
+        `<Method>\n<Name>${/(\w+)\(/.exec(text)?.[1]}</Name>\n<Source><![CDATA[\n${text}\n]]></Source>\n</Method>`,
+    )
+    .join('\n')}\n</Methods>\n</SourceCode>`
+
+export const axClass = (name: string, declaration: string, ...methods: string[]) =>
+  xml('AxClass', name, source(declaration, ...methods))
+
+const enumOf = (name: string, ...values: string[]) =>
+  xml(
+    'AxEnum',
+    name,
+    `<EnumValues>\n${values.map((value) => `<AxEnumValue>\n<Name>${value}</Name>\n</AxEnumValue>`).join('\n')}\n</EnumValues>`,
+  )
+
+/** A small metadata folder: relative path and text of each file. */
+export const FLEET: Record<string, string> = {
+  'Fleet/Fleet/AxTable/Vehicle.xml': xml(
+    'AxTable',
+    'Vehicle',
+    `${source(
+      'public class Vehicle extends common\n{\n}',
+      '    public static Vehicle find(VehicleId _id)\n    {\n        return null;\n    }',
+      '    public void insert()\n    {\n        super();\n    }',
+    )}
+<FieldGroups><AxTableFieldGroup><Name>Overview</Name></AxTableFieldGroup></FieldGroups>
+<Fields>
+<AxTableField><Name>Rate</Name></AxTableField>
+<AxTableField><Name>VehicleId</Name></AxTableField>
+</Fields>`,
+  ),
+  'Fleet/Fleet/AxTable/Driver.xml': xml(
+    'AxTable',
+    'Driver',
+    source('public class Driver extends common\n{\n}', '    public void insert()\n    {\n    }'),
+  ),
+  'Fleet/Fleet/AxForm/Vehicle.xml': xml('AxForm', 'Vehicle', ''),
+  'Fleet/Fleet/AxEdt/VehicleId.xml': xml('AxEdt', 'VehicleId', '<ReferenceTable>Vehicle</ReferenceTable>'),
+  'Fleet/Fleet/AxEnum/Answer.xml': enumOf('Answer', 'Maybe', 'Yes'),
+  'Fleet/Fleet/AxEnum/NoYes.xml': enumOf('NoYes', 'No', 'Yes'),
+  'Fleet/Fleet/AxClass/Pricing.xml': axClass(
+    'Pricing',
+    'public class Pricing\n{\n    Vehicle vehicle;\n    int a, b;\n}',
+    '    public real price(Vehicle _vehicle)\n    {\n        return _vehicle.Rate;\n    }',
+  ),
+  'Fleet/Fleet/AxClass/NightPricing.xml': axClass(
+    'NightPricing',
+    'public class NightPricing extends Pricing\n{\n}',
+    '    public void run()\n    {\n        this.price(null); // the price by night\n    }',
+  ),
+  'Fleet/Fleet/AxClass/FleetTestCase.xml': axClass(
+    'FleetTestCase',
+    'public class FleetTestCase extends SysTestCase\n{\n}',
+  ),
+}

@@ -1,0 +1,82 @@
+import { holdsText } from '@tarn-forge/metadata-index/search-names'
+import { beginsWith, type Condition, holdsOne } from '@tarn-forge/metadata-index/sql'
+import { type SymbolInformation, SymbolKind } from 'vscode-languageserver/node'
+import { locationOf, type NamedRow, placeName, type WorkspaceIndex } from './workspace'
+
+const MAX_WORKSPACE_SYMBOLS = 50
+
+const WORKSPACE_SYMBOL_KIND: Record<string, SymbolKind> = {
+  AxClass: SymbolKind.Class,
+  AxClassExtension: SymbolKind.Class,
+  AxInterface: SymbolKind.Interface,
+  AxTable: SymbolKind.Struct,
+  AxMap: SymbolKind.Struct,
+  AxView: SymbolKind.Struct,
+  AxQuery: SymbolKind.Struct,
+  AxEnum: SymbolKind.Enum,
+  AxEdt: SymbolKind.TypeParameter,
+}
+
+/** Elements and methods: those that begin with the query before those that hold it, elements before methods. */
+export function workspaceSymbols(workspace: WorkspaceIndex, query: string): SymbolInformation[] {
+  const text = query.trim()
+  if (text === '') return []
+  const symbols: SymbolInformation[] = []
+  for (const symbol of inRankOrder(workspace, text)) {
+    symbols.push(symbol)
+    if (symbols.length === MAX_WORKSPACE_SYMBOLS) break
+  }
+  return symbols
+}
+
+function* inRankOrder(workspace: WorkspaceIndex, text: string) {
+  const begins = beginsWith('name', text)
+  const isElsewhere = ({ sql, values }: Condition): Condition => ({
+    sql: `${sql} AND NOT (${begins.sql})`,
+    values: [...values, ...begins.values],
+  })
+  yield* elements(workspace, begins)
+  yield* methods(workspace, begins)
+  yield* elements(workspace, isElsewhere(holdsOne('name', [text])))
+  yield* methods(workspace, isElsewhere(holdsText(workspace.index.db, text)))
+}
+
+function* elements(workspace: WorkspaceIndex, { sql, values }: Condition): Generator<SymbolInformation> {
+  const rows = workspace.index.db
+    .prepare<(string | number)[], NamedRow & { type: string }>(
+      `SELECT name, type, file_path, name_line, name_column FROM elements WHERE id IN (
+         SELECT id FROM elements WHERE ${sql} ORDER BY length(name), name LIMIT ${MAX_WORKSPACE_SYMBOLS}
+       ) ORDER BY length(name), name`,
+    )
+    .all(...values)
+  for (const row of rows) {
+    const location = placeName(workspace, row)
+    const kind = WORKSPACE_SYMBOL_KIND[row.type] ?? SymbolKind.File
+    if (location) yield { name: row.name, kind, location, containerName: row.type }
+  }
+}
+
+function* methods(workspace: WorkspaceIndex, { sql, values }: Condition): Generator<SymbolInformation> {
+  const { db } = workspace.index
+  const named = db.prepare<[string], NamedRow & { line: number | null; element: string }>(
+    `SELECT m.name, m.line, m.name_line, m.name_column, e.name AS element, file_path
+     FROM methods m JOIN elements e ON e.id = element_id WHERE m.name = ? LIMIT ${MAX_WORKSPACE_SYMBOLS}`,
+  )
+  // Each name of a part stands there once, so that common methods aren't looked through one by one.
+  const names = db
+    .prepare<(string | number)[], { name: string }>(
+      `SELECT name FROM names WHERE ${sql} ORDER BY length(name), name`,
+    )
+    .iterate(...values)
+  for (const { name } of names) {
+    for (const row of named.all(name)) {
+      const location =
+        row.line === null
+          ? placeName(workspace, row)
+          : locationOf(workspace, row.file_path, { line: row.line - 1, character: 0 }, row.name.length)
+      if (location) {
+        yield { name: row.name, kind: SymbolKind.Method, location, containerName: row.element }
+      }
+    }
+  }
+}
