@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config'
 
 const tests = '{host,src,language-server,packages,scripts}/**/*'
 /** A browser that starts while seven others do takes its time. */
-const patience = { testTimeout: 60_000, hookTimeout: 60_000 }
+const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 10_000 } } }
 
 export default defineConfig({
   test: {
