@@ -93,7 +93,8 @@ const ALPHABETICAL = '*'
  *
  * The key is the `i:type` or the tag. A property that isn't listed goes by the alphabet among those behind
  * the "*", a list among those behind the "|". In doubt that is rather too late than too early, since an
- * early child makes the platform skip all that it expected before it.
+ * early child makes the platform skip all that it expected before it. In three kinds real files have another
+ * order than the general rule (`StringSize` before `Visible`, for one), and that holds.
  */
 const CHILDREN: Record<string, string> = {
   AxClass: 'Name SourceCode *',

@@ -93,25 +93,15 @@ function readRecord(text: string): MetadataRecord {
   return { type, name, ...(methods.length > 0 && { methods }), ...declaration, raw }
 }
 
-const ROOTS = [
-  ...[
-    'AxClass',
-    'AxEnum',
-    'AxEdt',
-    'AxTable',
-    'AxTableExtension',
-    'AxEnumExtension',
-    'AxEdtExtension',
-    'AxMenu',
-  ],
-  ...['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput', 'AxQuery', 'AxView', 'AxReport'],
-  ...['AxSecurityRole', 'AxSecurityPrivilege', 'AxSecurityDuty', 'AxService', 'AxForm', 'AxFormExtension'],
-]
+const ROOTS = (
+  'AxClass AxEnum AxEdt AxTable AxTableExtension AxEnumExtension AxEdtExtension AxMenu AxMenuItemDisplay ' +
+  'AxMenuItemAction AxMenuItemOutput AxQuery AxView AxReport AxSecurityRole AxSecurityPrivilege AxSecurityDuty ' +
+  'AxService AxForm AxFormExtension'
+).split(' ')
 
-const MODIFIERS = new Set([
-  ...['public', 'private', 'protected', 'internal', 'static', 'final', 'abstract', 'display', 'edit'],
-  ...['server', 'client'],
-])
+const MODIFIERS = new Set(
+  'public private protected internal static final abstract display edit server client'.split(' '),
+)
 
 function readMethods(code: XmlNode): MethodEntry[] {
   return nodesOf(code.Methods, 'Method').map((method) => {

@@ -88,7 +88,7 @@ function readAttributes(text: string, { tag, start, openEnd }: ElementSpan): Xml
 }
 
 /** An attribute in a start tag: the white space before it, its name, the equals sign, the quoted value. */
-export const ATTRIBUTE = /(\s+)([^\s=/>]+)(\s*=\s*)("[^"]*"|'[^']*')/g
+export const ATTRIBUTE = /(?<!\s)(\s+)([^\s=/>]+)(\s*=\s*)("[^"]*"|'[^']*')/g
 
 /** Adds the text and the CDATA that stand between two positions; white space alone is layout and no text. */
 function addText(node: XmlNode, text: string, from: number, to: number) {
@@ -111,7 +111,7 @@ function addText(node: XmlNode, text: string, from: number, to: number) {
       at = text.indexOf(close, markup) + close.length
     }
   }
-  if (/[^\s]/.test(plain)) addValue(node, '#text', plain, false)
+  if (/\S/.test(plain)) addValue(node, '#text', plain, false)
 }
 
 export function withLineFeeds(text: string): string {
@@ -143,19 +143,14 @@ export function decode(text: string, from: number, to: number): string {
 const LINE_BREAK_OR_ENTITY = /\r\n?|&(?:#x([\da-f]+);|#(\d+);|(\w+);)?/gi
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-const EVERYWHERE = new Set([
-  ...['Method', 'AxEnumElement', 'AxEnumValue', 'AxTableField', 'AxTableIndex'],
-  ...[
-    'AxFormControl',
-    'AxFormDesign',
-    'AxFormDataSource',
-    'AxFormDataSourceField',
-    'AxFormDataSourceDerived',
-  ],
-  ...['AxFormDataSourceRootLink', 'AxFormReferencedDataSource', 'AxFormPartReference'],
-  ...['AxFormControlExtensionProperty', 'AxFormControlExtensionComponent', 'AxFormExtensionControl'],
-  ...['AxFormExtensionPartReference', 'AxFormExtensionDataSourceReference'],
-])
+const EVERYWHERE = new Set(
+  (
+    'Method AxEnumElement AxEnumValue AxTableField AxTableIndex AxFormControl AxFormDesign AxFormDataSource ' +
+    'AxFormDataSourceField AxFormDataSourceDerived AxFormDataSourceRootLink AxFormReferencedDataSource ' +
+    'AxFormPartReference AxFormControlExtensionProperty AxFormControlExtensionComponent AxFormExtensionControl ' +
+    'AxFormExtensionPartReference AxFormExtensionDataSourceReference'
+  ).split(' '),
+)
 const IN_DOCUMENT: Record<string, ReadonlySet<string>> = {
   AxForm: new Set([...EVERYWHERE, 'Field', 'Control']),
   AxFormExtension: new Set([...EVERYWHERE, 'AxExtensionModification', 'AxPropertyModification']),

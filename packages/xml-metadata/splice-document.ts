@@ -1,5 +1,6 @@
 import { childOrder, childPlace, generalOrder, type PlacedChild } from './child-order'
 import {
+  ATTRIBUTE,
   isChildTag,
   isNode,
   readElement,
@@ -12,6 +13,7 @@ import {
 import { type ElementSpan, groupByTag, scanDocument, XmlError } from './scan-xml'
 import {
   holdsElements,
+  isNamespaceDeclaration,
   isSameOwnContent,
   isSameValue,
   type Layout,
@@ -93,7 +95,10 @@ function editElement(source: Source, span: ElementSpan, value: XmlValue): Edit[]
   return edits
 }
 
-/** A quick look, since one edit leaves nearly everything as it is. It may miss that mingled siblings are the same. */
+/**
+ * A quick look, since one edit leaves nearly everything as it is. It goes by the order of the tree's keys, and
+ * may therefore miss that an element is the same.
+ */
 function isUnchanged(source: Source, span: ElementSpan, value: XmlValue): boolean {
   const { text, isPartial } = source
   const { children } = span
@@ -103,29 +108,27 @@ function isUnchanged(source: Source, span: ElementSpan, value: XmlValue): boolea
     return hasSameText || isSameValue(stored, value)
   }
   if (!isNode(value)) return false
-  let position = 0
-  for (let index = 0; index < children.length; index++) {
-    const child = children[index]!
-    position = index > 0 && child.tag === children[index - 1]!.tag ? position + 1 : 0
-    const values = value[child.tag]
-    const next = Array.isArray(values) ? values[position] : position === 0 ? values : undefined
-    if (next === undefined || !isUnchanged(source, child, next)) return false
+  let next = 0
+  const isNext = (tag: string, child: XmlValue | undefined) => {
+    const stored = children[next++]
+    return stored?.tag === tag && child !== undefined && isUnchanged(source, stored, child)
   }
   const own = readOwnPart(text, span)
-  let count = 0
   let hasOwnPart = Object.keys(own).length > 0
   for (const key of Object.keys(value)) {
-    if (isChildTag(key)) count += Array.isArray(value[key]) ? value[key].length : 1
-    else hasOwnPart = true
+    const child = value[key]
+    if (!isChildTag(key)) hasOwnPart = true
+    else if (!(Array.isArray(child) ? child.every((item) => isNext(key, item)) : isNext(key, child)))
+      return false
   }
-  if (count !== children.length) return false
+  if (next !== children.length) return false
   return !hasOwnPart || isSameOwnContent(readContent(own), readContent(value))
 }
 
 function replaceElement(source: Source, span: ElementSpan, value: XmlValue): Edit {
   const [child] = span.children
   const layout = child && !layoutAt(source, child) ? undefined : layoutAt(source, span)
-  const stored = source.text.slice(span.start, span.openEnd).replace(/\s*\/?>$/, '')
+  const stored = source.text.slice(span.start, span.openEnd - (span.selfClosed ? 2 : 1)).trimEnd()
   const startTag = source.isPartial
     ? stored
     : updateStartTag(stored, readContent(value).attributes, layout, true)
@@ -349,8 +352,9 @@ function lineIndent(text: string, at: number): string {
 /** Whether the first attribute that is no namespace declaration stands on a line of its own. */
 function findAttributeLines(text: string, span: ElementSpan): boolean | undefined {
   if (span.openEnd - span.start > `<${span.tag} />`.length) {
-    const found = /(\s+)(?!xmlns[:=])[^\s=]+\s*=/.exec(text.slice(span.start, span.openEnd))
-    if (found) return found[1]!.includes('\n')
+    for (const [, space, name] of text.slice(span.start, span.openEnd).matchAll(ATTRIBUTE)) {
+      if (!isNamespaceDeclaration(name!)) return space!.includes('\n')
+    }
   }
   for (const child of span.children) {
     const found = findAttributeLines(text, child)

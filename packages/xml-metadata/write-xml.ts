@@ -111,11 +111,15 @@ export function updateStartTag(
     return isRight ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
   })
   const added = [...missing].map(([name, value]) => {
-    const ownLine = layout && !/^xmlns(:|$)/.test(name) && layout.hasAttributeLines()
+    const ownLine = layout && !isNamespaceDeclaration(name) && layout.hasAttributeLines()
     const space = ownLine ? layout.newline + layout.indent + layout.unit : ' '
     return `${space}${checkName(name)}="${escapeAttribute(value)}"`
   })
   return kept + added.join('')
+}
+
+export function isNamespaceDeclaration(attribute: string): boolean {
+  return attribute === 'xmlns' || attribute.startsWith('xmlns:')
 }
 
 /** Whether two values say the same; the order of attributes and of children of different tags doesn't count. */

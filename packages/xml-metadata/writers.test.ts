@@ -53,6 +53,8 @@ test('a class keeps what its record does not know', () => {
     '\t<SourceCode>\n\t\t<Declaration><![CDATA[class C]]></Declaration>\n\t\t<Methods>\n',
   )
   expect(writeMetadata({ ...record, methods: [] })).toContain('\t\t<Methods />\n')
+  const { type, name, sourceText } = record
+  expect(writeMetadata({ type, name, sourceText })).toBe(sourceText)
 })
 
 test('enum values keep their other properties and their container', () => {

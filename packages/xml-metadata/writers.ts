@@ -72,11 +72,12 @@ export function buildClassDocument({ name, declaration, methods, sourceText }: M
   const code: XmlNode = {}
   if (declaration !== undefined) code.Declaration = { __cdata: declaration }
   if (methods?.length) {
-    code.Methods = {
-      Method: methods.map((method) => ({ Name: method.name, Source: { __cdata: method.source } })),
-    }
+    const items = methods.map((method) => ({ Name: method.name, Source: { __cdata: method.source } }))
+    code.Methods = { Method: items }
   } else if (methods || !sourceText) code.Methods = ''
-  return { AxClass: { '@_xmlns:i': XMLNS_I, Name: name, SourceCode: code } }
+  const root = { '@_xmlns:i': XMLNS_I, Name: name }
+  // An empty element would mean that a stored class has no code any more.
+  return { AxClass: Object.keys(code).length > 0 ? { ...root, SourceCode: code } : root }
 }
 
 /** The tree of an enum. A value that it had already keeps what the record doesn't know of it. */
@@ -121,11 +122,8 @@ function replaceNamed<Entry extends { name: string }>(
   entries: Entry[],
   fill: (element: XmlNode, entry: Entry) => void,
 ): XmlNode {
-  const stored = new Map(
-    nodesOf(container, tag)
-      .reverse()
-      .map((element) => [textOf(element.Name), element]),
-  )
+  const nodes = nodesOf(container, tag).reverse() // so that the first of a name wins
+  const stored = new Map(nodes.map((element) => [textOf(element.Name), element]))
   const elements = entries.map((entry) => {
     const element = { ...stored.get(entry.name) }
     setText(element, 'Name', entry.name)
