@@ -111,7 +111,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
       label: name,
       tooltip: relPath,
       ...(kind === 'dir'
-        ? { data: { rel: relPath }, children: () => listFolder(relPath) }
+        ? { isListItem: true, data: { rel: relPath }, children: () => listFolder(relPath) }
         : { activate: () => openFile(relPath) }),
       keys: { F2: rename, Delete: remove },
       openMenu: (x, y) =>

@@ -253,7 +253,7 @@ function createKeyHandler(menu: HTMLElement, close: () => void) {
       parent.focus()
       collapse(parent)
     } else {
-      const found = typeAhead(event, rows.map(labelOf), at, level)
+      const found = typeAhead(event, rows.map(labelOf), at)
       if (found === undefined) return
       rows[found]?.focus()
     }

@@ -19,8 +19,8 @@ export interface TreeNode {
   children?: () => TreeNode[] | Promise<TreeNode[]>
   startsOpen?: boolean
   /**
-   * A branch among hundreds of rows. Its element is an `li` too, and as cheap as those of its neighbours until it
-   * is opened for the first time.
+   * A branch among many rows. It is an `li` like them, and gets its `details` when it opens for the first time;
+   * with `data`, which others may look for, it has it from the start.
    */
   isListItem?: boolean
   chevronTooltip?: string
@@ -72,17 +72,7 @@ const LIST_ROWS = 50
 /** A tree of any size: rows exist once their branch has been opened, and cost next to nothing off the screen. */
 export function createTree(label: string): Tree {
   const element = h('div', { className: 'tree', role: 'tree', ariaLabel: label })
-  const root: Item = {
-    node: { key: '', label },
-    parent: null,
-    depth: -1,
-    element,
-    row: element,
-    details: null,
-    children: [],
-    lists: [],
-    isLoaded: true,
-  }
+  const root = newItem({ key: '', label }, null, element)
   const itemOfRow = new WeakMap<Element, Item>()
   const typeAhead = createTypeAhead()
   let shownSubject: string | undefined
@@ -124,8 +114,9 @@ export function createTree(label: string): Tree {
     show(subject, nodes) {
       const isNew = subject !== shownSubject
       shownSubject = subject
-      showChildren(root, nodes, isNew)
+      // Before the change, or the browser would have to lay out everything for it.
       if (isNew) element.scrollTop = 0
+      showChildren(root, nodes, isNew)
     },
     refresh(path) {
       const item = find(path)
@@ -165,28 +156,21 @@ export function createTree(label: string): Tree {
   }
 
   function createItem(node: TreeNode, parent: Item): Item {
-    const item: Item = {
-      node,
-      parent,
-      depth: parent.depth + 1,
-      element,
-      row: element,
-      details: null,
-      children: [],
-      lists: [],
-      isLoaded: false,
-    }
-    draw(item, node.children !== undefined && !node.isListItem)
+    const item = newItem(node, parent, element)
+    draw(item, node.children !== undefined && (!node.isListItem || node.data !== undefined))
     if (node.startsOpen) setOpen(item, true)
     return item
   }
 
   function draw(item: Item, asDetails: boolean) {
     const { node, depth } = item
-    item.row = h(asDetails ? 'summary' : 'li', { role: 'treeitem', ariaLevel: `${depth + 1}`, tabIndex: -1 })
+    item.row = (asDetails ? blankSummary : blankRow).cloneNode() as HTMLElement
+    item.row.ariaLevel = `${depth + 1}`
     if (node.children) {
+      const chevron = blankChevron.cloneNode() as HTMLElement
+      if (node.chevronTooltip) chevron.title = node.chevronTooltip
       item.row.ariaExpanded = 'false'
-      item.row.append(h('span', { className: 'tree-chevron', title: node.chevronTooltip ?? '' }))
+      item.row.append(chevron)
     }
     item.row.append(node.label)
     itemOfRow.set(item.row, item)
@@ -198,22 +182,20 @@ export function createTree(label: string): Tree {
     dress(item)
   }
 
-  /** Sets what may change while the row stays. */
-  function dress({ node, row, element }: Item) {
-    const { className = '', rowClass = '', tooltip = '' } = node
-    const selected = row.ariaSelected === 'true' ? 'selected' : ''
-    element.className = className
-    row.className = `${element === row ? className : ''} ${rowClass} row ${selected}`
-    row.title = tooltip
-    row.lastChild!.textContent = node.label
+  /** Sets what may change while the row stays, but for the label. */
+  function dress({ node: { className, rowClass, tooltip }, row, element }: Item) {
+    if (element !== row) element.className = className ?? ''
+    row.className = ['row', rowClass, element === row && className, row.ariaSelected && 'selected']
+      .filter(Boolean)
+      .join(' ')
+    row.title = tooltip ?? ''
   }
 
   function update(item: Item, node: TreeNode) {
-    const looks = ({ label, tooltip, className, rowClass }: TreeNode) =>
-      [label, tooltip, className, rowClass].join('\n')
-    const looksTheSame = looks(item.node) === looks(node)
+    const { label, tooltip, className, rowClass } = item.node
     item.node = node
-    if (!looksTheSame) dress(item)
+    if (label !== node.label) item.row.lastChild!.textContent = node.label
+    if (tooltip !== node.tooltip || className !== node.className || rowClass !== node.rowClass) dress(item)
     reload(item)
   }
 
@@ -225,33 +207,32 @@ export function createTree(label: string): Tree {
   /** Puts the elements of the children in their order; list items stand together in lists. */
   function arrange(parent: Item) {
     const spare = parent.lists
-    const blocks: { element: HTMLElement; rows?: HTMLElement[] }[] = []
+    /** Lists with their rows, and sections with none. */
+    const blocks = new Map<HTMLElement, HTMLElement[]>()
+    let rows: HTMLElement[] | undefined
     parent.lists = []
-    for (const child of parent.children) {
-      let last = blocks.at(-1)
-      if (child.element instanceof HTMLDetailsElement) {
-        blocks.push({ element: child.element })
+    for (const { element } of parent.children) {
+      if (element instanceof HTMLDetailsElement) {
+        blocks.set(element, [])
+        rows = undefined
         continue
       }
-      if (!last?.rows || last.rows.length === LIST_ROWS) {
+      if (!rows || rows.length === LIST_ROWS) {
         const list = spare.shift() ?? h('ul', { role: 'none' })
-        list.style.setProperty('--depth', `${parent.depth + 1}`)
         parent.lists.push(list)
-        last = { element: list, rows: [] }
-        blocks.push(last)
+        rows = []
+        blocks.set(list, rows)
       }
-      last.rows!.push(child.element)
+      rows.push(element)
     }
-    for (const { element, rows } of blocks) {
-      if (!rows) continue
-      element.style.setProperty('--rows', `${rows.length}`)
-      putInOrder(element, rows)
+    for (const list of parent.lists) {
+      const rows = blocks.get(list)!
+      list.style.setProperty('--depth', `${parent.depth + 1}`)
+      list.style.setProperty('--rows', `${rows.length}`)
+      putInOrder(list, rows)
     }
     for (const list of spare) list.remove()
-    putInOrder(
-      parent.details ?? parent.element,
-      blocks.map(({ element }) => element),
-    )
+    putInOrder(parent.details ?? parent.element, [...blocks.keys()])
   }
 
   /** The focus stays on its row; when that is gone, it goes to the one that has taken its place. */
@@ -300,7 +281,11 @@ export function createTree(label: string): Tree {
     item.details!.open = open
     item.row.ariaExpanded = `${open}`
     if (open) void load(item)
-    else if (isInside(current, item)) focusRow(item)
+    // The Tab key couldn't reach a row that is folded away.
+    else if (isInside(current, item)) {
+      if (current!.row === document.activeElement) focusRow(item)
+      else select(item)
+    }
   }
 
   async function load(item: Item) {
@@ -341,8 +326,8 @@ export function createTree(label: string): Tree {
       End: items.length - 1,
     }
     const own = item.node.keys?.[event.key]
-    const labels = () => items.map(({ node }) => node.label)
-    const goal = goals[event.key] ?? typeAhead(event, event.key.length === 1 ? labels() : [], at)
+    const labels = items.map(({ node }) => node.label)
+    const goal = goals[event.key] ?? typeAhead(event, labels, at)
 
     if (own) own()
     else if (goal !== undefined) focusRow(items[Math.max(0, Math.min(goal, items.length - 1))])
@@ -362,36 +347,67 @@ export function createTree(label: string): Tree {
     if (!parent?.node.children) return null
     setOpen(parent, true)
     parent.details!.querySelector(':scope > .tree-prompt')?.remove()
-    const input = h('input', { value: text, spellcheck: false, ariaLabel: 'Name' })
-    const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
-    prompt.style.setProperty('--depth', `${parent.depth + 1}`)
-    parent.row.after(prompt)
-    input.focus()
-    input.select()
-
     return new Promise((resolve) => {
-      let isOver = false
-      const end = (name: string | null, byKey: boolean) => {
-        if (isOver) return
-        isOver = true
+      const input = createNameField(text, (name, byKey) => {
         prompt.remove()
         if (byKey) focusRow(current)
-        resolve(name && name !== text ? name : null)
-      }
-      input.addEventListener('keydown', (event) => {
-        event.stopPropagation()
-        if (event.isComposing) return
-        if (event.key === 'Enter') end(input.value.trim(), true)
-        if (event.key === 'Escape') end(null, true)
+        resolve(name)
       })
-      input.addEventListener('blur', () => end(input.value.trim(), false))
+      const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
+      prompt.style.setProperty('--depth', `${parent.depth + 1}`)
+      parent.row.after(prompt)
+      input.focus()
+      input.select()
     })
   }
 }
 
+// Copying an element takes a fraction of the time that making one takes.
+const blankRow = h('li', { role: 'treeitem', tabIndex: -1 })
+const blankSummary = h('summary', { role: 'treeitem', tabIndex: -1 })
+const blankChevron = h('span', { className: 'tree-chevron' })
+
 /** A dim row that only tells something. */
 export function messageNode(label: string, rowClass = ''): TreeNode {
   return { key: `message ${label}`, label, rowClass: `tree-message ${rowClass}` }
+}
+
+/** Enter accepts the name, as does leaving the field; `onEnd` is called once, with null for none or the old one. */
+function createNameField(text: string, onEnd: (name: string | null, byKey: boolean) => void) {
+  let isOver = false
+  const end = (name: string | null, byKey: boolean) => {
+    if (isOver) return
+    isOver = true
+    onEnd(name && name !== text ? name : null, byKey)
+  }
+  const input = h('input', {
+    value: text,
+    spellcheck: false,
+    ariaLabel: 'Name',
+    onblur: () => end(input.value.trim(), false),
+    onkeydown(event) {
+      event.stopPropagation()
+      if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
+      // The rest of this key press would go to the row that gets the focus.
+      event.preventDefault()
+      end(event.key === 'Enter' ? input.value.trim() : null, true)
+    },
+  })
+  return input
+}
+
+function newItem(node: TreeNode, parent: Item | null, element: HTMLElement): Item {
+  return {
+    node,
+    parent,
+    depth: parent ? parent.depth + 1 : -1,
+    element,
+    row: element,
+    details: null,
+    children: [],
+    lists: [],
+    isLoaded: false,
+  }
 }
 
 const isOpen = ({ details }: Item) => details?.open === true
@@ -413,6 +429,8 @@ function* visibleBelow(item: Item): Generator<Item> {
 
 /** Makes the elements the last ones of `parent`, in this order. Those in place aren't touched. */
 function putInOrder(parent: HTMLElement, elements: HTMLElement[]) {
+  // Many at once cost less than one by one.
+  if (elements.every((element) => element.parentElement !== parent)) return parent.append(...elements)
   let next: HTMLElement | null = null
   for (const element of elements.toReversed()) {
     if (element.parentElement !== parent || element.nextSibling !== next) parent.insertBefore(element, next)

@@ -4,28 +4,27 @@ const TYPE_AHEAD_MS = 700
 /**
  * Finds rows by their first letters. The function takes a key press, the labels of the rows and the index of the
  * present one, and answers the index of the row to go to, which is the present one when nothing is found;
- * undefined when the key is no letter. Typing begins anew when `level`, whatever it is, changes.
+ * undefined when the key is no letter.
  */
 export function createTypeAhead() {
-  let typed = { text: '', at: 0, level: undefined as unknown }
+  let typed = { text: '', at: 0, found: undefined as string | undefined }
 
-  return (
-    { key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent,
-    labels: readonly string[],
-    present: number,
-    level?: unknown,
-  ): number | undefined => {
-    if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return undefined
-    const goesOn = typed.level === level && timeStamp - typed.at < TYPE_AHEAD_MS
-    typed = { text: (goesOn ? typed.text : '') + key.toLowerCase(), at: timeStamp, level }
+  return (event: KeyboardEvent, labels: readonly string[], present: number): number | undefined => {
+    const { key, timeStamp } = event
+    if (key.length !== 1 || key === ' ' || event.ctrlKey || event.altKey || event.metaKey) return undefined
+    // Whoever has gone elsewhere since begins a new word.
+    const goesOn = typed.found === labels[present] && timeStamp - typed.at < TYPE_AHEAD_MS
+    const text = (goesOn ? typed.text : '') + key.toLowerCase()
 
     // One letter typed again and again walks through its rows.
-    const isRepeated = [...typed.text].every((letter) => letter === typed.text[0])
-    const sought = isRepeated ? typed.text[0]! : typed.text
+    const isRepeated = [...text].every((letter) => letter === text[0])
+    const sought = isRepeated ? text[0]! : text
     const from = isRepeated ? present + 1 : Math.max(present, 0)
     const matches = (label: string) => label.toLowerCase().startsWith(sought)
     const after = labels.slice(from).findIndex(matches)
-    const found = after < 0 ? labels.findIndex(matches) : from + after
-    return found < 0 ? present : found
+    const match = after < 0 ? labels.findIndex(matches) : from + after
+    const found = match < 0 ? present : match
+    typed = { text, at: timeStamp, found: labels[found] }
+    return found
   }
 }

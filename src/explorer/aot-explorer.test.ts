@@ -1,0 +1,289 @@
+import type { ElementHandle } from 'puppeteer-core'
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as explorer from './aot-explorer'
+
+declare const { createAotExplorer }: typeof explorer
+declare global {
+  var opened: unknown[][]
+}
+
+const page = await openPageWith('explorer/aot-explorer')
+
+const element = (name: string, type = 'AxEnum') => ({
+  name,
+  type,
+  model: 'Fleet',
+  file_path: `Fleet/FleetModel/${type}/${name}.xml`,
+})
+const summary = (enums: number, root = '/aot') => ({
+  ready: true,
+  root,
+  modelTypes: [
+    { model: 'Fleet', type: 'AxTable', count: 1 },
+    { model: 'Fleet', type: 'AxEnum', count: enums },
+    { model: '', type: 'AxEdt', count: 1 },
+  ],
+})
+const hit = (name: string, more = {}) => ({
+  via: 'element',
+  element: element(name),
+  aotPath: `Fleet/${name}`,
+  filePath: 'a.xml',
+  ...more,
+})
+
+const answer = (member: string, value: unknown) =>
+  page.evaluate((member, value) => void (answers[member] = value), member, value)
+const push = (member: string, payload?: unknown) =>
+  page.evaluate(
+    async (member, payload) => {
+      window.push(member, payload)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    },
+    member,
+    payload,
+  )
+const called = (member: string) =>
+  page.evaluate((member) => calls.filter(([name]) => name === member).map(([, ...args]) => args), member)
+const rows = () =>
+  page.$$eval('#aot-tree [role=treeitem]', (all) =>
+    all.filter((row) => row.checkVisibility()).map((row) => row.textContent),
+  )
+const row = async (text: string) => {
+  const found = await page.evaluateHandle(
+    (text) => [...document.querySelectorAll('#aot-tree .row')].find((row) => row.textContent === text)!,
+    text,
+  )
+  return found.asElement() as ElementHandle<Element>
+}
+const click = async (text: string, button: 'left' | 'right' = 'left') => {
+  await (await row(text)).click({ button })
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
+}
+const menu = (id = 'aot-context-menu') =>
+  page.$$eval(`#${id} .aot-context-item`, (rows) =>
+    rows.map((row) => (row.ariaDisabled ? `(${row.textContent})` : row.textContent)),
+  )
+const choose = (label: string) =>
+  page.evaluate(async (label) => {
+    const rows = document.querySelectorAll<HTMLElement>('.aot-context-item')
+    ;[...rows].find((row) => row.textContent === label)!.click()
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }, label)
+const search = (text: string) =>
+  page.evaluate(async (text) => {
+    const field = document.querySelector<HTMLInputElement>('#aot-search')!
+    field.value = text
+    field.dispatchEvent(new Event('input'))
+    await new Promise((resolve) => setTimeout(resolve, 300))
+  }, text)
+
+beforeEach(async () => {
+  await page.reload()
+  await page.evaluate(`import('/explorer/aot-explorer.ts').then((all) => Object.assign(window, all))`)
+  await answer('workspace.get', { root: null, name: null })
+  await answer('aot.summary', summary(1500))
+  await answer('aot.elements', { ready: true, elements: [element('Fuel'), element('Gear')] })
+  await answer('aot.searchQuery', { hits: [], partial: false })
+  await answer('projects.state', { ok: true, workspaceRoot: null, projects: [], active: null })
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await page.evaluate(async () => {
+    window.opened = []
+    const open = async (...place: unknown[]) => void opened.push(place)
+    const { element } = createAotExplorer({ openAtLine: open, openWorkspaceFile: open })
+    element.style.height = '700px'
+    document.querySelector('#dock-left')!.replaceChildren(element)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  })
+})
+
+test('models hold types, and a type lists its elements when it opens', async () => {
+  expect(await rows()).toEqual(['(root)', 'Fleet'])
+  await click('Fleet')
+  await click('AxEnum (1500)')
+  expect(await rows()).toEqual([
+    '(root)',
+    'Fleet',
+    'AxEnum (1500)',
+    'Fuel',
+    'Gear',
+    '… 1498 more (use search)',
+    'AxTable (1)',
+  ])
+  expect(await called('aot.elements')).toEqual([[{ model: 'Fleet', type: 'AxEnum', limit: 1000 }]])
+  await click('Gear')
+  expect(await page.evaluate(() => opened)).toEqual([['Fleet/FleetModel/AxEnum/Gear.xml', null]])
+})
+
+test('a save leaves open what is open; another root starts closed', async () => {
+  await click('Fleet')
+  await click('AxEnum (1500)')
+  await answer('aot.summary', summary(3))
+  await answer('aot.elements', {
+    ready: true,
+    elements: ['Fuel', 'Gauge', 'Gear'].map((name) => element(name)),
+  })
+  await push('aot.onIndexed', { background: true })
+  expect(await rows()).toEqual(['(root)', 'Fleet', 'AxEnum (3)', 'Fuel', 'Gauge', 'Gear', 'AxTable (1)'])
+
+  await answer('aot.summary', { ...summary(0), ready: false })
+  await push('aot.onIndexed', { background: true })
+  expect(await rows()).toContain('Gauge')
+  await answer('aot.summary', summary(3, '/other'))
+  await push('aot.onIndexed', {})
+  expect(await rows()).toEqual(['(root)', 'Fleet'])
+})
+
+test('typing searches once, and the field decides what the tree shows', async () => {
+  const snippet = 'return\n\t  null;'
+  await answer('aot.searchQuery', {
+    hits: [hit('Gear'), hit('Fuel', { subelement: { name: 'Gas', type: 'x' }, snippet, line: 7 })],
+    partial: true,
+    error: 'odd filter',
+  })
+  await page.type('#aot-search', 'code:"null"')
+  await page.waitForSelector('.aot-hit')
+  expect(await called('aot.searchQuery')).toEqual([['code:"null"', 500]])
+  expect(await rows()).toEqual([
+    'source index still building — results may be partial',
+    'search unavailable: odd filter',
+    'Fleet / AxEnum (2)',
+    'Gear',
+    'Fuel › Gas — return null;',
+  ])
+  await click('Fuel › Gas — return null;')
+  expect(await page.evaluate(() => opened)).toEqual([['a.xml', 7]])
+
+  await answer('aot.searchQuery', { hits: Array.from({ length: 500 }, () => hit('Gear')), partial: false })
+  await search('gear')
+  expect((await rows()).at(-1)).toBe(
+    'showing first 500 matches — refine with name: type: model: property: code:',
+  )
+  await answer('aot.searchQuery', { hits: [], partial: false })
+  await search('gearr')
+  expect(await rows()).toEqual(['no matches'])
+  await search(' ')
+  expect(await rows()).toEqual(['(root)', 'Fleet'])
+})
+
+test.each([
+  [
+    { name: 'CustTable', axType: 'AxTable', model: 'Fleet Management' },
+    'name:CustTable type:AxTable model:"Fleet Management"',
+  ],
+  [{ name: 'CustTable', axType: '', model: '' }, 'name:CustTable'],
+])('revealing %j asks for %s and marks the first hit', async (detail, query) => {
+  await answer('aot.searchQuery', { hits: [hit('CustTable'), hit('CustTableX')], partial: false })
+  await page.evaluate(async (detail) => {
+    dispatchEvent(new CustomEvent('xpp:aot-reveal-element', { detail: {} }))
+    dispatchEvent(new CustomEvent('xpp:aot-reveal-element', { detail }))
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }, detail)
+  expect(await called('aot.searchQuery')).toEqual([[query, 500]])
+  expect(await page.$$eval('.aot-reveal-hit', (rows) => rows.map((row) => row.textContent))).toEqual([
+    'CustTable',
+  ])
+})
+
+test('the element menu of an enum, without projects and designers', async () => {
+  await click('Fleet')
+  await click('AxEnum (1500)')
+  await click('Fuel', 'right')
+  expect(await menu()).toEqual([
+    'Open Fuel',
+    '(Open Designer for Fuel)',
+    '(New Class Extension for Fuel)',
+    '(New CoC Method Wrapper for Fuel)',
+    '(New Event Handler for Fuel)',
+    '(New Table Extension for Fuel)',
+    '(Create Extension in Project)',
+  ])
+  await click('AxEnum (1500)', 'right')
+  expect(await menu()).toEqual(['(New Enum (Wizard)…)'])
+})
+
+test('a table with an active project can be extended in it and added to projects of its model', async () => {
+  const project = (name: string, model = 'fleet') => ({
+    name,
+    model,
+    relPath: `${name}.rnrproj`,
+    elementCount: 0,
+  })
+  await answer('aot.elements', { ready: true, elements: [element('Car', 'AxTable')] })
+  await answer('activeModel.get', { activeModel: 'fleet', source: 'project', projectName: 'Zoo' })
+  const projects = [project('Ant'), project('Bee', 'Other'), project('Zoo')]
+  await answer('projects.state', { ok: true, workspaceRoot: '/w', projects, active: projects[2] })
+  await click('Fleet')
+  await click('AxTable (1)')
+  await click('Car', 'right')
+  expect((await menu()).slice(6)).toEqual([
+    '(Create Extension in Project "Zoo")',
+    'Add to Zoo (active)',
+    'Add to Zoo (active) ▸ Table folder',
+    'Add to Ant',
+    'Add to Ant ▸ Table folder',
+  ])
+  await choose('Add to Ant ▸ Table folder')
+  expect(await called('projects.addElement')).toEqual([
+    [{ relPath: 'Ant.rnrproj', name: 'Car', axType: 'AxTable', folder: 'Table' }],
+  ])
+  expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe('Car added to the project')
+
+  await answer('projects.state', {
+    ok: true,
+    workspaceRoot: '/w',
+    projects: [projects[1]],
+    active: projects[1],
+  })
+  await click('Car', 'right')
+  expect((await menu()).at(-1)).toBe(
+    '(Add to Bee — Fleet is not the project model (Other); a project holds one model)',
+  )
+})
+
+test('the events of a table extension are those of its table', async () => {
+  const extension = element('CustTable.Fleet', 'AxTable')
+  await answer('aot.elements', { ready: true, elements: [{ ...extension, type: 'AxTableExtension' }] })
+  await answer('events.list', {
+    ok: true,
+    ready: false,
+    kind: 'table',
+    frameworkEvents: [{ name: 'onInserted', eventType: 'Inserted', argsType: null, sourceMethod: 'insert' }],
+    delegates: [{ name: 'priced', signature: '', params: [] }],
+  })
+  await answer('events.findHandlers', {
+    ok: true,
+    partial: false,
+    hits: [{ methodName: 'onInsert', filePath: 'b.xml', line: 3 }],
+  })
+  await click('Fleet')
+  await click('AxTable (1)')
+  await page.click('li > .tree-chevron')
+  await click('Events')
+  expect((await rows()).slice(-2)).toEqual(['onInserted (sender only)', 'priced (delegate)'])
+
+  await click('onInserted (sender only)', 'right')
+  await choose('Find event handlers (onInserted)')
+  expect(await called('events.findHandlers')).toEqual([
+    [{ attribute: 'DataEventHandler', target: 'CustTable', event: 'Inserted' }],
+  ])
+  expect(await menu('aot-event-handlers')).toEqual([
+    '(Handlers for CustTable.Fleet › onInserted)',
+    'onInsert — b.xml',
+  ])
+  await page.keyboard.press('Escape')
+  await click('priced (delegate)', 'right')
+  await choose('Copy event handler method (priced (delegate))')
+  expect(await called('events.handlerSignature')).toEqual([
+    [
+      {
+        source: 'delegate',
+        targetName: 'CustTable',
+        delegate: 'priced',
+        delegateParams: [],
+        targetKind: 'table',
+      },
+    ],
+  ])
+})

@@ -1,0 +1,44 @@
+import { cpSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { startApplication } from '../../host/testing/application'
+import { tempFolder } from '../../host/testing/temp-folder'
+
+const rows = (page: Page) =>
+  page.$$eval('#aot-tree [role=treeitem]', (all) =>
+    all.filter((row) => row.checkVisibility()).map((row) => row.textContent!),
+  )
+
+test('by keyboard into a class; after its save the tree keeps its place and knows the new text', async () => {
+  const aotRoot = tempFolder()
+  cpSync('samples', aotRoot, { recursive: true })
+  const file = join(aotRoot, 'DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
+  const { page } = await startApplication({ aotRoot })
+  await page.waitForFunction(() => document.querySelector('#aot-tree')!.textContent!.includes('DemoFleet'))
+
+  await page.focus('#aot-search')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('demofleet')
+  for (const key of ['ArrowRight', 'ArrowRight', 'ArrowRight'] as const) await page.keyboard.press(key)
+  await page.waitForFunction(() => document.querySelector('#aot-tree li:not(.tree-message)'))
+  await page.keyboard.type('demorentalservice')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => document.title.startsWith('DemoRentalService.xml'))
+
+  const open = await rows(page)
+  await page.evaluate(() => {
+    document.querySelector<HTMLElement>('#aot-tree .selected')!.dataset.mark = 'same row'
+  })
+  await page.keyboard.type('<!-- zebrafish -->')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await expect.poll(() => readFileSync(file, 'utf8')).toContain('zebrafish')
+  writeFileSync(join(aotRoot, 'DemoFleet/DemoFleet/AxClass/DemoZebra.xml'), readFileSync(file))
+  await page.evaluate(() => window.tarnForge.aot.reindex())
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent('xpp:aot-reload')))
+
+  await expect.poll(() => rows(page)).toHaveLength(open.length + 1)
+  expect(await page.$eval('#aot-tree .selected', ({ dataset }) => dataset.mark)).toBe('same row')
+})

@@ -1,0 +1,188 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as explorer from './aot-explorer'
+
+declare const { createAotExplorer }: typeof explorer
+
+const page = await openPageWith('explorer/aot-explorer')
+
+const folder = (root: string | null) => ({ root, name: root && 'ws' })
+const noProjects = { ok: true, workspaceRoot: 'C:/ws', projects: [], active: null }
+const oneProject = { ...noProjects, projects: [{ name: 'P', relPath: 'P', model: '', elementCount: 0 }] }
+
+const answer = (member: string, value: unknown) =>
+  page.evaluate((member, value) => void (answers[member] = value), member, value)
+const settle = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
+const push = async (member: string, payload?: unknown) => {
+  await page.evaluate((member, payload) => window.push(member, payload), member, payload)
+  await settle()
+}
+/** What the page has asked of the host's files since the last look. */
+const done = () =>
+  page.evaluate(() =>
+    calls
+      .splice(0)
+      .filter(([name]) => /^(fsops|files)\./.test(name as string) && name !== 'fsops.list')
+      .map((call) =>
+        call.flatMap((part) => (typeof part === 'object' ? Object.values(part!).slice(0, 2) : part)),
+      ),
+  )
+const rows = () =>
+  page.$$eval('#aot-tree [role=treeitem]', (all) =>
+    all.filter((row) => row.checkVisibility()).map((row) => row.textContent),
+  )
+const choose = async (row: string, label: string) => {
+  await page.evaluate(
+    (text, label) => {
+      const row = [...document.querySelectorAll('#aot-tree .row')].find((row) => row.textContent === text)!
+      row.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+      const rows = document.querySelectorAll<HTMLElement>('#aot-context-menu .aot-context-item')
+      ;[...rows].find((row) => row.textContent === label)!.click()
+    },
+    row,
+    label,
+  )
+  await settle()
+}
+const type = async (text: string) => {
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+  await settle()
+}
+
+beforeEach(async () => {
+  await page.reload()
+  await page.evaluate(`import('/explorer/aot-explorer.ts').then((all) => Object.assign(window, all))`)
+  await answer('workspace.get', folder('C:/ws'))
+  await answer('aot.summary', {
+    ready: true,
+    root: '/aot',
+    modelTypes: [{ model: 'M', type: 'T', count: 1 }],
+  })
+  await answer('projects.state', noProjects)
+  await answer('fsops.list', {
+    ok: true,
+    entries: [
+      { name: 'src', kind: 'dir' },
+      { name: 'a.xpp', kind: 'file' },
+    ],
+  })
+  await page.evaluate(async () => {
+    const open = async (relPath: string) => {
+      throw new Error(`${relPath} is no text`)
+    }
+    const { element } = createAotExplorer({ openAtLine: open, openWorkspaceFile: open })
+    element.style.height = '700px'
+    document.querySelector('#dock-left')!.replaceChildren(element)
+  })
+  await settle()
+})
+
+test('the tree belongs to the folder while one is open that holds no projects', async () => {
+  const state = () =>
+    page.evaluate(() => [
+      document.querySelector<HTMLElement>('#aot-search')!.hidden,
+      document.querySelector('.explorer-ops-root')?.textContent,
+    ])
+  expect(await rows()).toEqual(['ws', 'src', 'a.xpp'])
+  expect(await state()).toEqual([true, 'ws'])
+  await answer('projects.state', oneProject)
+  await push('projects.onChanged', { kind: 'create' })
+  expect(await rows()).toEqual(['M'])
+  expect(await state()).toEqual([false, null])
+  await answer('projects.state', noProjects)
+  await push('projects.onChanged', { kind: 'delete' })
+  expect(await state()).toEqual([true, 'ws'])
+  await push('workspace.onChanged', folder(null))
+  expect(await rows()).toEqual(['M'])
+})
+
+test('a change on disk shows in its folder, and what is open stays open', async () => {
+  await page.click('[data-rel=src] > summary')
+  await settle()
+  await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
+  await push('fsops.onChanged', { parent: 'src' })
+  expect(await rows()).toEqual(['ws', 'src', 'b.xpp', 'a.xpp'])
+  const many = Array.from({ length: 5002 }, (_, index) => ({ name: `${index}`, kind: 'file' }))
+  await answer('fsops.list', { ok: true, entries: many })
+  await push('fsops.onChanged', { parent: 'src' })
+  const last = await page.$$eval('[data-rel=src] li', (all) => all.slice(-2).map((row) => row.textContent))
+  expect(last).toEqual(['4999', '… 2 more'])
+  await answer('fsops.list', { ok: false, error: 'no such folder' })
+  await push('fsops.onChanged', { parent: 'src' })
+  expect(await rows()).toEqual(['ws', 'src', 'no such folder', 'a.xpp'])
+})
+
+test('files and folders are made where the menu was opened, and renamed', async () => {
+  await done()
+  await choose('ws', 'New Folder')
+  await type(' docs ')
+  await choose('a.xpp', 'New File')
+  await type('b.xpp')
+  await choose('src', 'New File')
+  await type('c.xpp')
+  await choose('src', 'Rename')
+  await type('lib')
+  await choose('src', 'Rename')
+  await type('src')
+  expect(await done()).toEqual([
+    ['fsops.createFolder', '', 'docs'],
+    ['fsops.createFile', '', 'b.xpp'],
+    ['fsops.createFile', 'src', 'c.xpp'],
+    ['fsops.rename', 'src', 'lib'],
+  ])
+  await answer('fsops.rename', { ok: false, error: '"CON" is a reserved Windows device name' })
+  await choose('src', 'Rename')
+  await type('CON')
+  expect(await page.$eval('#aot-context-menu', (notice) => notice.textContent)).toBe(
+    'Rename failed: "CON" is a reserved Windows device name',
+  )
+})
+
+test('nothing is deleted for ever without a second question', async () => {
+  const everything = 'folder "src" and everything in it'
+  const first = ['files.confirm', `Delete ${everything}?`, 'It will be moved to the Recycle Bin.']
+  await done()
+  await answer('files.confirm', 1)
+  await choose('src', 'Delete')
+  expect(await done()).toEqual([first])
+  await answer('files.confirm', 0)
+  await choose('src', 'Delete')
+  expect(await done()).toEqual([first, ['fsops.remove', 'src']])
+  await answer('fsops.remove', { ok: false, error: 'no bin' })
+  await choose('src', 'Delete')
+  expect(await done()).toEqual([
+    first,
+    ['fsops.remove', 'src'],
+    [
+      'files.confirm',
+      'The Recycle Bin is unavailable (no bin).',
+      `PERMANENTLY delete ${everything}? This cannot be undone.`,
+    ],
+    ['fsops.remove', 'src', true],
+  ])
+})
+
+test('paths are copied as their system writes them, and a file that cannot be opened says why', async () => {
+  await page.evaluate(() => {
+    const clipboard = { writeText: async (text: string) => void calls.push(['files.copied', text]) }
+    Object.defineProperty(navigator, 'clipboard', { value: clipboard })
+  })
+  await done()
+  await choose('a.xpp', 'Copy Path')
+  await choose('a.xpp', 'Copy Relative Path')
+  await choose('ws', 'Copy Path')
+  await push('workspace.onChanged', folder('/home/me/ws'))
+  await choose('a.xpp', 'Copy Path')
+  expect((await done()).map(([, path]) => path)).toEqual([
+    'C:\\ws\\a.xpp',
+    'a.xpp',
+    'C:/ws',
+    '/home/me/ws/a.xpp',
+  ])
+  await page.click('#aot-tree li')
+  await settle()
+  expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe(
+    'could not open a.xpp: a.xpp is no text',
+  )
+})

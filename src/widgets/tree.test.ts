@@ -1,0 +1,158 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as treeModule from './tree'
+import type { Tree, TreeNode } from './tree'
+
+declare const { createTree }: typeof treeModule
+declare global {
+  var tree: Tree
+  var ran: string[]
+  /** The children of "Cars", or what asking for them fails with. */
+  var cars: string[] | Error
+  var nodes: () => TreeNode[]
+}
+
+const page = await openPageWith('widgets/tree')
+
+/** The visible rows, indented by their level; the one with the focus in brackets. */
+const rows = () =>
+  page.evaluate(() =>
+    [...tree.element.querySelectorAll<HTMLElement>('[role=treeitem]')]
+      .filter((row) => row.checkVisibility())
+      .map((row) => {
+        const text = row === document.activeElement ? `[${row.textContent}]` : row.textContent
+        return '-'.repeat(Number(row.ariaLevel) - 1) + text
+      })
+      .join(' '),
+  )
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key as 'Enter')
+  return rows()
+}
+const show = (subject = 'vehicles') => page.evaluate((subject) => tree.show(subject, nodes()), subject)
+
+beforeEach(() =>
+  page.evaluate(() => {
+    window.ran = []
+    window.cars = ['Audi', 'Fiat', 'Ford']
+    const leaf = (label: string): TreeNode => ({
+      key: label,
+      label,
+      activate: () => ran.push(`open ${label}`),
+      openMenu: () => ran.push(`menu ${label}`),
+      keys: { Delete: () => ran.push(`delete ${label}`) },
+    })
+    window.nodes = () => [
+      {
+        key: 'cars',
+        label: 'Cars',
+        data: { kind: 'car' },
+        async children() {
+          if (cars instanceof Error) throw cars
+          return cars.map(leaf)
+        },
+      },
+      { ...leaf('Bikes'), isListItem: true, children: () => [leaf('Bell')] },
+      leaf('Boat'),
+    ]
+    window.tree = createTree('Vehicles')
+    tree.element.style.height = '200px'
+    document.querySelector('#dock-left')!.replaceChildren(tree.element)
+    tree.show('vehicles', nodes())
+    tree.focus()
+  }),
+)
+
+test('arrows open, walk and close the branches; letters find a row', async () => {
+  expect(await press('ArrowRight', 'ArrowDown', 'ArrowDown')).toBe('Cars -Audi -[Fiat] -Ford Bikes Boat')
+  expect(await press('ArrowLeft', 'ArrowLeft')).toBe('[Cars] Bikes Boat')
+  expect(await press('b', 'o', 'Home', 'b', 'o')).toBe('Cars Bikes [Boat]')
+  expect(await press('ArrowUp', 'ArrowRight', 'ArrowRight')).toBe('Cars Bikes -[Bell] Boat')
+  expect(await press('Home')).toBe('[Cars] Bikes -Bell Boat')
+  expect(await press('End')).toBe('Cars Bikes -Bell [Boat]')
+})
+
+test('click and Enter do what the node does, the chevron only opens', async () => {
+  await press('ArrowDown', 'Enter', 'Delete')
+  await page.click('li > .tree-chevron')
+  expect(await rows()).toBe('Cars [Bikes] -Bell Boat')
+  await page.click('ul ul li, details li')
+  await page.click('summary')
+  await page.click('summary', { button: 'right' })
+  await page.click('li summary', { button: 'right' })
+  expect(await page.evaluate(() => ran)).toEqual(['open Bikes', 'delete Bikes', 'open Bell', 'menu Bikes'])
+  expect(await rows()).toBe('Cars -Audi -Fiat -Ford [Bikes] -Bell Boat')
+})
+
+test('a branch that other code opens asks for its children', async () => {
+  await page.evaluate(() => {
+    tree.element.querySelector<HTMLDetailsElement>('details[data-kind=car]')!.open = true
+  })
+  await page.waitForFunction(() => tree.element.textContent!.includes('Fiat'))
+  expect(await press('ArrowLeft')).toBe('[Cars] Bikes Boat')
+})
+
+test('shown anew, open branches ask again and only rows that differ are touched', async () => {
+  await press('ArrowRight', 'ArrowDown', 'ArrowDown')
+  const changes = await page.evaluate(async () => {
+    const changes: unknown[] = []
+    const observer = new MutationObserver((records) =>
+      changes.push(...records.map(({ type, addedNodes }) => addedNodes[0]?.textContent ?? type)),
+    )
+    observer.observe(tree.element, { subtree: true, childList: true, characterData: true })
+    cars = ['Audi', 'BMW', 'Fiat', 'Ford']
+    tree.show('vehicles', nodes())
+    await new Promise((resolve) => setTimeout(resolve))
+    return changes
+  })
+  expect(changes).toEqual(['BMW'])
+  expect(await rows()).toBe('Cars -Audi -BMW -[Fiat] -Ford Bikes Boat')
+
+  await page.evaluate(() => {
+    cars = ['Audi', 'Ford']
+  })
+  await show()
+  expect(await rows()).toBe('Cars -Audi -[Ford] Bikes Boat')
+  await show('others')
+  expect(await rows()).toBe('[Cars] Bikes Boat')
+})
+
+test('a failure stands in the place of the children until the next opening', async () => {
+  await page.evaluate(() => {
+    cars = new Error('no garage')
+  })
+  expect(await press('ArrowRight')).toBe('[Cars] -no garage Bikes Boat')
+  await page.evaluate(() => {
+    cars = ['Seat']
+  })
+  expect(await press('ArrowLeft', 'ArrowRight')).toBe('[Cars] -Seat Bikes Boat')
+})
+
+test.each([
+  [['Enter'], null],
+  [['Backspace', 'Space', 'Enter'], null],
+  [['x', 'Escape'], null],
+  [['x', 'Space', 'Enter'], 'x'],
+  [['x', 'Tab'], 'x'],
+])('the keys %j in the name field give %j', async (keys, name) => {
+  const asked = page.evaluate(() => tree.promptName(['cars'], 'Old'))
+  await page.waitForSelector('.tree-prompt input')
+  await press(...keys)
+  expect(await asked).toBe(name)
+  expect(await rows()).toMatch(/^\[?Cars\]? -Audi/)
+})
+
+test('ten thousand rows are all in the document, and the last one comes into view', async () => {
+  await page.evaluate(() => {
+    cars = Array.from({ length: 10_000 }, (_, index) => `Car ${index}`)
+  })
+  await press('ArrowRight')
+  await page.waitForFunction(() => tree.element.querySelectorAll('li').length > 10_000)
+  await press('End', 'ArrowUp', 'ArrowUp')
+  const seen = await page.evaluate(() => {
+    const { top, bottom } = document.activeElement!.getBoundingClientRect()
+    const box = tree.element.getBoundingClientRect()
+    return [document.activeElement!.textContent, top >= box.top && bottom <= box.bottom]
+  })
+  expect(seen).toEqual(['Car 9999', true])
+})
