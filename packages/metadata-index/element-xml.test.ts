@@ -60,8 +60,10 @@ test('a form gives its methods, controls and properties, each with its place', (
     enumValues: [],
   })
   expect(properties).toEqual([
+    'AxForm Name=Cars',
     'Design Caption=Cars & vans!',
     'AxFormControl Visible=No',
+    'AxFormControl Name=Grid',
     'AxFormControl FormControlExtension=',
   ])
   expect(element.methods[1]!.source).toBe('a[b[1]]>2')

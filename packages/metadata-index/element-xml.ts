@@ -116,7 +116,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
     start: number,
     end: number,
   ) {
-    if (tag === 'Name') readName(element, holder, start, end)
+    if (tag === 'Name') readName(element, holder, start, end, tagStart)
     else if (tag === 'Source' && holder.method) {
       ;[holder.method.source, holder.method.sourceStart] = readSource(element, start, end)
     } else if (tag === 'Declaration' && holder.tag === 'SourceCode' && !holder.parent?.parent) {
@@ -140,7 +140,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
     return [source, source === stored ? start : null]
   }
 
-  function readName(element: Element, holder: OpenElement, start: number, end: number) {
+  function readName(element: Element, holder: OpenElement, start: number, end: number, tagStart: number) {
     const name = plainText(text.slice(start, end))
     if (!holder.parent) {
       element.name = name
@@ -154,6 +154,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
       const isEnumValue = holder.tag === 'AxEnumValue' || holder.tag === 'AxEnumElement'
       ;(isEnumValue ? element.enumValues : element.parts).push(holder.part)
     }
+    if (!holder.parent || holder.part) onProperty?.('Name', name, holder, tagStart)
   }
 }
 

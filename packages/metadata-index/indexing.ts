@@ -305,6 +305,7 @@ function* addProperties(run: Run, onFile: () => void): Pieces {
     for (let file = 0; file < files; file++) onFile()
     yield
   }
+  yield* collectNames(run)
   yield* addNames(run)
 }
 
@@ -348,7 +349,25 @@ function* eachFileOfTier(
   }
 }
 
-/** Makes names that parts have brought in searchable by their pieces. */
+/** The names of all parts, from the words of their properties, where each stands once and in order. */
+function* collectNames({ index: { db } }: Run): Pieces {
+  const next = db
+    .prepare<[string], string>(
+      "SELECT term FROM property_vocabulary WHERE term > ? AND term < 'name>' ORDER BY term LIMIT 500",
+    )
+    .pluck()
+  const insert = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
+  let last = 'name='
+  for (;;) {
+    const words = next.all(last)
+    if (words.length === 0) return
+    for (const word of words) insert.run(word.slice('name='.length))
+    last = words.at(-1)!
+    yield
+  }
+}
+
+/** Makes new names searchable by their pieces. */
 function* addNames({ index }: Run): Pieces {
   const select = index.db.prepare<[number], { lastId: number | null }>(
     'SELECT max(id) AS lastId FROM (SELECT id FROM names WHERE id > ? ORDER BY id LIMIT 500)',
@@ -414,6 +433,7 @@ function writeContent(run: Run, file: FileInFolder, { text, stamp }: Content, is
     writer.addElement(id, folder, name, element.type, elementName)
   }
   writer.addStructure(id, element)
+  for (const method of element.methods) properties.add('Name', method.name)
   if (isWhole) writer.addPropertyWords(id, properties.text())
   else writer.keepProperties(id, properties.text(), element.isAllInSections && text.includes('<![CDATA['))
   if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))

@@ -81,7 +81,7 @@ CREATE TABLE subelements (
   name_column INTEGER,
   PRIMARY KEY (element_id, ordinal)
 ) WITHOUT ROWID;
-CREATE INDEX subelements_by_name ON subelements (name);
+-- There are so many that an index of their names would cost more than all else; property_words has them.
 
 CREATE TABLE enum_values (
   element_id INTEGER NOT NULL,
@@ -109,7 +109,8 @@ CREATE TABLE event_handlers (
 ) WITHOUT ROWID;
 CREATE INDEX event_handlers_by_target ON event_handlers (target, attribute);
 
--- The names of all parts, each once: what a name search looks through. Names that are gone may stay.
+-- The names of all parts as property_words has them, each once: what is gone through for names that hold a text.
+-- Names that are gone may stay.
 CREATE TABLE names (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE COLLATE NOCASE);
 CREATE VIRTUAL TABLE name_pieces USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
@@ -119,10 +120,11 @@ CREATE VIRTUAL TABLE source_words USING fts5 (
   source, content = '', contentless_delete = 1, tokenize = "unicode61 remove_diacritics 0 tokenchars '_'"
 );
 
--- One word for each property and value, as propertyWord() writes it.
+-- The properties of all elements and parts, see property-words.ts.
 CREATE VIRTUAL TABLE property_words USING fts5 (
   properties, content = '', contentless_delete = 1, detail = none, tokenize = "unicode61 remove_diacritics 0 tokenchars '_='"
 );
+CREATE VIRTUAL TABLE property_vocabulary USING fts5vocab ('property_words', 'row');
 -- From the time a file is parsed until its properties are in property_words.
 CREATE TABLE parsed_properties (file_id INTEGER PRIMARY KEY, words TEXT NOT NULL, has_source INTEGER NOT NULL);
 `

@@ -7,7 +7,7 @@ import { type ElementPart, type OpenElement, readElement } from './element-xml'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
-import { createHit } from './search-hit'
+import { areInNames, createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
 import { ALWAYS, allOf, anyOf, type Condition, equalsOne, holdsOne, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
@@ -199,11 +199,6 @@ function isInSomeName(texts: string[]): Condition {
     return { sql: `EXISTS (SELECT 1 FROM ${table} WHERE element_id = e.id AND ${sql})`, values }
   })
   return anyOf([holdsOne('e.name', texts), ...inParts])
-}
-
-function areInNames(names: string[][], elementName: string, partName?: string | null): boolean {
-  const both = `${elementName}\n${partName ?? ''}`.toLowerCase()
-  return names.every((texts) => texts.some((text) => both.includes(text.toLowerCase())))
 }
 
 function isSame(a: string, b: string): boolean {

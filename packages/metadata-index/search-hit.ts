@@ -21,3 +21,9 @@ export function createHit(
     ...(line && { line }),
   }
 }
+
+/** Each of the filters `name:` has a text that stands in the element's or the part's name. */
+export function areInNames(names: string[][], elementName: string, partName?: string | null): boolean {
+  const both = `${elementName}\n${partName ?? ''}`.toLowerCase()
+  return names.every((texts) => texts.some((text) => both.includes(text.toLowerCase())))
+}

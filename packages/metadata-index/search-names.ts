@@ -1,18 +1,9 @@
+import { nameInWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import type { SearchScope } from './search'
-import { createHit } from './search-hit'
+import { areInNames, createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
-import {
-  ALWAYS,
-  allOf,
-  anyOf,
-  beginsWith,
-  type Condition,
-  equalsOne,
-  holdsOne,
-  likeContains,
-  phrase,
-} from './sql'
+import { ALWAYS, allOf, anyOf, beginsWith, type Condition, equalsOne, holdsOne, phrase } from './sql'
 import type { IndexHandle } from './store'
 
 /** With more names than this, going through them in order finds the first ones sooner than sorting all. */
@@ -57,15 +48,10 @@ function* elementsNamed(
   }
 }
 
-interface PartRow extends ElementRow {
-  part: string
-  partType: string
-}
-
 /** The tables that hold parts, and what the type of a part is there. */
 const PARTS = [
   { table: 'methods', type: "'Method'" },
-  { table: 'subelements', type: 'p.type' },
+  { table: 'subelements', type: 'type' },
   { table: 'enum_values', type: "'AxEnumValue'" },
 ]
 
@@ -75,19 +61,19 @@ function* partsNamed(
   { where, wants, partTypes }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (names.length === 0) {
-    // "type:table,method": each part of these types. Without types there's nothing to go by.
-    if (wants === 'parts') yield* select('elements e CROSS JOIN $parts p ON p.element_id = e.id', [])
+    // "type:table,method" asks for each part of these types. Without types there's nothing to go by.
+    if (wants === 'parts') yield* partsOf(elements('elements e', [where]), [])
     return
   }
   const seen = new Set<string>()
   for (const texts of names) {
-    // "SalesTable insert" also finds the method insert of SalesTable: each text may stand in either name.
-    const others = names
-      .filter((other) => other !== texts)
-      .map((other) => anyOf([holdsOne('p.name', other), holdsOne('e.name', other)]))
+    const others = names.filter((other) => other !== texts)
     for (const name of partNames(db, texts)) {
-      const conditions = [equalsOne('p.name', [name]), ...others]
-      for (const hit of select('$parts p CROSS JOIN elements e ON e.id = p.element_id', conditions)) {
+      const having = { sql: 'property_words MATCH ?', values: [phrase(`name=${name}`)] }
+      const found = elements('property_words w CROSS JOIN elements e ON e.id = w.rowid', [having, where])
+      // The word has "_" for every sign, which LIKE takes for any letter.
+      const named = { sql: 'name LIKE ?', values: [name] }
+      for (const hit of partsOf(found, [named, holdsOne('name', texts)], others)) {
         const place = `${hit.line} ${hit.filePath}`
         if (!seen.has(place)) yield hit
         seen.add(place)
@@ -95,28 +81,46 @@ function* partsNamed(
     }
   }
 
-  function* select(source: string, conditions: Condition[]): Generator<MetadataSearchHit> {
-    for (const { table, type } of PARTS) {
-      const ofType = partTypes ? [equalsOne(type, partTypes)] : []
-      const { sql, values } = allOf([...conditions, where, ...ofType])
-      const rows = db
-        .prepare<(string | number)[], PartRow>(
-          `SELECT e.id, e.name, e.type, e.model, e.file_path,
-             p.name AS part, ${type} AS partType, p.name_line AS line
-           FROM ${source.replace('$parts', table)} WHERE ${sql}`,
-        )
-        .iterate(...values)
-      for (const row of rows) {
-        yield createHit('element', row, { part: { name: row.part, type: row.partType }, line: row.line })
+  function elements(source: string, conditions: Condition[]): Iterable<ElementRow> {
+    const { sql, values } = allOf(conditions)
+    return db
+      .prepare<(string | number)[], ElementRow>(
+        `SELECT e.id, e.name, e.type, e.model, e.file_path FROM ${source} WHERE ${sql}`,
+      )
+      .iterate(...values)
+  }
+
+  /** "SalesTable insert" also finds the method insert of SalesTable: `others` may stand in either name. */
+  function* partsOf(
+    elements: Iterable<ElementRow>,
+    conditions: Condition[],
+    others: string[][] = [],
+  ): Generator<MetadataSearchHit> {
+    const ofType = (type: string) => (partTypes ? [equalsOne(type, partTypes)] : [])
+    const queries = PARTS.map(({ table, type }) => {
+      const { sql, values } = allOf([...conditions, ...ofType(type)])
+      const select = db.prepare<(string | number)[], { name: string; type: string; line: number | null }>(
+        `SELECT name, ${type} AS type, name_line AS line FROM ${table} WHERE element_id = ? AND ${sql}`,
+      )
+      return (element: ElementRow) => select.all(element.id, ...values)
+    })
+    for (const element of elements) {
+      for (const query of queries) {
+        for (const { line, ...part } of query(element)) {
+          if (areInNames(others, element.name, part.name)) yield createHit('element', element, { part, line })
+        }
       }
     }
   }
 }
 
-/** The names of parts that hold one of the texts. */
+/** The names of parts that hold one of the texts, as the words of properties have them. */
 function* partNames(db: IndexHandle['db'], texts: string[]): Generator<string> {
-  const seen = new Set<string>()
-  for (const { sql, values } of inRankOrder('name', texts, anyOf(texts.map((text) => holdsText(db, text))))) {
+  const inWords = texts.map(nameInWord)
+  const seen = new Set(inWords)
+  yield* seen
+  const [, ...others] = inRankOrder('name', inWords, anyOf(inWords.map((text) => holdsText(db, text))))
+  for (const { sql, values } of others) {
     const rows = db
       .prepare<(string | number)[], { name: string }>(`SELECT name FROM names WHERE ${sql} ORDER BY name`)
       .iterate(...values)
@@ -131,9 +135,10 @@ function inRankOrder(column: string, texts: string[], others: Condition): Condit
   return [equalsOne(column, texts), ...texts.map((text) => beginsWith(column, text)), others]
 }
 
-/** Names with the text in them, found by its pieces of three letters where that is quicker. */
-export function holdsText(db: IndexHandle['db'], text: string): Condition {
-  const holds: Condition = { sql: "name LIKE ? ESCAPE '\\'", values: [likeContains(text)] }
+/** Rows of the table `names` with the text in them, found by its pieces of three letters where that is quicker. */
+export function holdsText(db: IndexHandle['db'], name: string): Condition {
+  const text = nameInWord(name)
+  const holds = holdsOne('name', [text])
   if (text.length < 3) return holds
   const pieces = Array.from({ length: text.length - 2 }, (_, at) => phrase(text.slice(at, at + 3))).join(' ')
   const found = db
@@ -141,12 +146,10 @@ export function holdsText(db: IndexHandle['db'], text: string): Condition {
       'SELECT count(*) AS names FROM (SELECT 1 FROM name_pieces WHERE name_pieces MATCH ? LIMIT ?)',
     )
     .get(pieces, FEW_NAMES)!
-  if (found.names === FEW_NAMES) return holds
-  // Names that came after the last look at all names have no pieces yet.
-  const byPieces: Condition = {
-    sql: `(id IN (SELECT rowid FROM name_pieces WHERE name_pieces MATCH ?)
-      OR id > (SELECT coalesce(max(CAST(value AS INTEGER)), 0) FROM meta WHERE key = 'searchableNames'))`,
-    values: [pieces],
-  }
-  return allOf([byPieces, holds])
+  return found.names === FEW_NAMES
+    ? holds
+    : allOf([
+        { sql: 'id IN (SELECT rowid FROM name_pieces WHERE name_pieces MATCH ?)', values: [pieces] },
+        holds,
+      ])
 }

@@ -1,6 +1,7 @@
 import type { FileStamp } from './element-file'
 import type { Element } from './element-xml'
 import { type DescriptorFacts, elementModelOfFile } from './models'
+import { namesInWords } from './property-words'
 import type { IndexHandle } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
@@ -13,9 +14,6 @@ export interface IndexedFolder {
 
 /** Writes the rows of single files. Its calls belong into a transaction of the caller's. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
-
-/** How many names are remembered as written, to spare the database most of the repeated ones. */
-const REMEMBERED_NAMES = 50_000
 
 export function createIndexWriter({ db }: IndexHandle) {
   const selectFolder = db.prepare<[string], IndexedFolder>(
@@ -60,7 +58,6 @@ export function createIndexWriter({ db }: IndexHandle) {
   const deleteFolder = db.prepare('DELETE FROM folders WHERE id = ?')
   const deleteFile = db.prepare('DELETE FROM files WHERE id = ?')
 
-  const writtenNames = new Set<string>()
   const writtenTypes = [new Set<string>(), new Set<string>()] as const
   let modelNames = readModelNames()
 
@@ -118,7 +115,6 @@ export function createIndexWriter({ db }: IndexHandle) {
         const isTest = attributes.some(isTestAttribute) ? 1 : 0
         const { line, column } = method.at
         insertMethod.run(id, ordinal, method.name, signature, modifiers, method.line, line, column, isTest)
-        addName(method.name)
         for (const attribute of attributes) {
           const event = readSubscription(attribute)
           if (!event) continue
@@ -136,12 +132,10 @@ export function createIndexWriter({ db }: IndexHandle) {
       })
       element.parts.forEach(({ name, type, at }, ordinal) => {
         insertPart.run(id, ordinal, name, type, at.line, at.column)
-        addName(name)
         addType(type, 1)
       })
       element.enumValues.forEach(({ name, at }, ordinal) => {
         insertEnumValue.run(id, ordinal, name, at.line, at.column)
-        addName(name)
       })
     },
 
@@ -151,7 +145,8 @@ export function createIndexWriter({ db }: IndexHandle) {
     },
 
     addPropertyWords(id: number, words: string) {
-      if (words) insertPropertyWords.run(id, words)
+      insertPropertyWords.run(id, words)
+      for (const name of namesInWords(words)) insertName.run(name)
     },
 
     addSourceWords(id: number, source: string) {
@@ -184,13 +179,6 @@ export function createIndexWriter({ db }: IndexHandle) {
         ).run(modelOf(path), id)
       }
     },
-  }
-
-  function addName(name: string) {
-    if (writtenNames.has(name)) return
-    if (writtenNames.size >= REMEMBERED_NAMES) writtenNames.clear()
-    writtenNames.add(name)
-    insertName.run(name)
   }
 
   function addType(type: string, isPart: 0 | 1) {
