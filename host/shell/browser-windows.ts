@@ -61,6 +61,7 @@ export function createBrowserWindows(
   /** The window used last stands last. */
   let byUse: BrowserWindow[] = []
   let hasFocus = true
+  let onTop: BrowserWindow | undefined
   let lastId = 0
   let isEnding = false
 
@@ -127,10 +128,9 @@ export function createBrowserWindows(
     const opener = byUse.at(-1)
     if (opener) {
       const address = JSON.stringify(emptyPage(options.background))
-      const [target] = await Promise.all([
-        nextPage(opener),
-        opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`),
-      ])
+      const openPopup = () => opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`)
+      // The opener may be between two documents, and has none that could run a script.
+      const [target] = await Promise.all([nextPage(opener), openPopup().catch(openPopup)])
       return { ...current, target }
     }
     // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
@@ -151,6 +151,9 @@ export function createBrowserWindows(
     })
     windows.set(target.targetId, window)
     byUse.push(window)
+    // A browser can't keep a window on top; but at least the new one doesn't hide it.
+    if (options.alwaysOnTop) onTop = window
+    else if (onTop?.isOpen) onTop.focus()
     window.onOverlayMessage(({ kind }) => {
       if (kind === 'blurred' && window === byUse.at(-1)) hasFocus = false
     })
@@ -162,7 +165,7 @@ export function createBrowserWindows(
       windows.delete(target.targetId)
       byUse = byUse.filter((other) => other !== window)
       // Whoever waits for this one window hears of it first.
-      if (windows.size === 0 && !isEnding) queueMicrotask(allClosed.emit)
+      if (windows.size === 0) queueMicrotask(allClosed.emit)
     })
     opened.emit(window)
     return window
@@ -183,7 +186,6 @@ export function createBrowserWindows(
     onAllClosed: allClosed.on,
     async endBrowser() {
       isEnding = true
-      for (const window of windows.values()) window.gone()
       await started?.close()
     },
     killBrowser() {

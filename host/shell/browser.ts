@@ -74,8 +74,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       kill,
       async close() {
         const overdue = setTimeout(kill, CLOSE_TIMEOUT_MS)
-        // It may end before it answers.
-        devtools.send('Browser.close').catch(() => {})
+        void devtools.send('Browser.close')
+        devtools.fallSilent()
         await ended
         clearTimeout(overdue)
       },

@@ -17,6 +17,8 @@ export interface DevtoolsSession {
 
 export interface Devtools extends DevtoolsSession {
   attach(targetId: string): Promise<DevtoolsSession>
+  /** The browser is about to end on purpose: whatever is under way or comes late fails no more. */
+  fallSilent(): void
 }
 
 type Message =
@@ -40,10 +42,12 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   const listeners = new Map<string, Set<(payload: never) => void>>()
   let lastId = 0
   let hasEnded = false
+  let isSilent = false
 
   function session(sessionId?: string): DevtoolsSession {
     return {
       send(command, ...params) {
+        if (isSilent) return new Promise(() => {})
         if (hasEnded) return Promise.reject(new Error('the browser has ended'))
         const id = ++lastId
         toBrowser.write(`${JSON.stringify({ id, method: command, params: params[0], sessionId })}\0`)
@@ -104,6 +108,11 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
     async attach(targetId) {
       const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
       return session(sessionId)
+    },
+    fallSilent() {
+      isSilent = true
+      waiting.clear()
+      listeners.clear()
     },
   }
 }

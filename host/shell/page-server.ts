@@ -51,7 +51,9 @@ const CONTENT_SECURITY_POLICY = [
 const HASHED_NAME = /-[\w-]{8}\.\w+$/
 
 /** An empty page in a colour: what a window shows until its page is there. */
-export const emptyPage = (background: string) => `${PAGE_ORIGIN}/empty?${encodeURIComponent(background)}`
+export const emptyPage = (background: string) => `${EMPTY_PAGE}?${encodeURIComponent(background)}`
+export const isEmptyPage = (address: string) => address.startsWith(`${EMPTY_PAGE}?`)
+const EMPTY_PAGE = `${PAGE_ORIGIN}/empty`
 
 /** Serves the files of one folder on this machine's loopback address, to our own windows. */
 export async function startPageServer(folder: string): Promise<PageServer> {
@@ -82,7 +84,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
   if (pathname === '/empty') {
     const colour = decodeURIComponent(search.slice(1)).replace(/[^#\w]/g, '')
     response.writeHead(200, { 'Content-Type': CONTENT_TYPES['.html'] })
-    response.end(`<!doctype html><title></title><style>html{background:${colour}}</style>`)
+    response.end(`<!doctype html><title>Tarnforge</title><style>html{background:${colour}}</style>`)
     return
   }
 

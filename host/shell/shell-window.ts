@@ -10,6 +10,7 @@ import {
   type OverlayMessage,
   type ShellMessage,
 } from './overlay-messages'
+import { isEmptyPage } from './page-server'
 import { createWindowFrame } from './window-frame'
 
 /** A window as the rest of the shell handles it. */
@@ -92,12 +93,15 @@ export async function createShellWindow(
     console.error(`[page] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
   })
 
-  const { frameTree } = await page.send('Page.getFrameTree')
-  const emptyPage = frameTree.frame.loaderId
   const documentLoaded = createEmitter<[loaderId: string]>()
+  /** The document on show; the empty page that every window begins with counts as none. */
+  let shownDocument = ''
   let lastLoaded = ''
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) shownDocument = isEmptyPage(frame.url) ? '' : frame.loaderId
+  })
   page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-    if (frameId !== targetId || loaderId === emptyPage) return
+    if (frameId !== targetId || loaderId !== shownDocument) return
     if (name === 'firstPaint') readyToShow.emit()
     if (name !== 'load') return
     lastLoaded = loaderId
@@ -109,6 +113,7 @@ export async function createShellWindow(
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.send('Runtime.enable'),
+    page.send('Emulation.setDefaultBackgroundColorOverride', { color: toColour(options.background) }),
     page.send('Runtime.addBinding', { name: OVERLAY_SEND, executionContextName: OVERLAY_WORLD }),
     page.send('Page.addScriptToEvaluateOnNewDocument', { source: overlayScript, worldName: OVERLAY_WORLD }),
     ...(options.preload ? addPreload(page, options.preload) : []),
@@ -338,4 +343,14 @@ function messageOfPage({ exception, text }: Protocol.Runtime.ExceptionDetails): 
     return exception.description!.replace(/^(Uncaught )?Error: /, '').replace(/\n\s+at [\s\S]*$/, '')
   }
   return exception && 'value' in exception ? String(exception.value) : text
+}
+
+/** "#1e1e1e" as the protocol has it. */
+function toColour(text: string): Protocol.DOM.RGBA {
+  const [r, g, b] = text.match(/[\da-f]{2}/gi)!.map((part) => Number.parseInt(part, 16)) as [
+    number,
+    number,
+    number,
+  ]
+  return { r, g, b }
 }

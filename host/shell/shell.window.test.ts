@@ -87,7 +87,6 @@ test('pages and host speak in order, large texts too, and only our own page is h
 })
 
 test('accelerators run after the page, and only when it left the key alone', async () => {
-  const { window, page } = await openPage()
   const chosen: string[] = []
   const click = (name: string) => () => chosen.push(name)
   shell.setMenu([
@@ -101,6 +100,7 @@ test('accelerators run after the page, and only when it left the key alone', asy
       ],
     },
   ])
+  const { window, page } = await openPage()
   await window.run(`addEventListener('keydown', (event) => event.key === 'w' && event.preventDefault()), 0`)
   const press = async (...keys: Parameters<Page['keyboard']['press']>[0][]) => {
     for (const key of keys) await page.keyboard.down(key)
@@ -113,8 +113,9 @@ test('accelerators run after the page, and only when it left the key alone', asy
   shell.menuRow('step')!.enabled = true
   await vi.waitFor(async () => {
     await press('F11')
-    expect(chosen).toEqual(['new', 'step'])
+    expect(chosen).toContain('step')
   })
+  expect([...new Set(chosen)]).toEqual(['new', 'step'])
 
   // Alt brings the menu up; the rest goes by arrow keys and first letters.
   await press('Alt')

@@ -30,6 +30,8 @@ const ZOOM_STEP = 1.2
 const TOO_SMALL_MS = 200
 /** Later windows of one size lie a little to the right and below. */
 const CASCADE = 28
+const NO_BORDER: Size = { width: 0, height: 0 }
+const WIDEST_BORDER = 64
 
 export async function createWindowFrame(
   devtools: Devtools,
@@ -47,7 +49,7 @@ export async function createWindowFrame(
   let state: Protocol.Browser.WindowState = 'normal'
   let size: Size = { width: options.width, height: options.height }
   /** What the browser adds around the page. */
-  let border: Size | undefined
+  let border = NO_BORDER
   let zoomLevel = 0
   let tooSmall: NodeJS.Timeout | undefined
 
@@ -65,22 +67,27 @@ export async function createWindowFrame(
     if (state === 'minimized') return
     const zoom = cssVisualViewport.zoom ?? 1
     zoomLevel = Math.round((Math.log(zoom) / Math.log(ZOOM_STEP)) * 10) / 10
-    border ??= {
+    const around = {
       width: bounds.width! - Math.round(cssLayoutViewport.clientWidth * zoom),
       height: bounds.height! - Math.round(cssLayoutViewport.clientHeight * zoom),
     }
+    // More than that is no border: the page has not followed its window yet.
+    if (border === NO_BORDER && Math.max(around.width, around.height) < WIDEST_BORDER) border = around
     size = { width: bounds.width! - border.width, height: bounds.height! - border.height }
   }
 
   async function place() {
-    const { result } = await page.send('Runtime.evaluate', {
-      expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
-      returnByValue: true,
-    })
+    const ask = () =>
+      page.send('Runtime.evaluate', {
+        expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+        returnByValue: true,
+      })
+    // The first answer may get lost with a document that makes place for the next one.
+    const { result } = await ask().catch(ask)
     const [left, top, width, height] = result.value as [number, number, number, number]
     const outer = {
-      width: Math.min(options.width + border!.width, width),
-      height: Math.min(options.height + border!.height, height),
+      width: Math.min(options.width + border.width, width),
+      height: Math.min(options.height + border.height, height),
     }
     await setBounds({
       ...outer,
@@ -97,7 +104,7 @@ export async function createWindowFrame(
 
   async function resize(width: number, height: number) {
     if (state !== 'normal') await setBounds({ windowState: 'normal' })
-    await setBounds({ width: width + border!.width, height: height + border!.height })
+    await setBounds({ width: width + border.width, height: height + border.height })
     size = { width, height }
   }
 

@@ -16,6 +16,7 @@ export const SPLASH_WINDOW = {
   title: SPLASH_PRODUCT_NAME,
   resizable: false,
   alwaysOnTop: true,
+  menu: false,
 } as const satisfies WindowOptions
 
 /** The looks of the page; the host calls them by name with one text. */

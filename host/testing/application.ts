@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Page } from 'puppeteer-core'
@@ -13,6 +13,7 @@ export interface RunningApplication {
   /** Every workbench page that is open now. */
   pages(): Promise<Page[]>
   dataFolder: string
+  host: ChildProcess
   /** What the host has printed so far. */
   output(): string
   /** Completes with the host's exit code. */
@@ -75,7 +76,7 @@ export async function startApplication({
   await page.waitForSelector('#editor-groups .editor-group.active', { timeout: START_MS })
   const splash = (await browser.pages()).find((open) => open.url().startsWith('data:'))
   await (await splash?.waitForSelector('body.ready'))?.click()
-  return { page, pages, dataFolder, output: () => output, exited }
+  return { page, pages, dataFolder, host, output: () => output, exited }
 
   async function waitFor<T>(what: string, look: () => T | undefined | Promise<T | undefined>): Promise<T> {
     const end = Date.now() + START_MS
