@@ -9,7 +9,6 @@ import {
 } from 'vscode-jsonrpc/node'
 import type { MetadataRoot } from '../aot/root-switch'
 import { indexDbPath } from '../aot/roots'
-import { builtFile } from '../app-folder'
 import type { HostContext } from '../host-context'
 import type { PublishedDiagnostics } from './channels'
 import { buildInitializeParams } from './initialize-params'
@@ -42,7 +41,7 @@ const STDERR_TAIL = 1000
 
 export function createLanguageClient(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
-  program = builtFile('language-server.mjs'),
+  program: string,
 ): LanguageClient {
   let target: MetadataRoot = { root: '', configId: null }
   let server: Server | null = null

@@ -1,11 +1,13 @@
+import { builtFile } from '../app-folder'
 import type { HostContext } from '../host-context'
 import { createLanguageClient, type LanguageClient } from './language-client'
 
 /** Gives every page the language server, message by message. */
 export function registerLanguageServer(
   host: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  program = builtFile('language-server.mjs'),
 ): LanguageClient {
-  const client = createLanguageClient(host)
+  const client = createLanguageClient(host, program)
   host.router.handle('xpp-lsp:request', (_from, method, params) => {
     if (typeof method !== 'string') throw new Error('a language server request needs its method')
     return client.request(method, params)

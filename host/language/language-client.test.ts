@@ -1,0 +1,137 @@
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { registerLanguageServer } from './start'
+
+// Answers every request with what it was asked; some methods do what real servers do at their worst.
+const SERVER = `
+let root
+let input = Buffer.alloc(0)
+process.stdin.on('data', (chunk) => {
+  input = Buffer.concat([input, chunk])
+  for (;;) {
+    const [head, length] = /^Content-Length: (\\d+)[^]*?\\r\\n\\r\\n/.exec(input.toString('latin1')) ?? []
+    if (!head || input.length < head.length + Number(length)) return
+    const end = head.length + Number(length)
+    handle(JSON.parse(input.subarray(head.length, end)))
+    input = input.subarray(end)
+  }
+})
+function send(message) {
+  const body = JSON.stringify({ jsonrpc: '2.0', ...message })
+  process.stdout.write('Content-Length: ' + Buffer.byteLength(body) + '\\r\\n\\r\\n' + body)
+}
+function handle({ id, method, params }) {
+  if (method === 'crash') process.exit(3)
+  else if (method === 'complain') console.error('[xpp-ls] failed to attach to index DB')
+  else if (method === 'refuse') send({ id, error: { code: 1, message: 'no such thing' } })
+  else if (method === 'initialize') {
+    root = params.rootUri
+    send({ id, result: { capabilities: {}, xpp: { languageFeatures: 'full' } } })
+  } else if (method === 'root') send({ id, result: root })
+  else if (id === undefined) send({ method: 'textDocument/publishDiagnostics', params: { method, params } })
+  else if (method !== 'hang') send({ id, result: { method, params } })
+}
+`
+
+afterEach(() => void vi.useRealTimers())
+
+function startHost(server = SERVER) {
+  const program = join(tempFolder({ 'server.mjs': server }), 'server.mjs')
+  const host = testHost({}, { dataFolder: tempFolder() })
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const client = registerLanguageServer(host, program)
+  onTestFinished(client.stopXppLanguageServer)
+  const lsp = () => host.status.snapshot().lsp
+  return { ...host, client, lsp, log: () => host.status.logTail('lsp').map((line) => line.slice(9)) }
+}
+
+/** Real processes take real time, whatever the clock of the test says. */
+async function until(isSo: () => boolean) {
+  while (!isSo()) await nextTurn()
+}
+
+const fleet = { root: '/fleet', configId: null }
+const ships = { root: '/ships', configId: null }
+
+test('pages reach the server, and hear what it finds', async () => {
+  const { client, request, tell, pushes, lsp } = startHost()
+  await expect(request('xpp-lsp:request', 'textDocument/hover', {})).rejects.toThrow('not running')
+  client.startXppLanguageServer(fleet)
+  client.notifyIndexReady('/index.db')
+  expect(await request('xpp-lsp:request', 'textDocument/hover', { a: 1 })).toEqual({
+    method: 'textDocument/hover',
+    params: { a: 1 },
+  })
+  await expect(request('xpp-lsp:request', 'refuse', {})).rejects.toThrow('no such thing')
+  tell('xpp-lsp:notify', 'textDocument/didOpen', { b: 2 })
+  await until(() => pushes.length === 3)
+  expect(pushes).toEqual(
+    [
+      { method: 'xpp/indexReady', params: { dbPath: '/index.db' } },
+      { method: 'initialized', params: {} },
+      { method: 'textDocument/didOpen', params: { b: 2 } },
+    ].map((params) => ['xpp-lsp:publishDiagnostics', params]),
+  )
+  expect(lsp()).toMatchObject({ state: 'connected', dbAttached: true, languageFeatures: 'full' })
+
+  tell('xpp-lsp:notify', 'complain', {})
+  await until(() => lsp().dbAttached === false)
+})
+
+test('a root switch puts a new server on the new root, and the end of the old one is no failure', async () => {
+  const { client, request, pushes, lsp, log } = startHost()
+  client.startXppLanguageServer(fleet)
+  await until(() => lsp().state === 'connected')
+  const open = request('xpp-lsp:request', 'hang', {})
+  client.restartXppLanguageServer(ships)
+  await expect(open).rejects.toThrow()
+  expect(pushes).toContainEqual(['xpp-lsp:restarted'])
+  await until(() => lsp().state === 'connected')
+  expect(await request('xpp-lsp:request', 'root', {})).toBe(pathToFileURL('/ships').href)
+  const printed = vi.mocked(console.error).mock.calls
+  await until(() => printed.flat().includes('[xpp-lsp] server exited with code null'))
+  expect(log()).toEqual([
+    'attaching',
+    'connected (dbAttached=null)',
+    'attaching',
+    'connected (dbAttached=null)',
+  ])
+})
+
+test('a server that dies is started anew, and the pages announce their documents to it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { client, tell, pushes, lsp, log } = startHost()
+  client.startXppLanguageServer(fleet)
+  await until(() => lsp().state === 'connected')
+  tell('xpp-lsp:notify', 'crash', {})
+  await until(() => lsp().state === 'down')
+  expect(pushes).not.toContainEqual(['xpp-lsp:restarted'])
+  vi.advanceTimersByTime(2000)
+  expect(pushes).toContainEqual(['xpp-lsp:restarted'])
+  await until(() => lsp().state === 'connected')
+  expect(log().slice(-3)).toEqual(['down: exit code 3', 'attaching (retry 1)', 'connected (dbAttached=null)'])
+})
+
+test('a server that never comes up is tried three times', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { client, lsp, log } = startHost("console.error('no such module'); process.exit(1)")
+  client.startXppLanguageServer(fleet)
+  for (const wait of [2000, 4000, 60_000]) {
+    await until(() => lsp().state === 'down')
+    vi.advanceTimersByTime(wait)
+  }
+  const failure = ['down: exit code 1', 'stderr tail: no such module\n']
+  expect(log()).toEqual([
+    'attaching',
+    ...failure,
+    'attaching (retry 1)',
+    ...failure,
+    'attaching (retry 2)',
+    ...failure,
+  ])
+})
