@@ -12,7 +12,9 @@ const USUAL_PAUSE_MS = 800
 
 export function createKeyChords(): KeyChords {
   const chords: { secondKey: string; withinMs: number; run: () => void }[] = []
-  let armedAt: number | undefined
+  let armedAt = Number.NEGATIVE_INFINITY
+  /** The key pressed last belongs to a shortcut, and so does all that comes from holding it down. */
+  let isOurs = false
 
   listen(
     window,
@@ -20,15 +22,12 @@ export function createKeyChords(): KeyChords {
     (event) => {
       // The first key's Ctrl may be pressed anew for the second one.
       if (event.key === 'Control' || event.key === 'Meta') return
-      const pause = armedAt === undefined ? Number.POSITIVE_INFINITY : event.timeStamp - armedAt
-      armedAt = undefined
-      const chord = chords.find(
-        ({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey),
-      )
-      if (!chord) {
-        if (!matchesChord(event, FIRST_KEY)) return
-        armedAt = event.timeStamp
+      const chord = event.repeat ? undefined : findChord(event)
+      if (!event.repeat) {
+        isOurs = chord !== undefined || matchesChord(event, FIRST_KEY)
+        armedAt = isOurs && !chord ? event.timeStamp : Number.NEGATIVE_INFINITY
       }
+      if (!isOurs) return
       event.preventDefault()
       event.stopPropagation()
       chord?.run()
@@ -42,5 +41,10 @@ export function createKeyChords(): KeyChords {
       if (firstKey !== FIRST_KEY || !secondKey) throw new Error(`"${keys}" is no shortcut of two keys`)
       chords.push({ secondKey, withinMs, run })
     },
+  }
+
+  function findChord(event: KeyboardEvent) {
+    const pause = event.timeStamp - armedAt
+    return chords.find(({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey))
   }
 }

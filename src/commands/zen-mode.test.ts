@@ -21,7 +21,12 @@ beforeEach(() => page.evaluate(() => void (window.heard = [])))
 async function press(keys: string) {
   for (const key of keys.split(' ')) {
     if (key.startsWith('pause')) await new Promise((resolve) => setTimeout(resolve, 850))
-    else if (key.startsWith('Ctrl+')) {
+    else if (key.startsWith('hold:')) {
+      await page.keyboard.down('Control')
+      for (let time = 0; time < 4; time++) await page.keyboard.down(key.slice(5) as 's')
+      await page.keyboard.up(key.slice(5) as 's')
+      await page.keyboard.up('Control')
+    } else if (key.startsWith('Ctrl+')) {
       await page.keyboard.down('Control')
       await page.keyboard.press(key.slice(5) as 'k')
       await page.keyboard.up('Control')
@@ -35,14 +40,18 @@ test.each([
   ['Ctrl+k pause z', false, ['Control', 'z']],
   ['Ctrl+k Shift z', false, ['Control', 'Shift', 'z']],
   ['Ctrl+k Ctrl+s', false, ['Control', 'Control', 'chord']],
+  // Held down, a shortcut's key comes again and again.
+  ['Ctrl+k hold:s', false, ['Control', 'Control', 'chord']],
 ])('after %s zen mode is %s', async (keys, isOn, heardBelow) => {
   await press(keys)
   expect(await page.evaluate(() => [isZenMode(), heard])).toEqual([isOn, heardBelow])
 })
 
-test('Escape closes what lies above first', async () => {
+test('an Escape that closes something else leaves it on', async () => {
   await press('Ctrl+k z')
-  await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<p class="dialog-backdrop">'))
+  await page.evaluate(() => {
+    window.addEventListener('keydown', (event) => event.preventDefault(), { capture: true, once: true })
+  })
   await press('Escape')
   expect(await page.evaluate(() => isZenMode())).toBe(true)
 })
