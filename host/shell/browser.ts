@@ -74,7 +74,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       kill,
       async close() {
         const overdue = setTimeout(kill, CLOSE_TIMEOUT_MS)
-        void devtools.send('Browser.close')
+        devtools.send('Browser.close').catch(() => {
+          // It has ended already.
+        })
         devtools.fallSilent()
         await ended
         clearTimeout(overdue)

@@ -62,6 +62,10 @@ export async function createShellWindow(
   let title = options.title
   let address = url
   let guard: (() => Promise<boolean>) | undefined
+  /** The window of the developer tools, if it was ever opened. */
+  let toolsId = ''
+  /** Where the page is about to go; undefined when it is the window that closes. */
+  let navigation: string | undefined
 
   const reportWhileOpen = (error: unknown) => {
     if (isOpen) reportUnexpected(error)
@@ -98,7 +102,9 @@ export async function createShellWindow(
   let shownDocument = ''
   let lastLoaded = ''
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId) shownDocument = isEmptyPage(frame.url) ? '' : frame.loaderId
+    if (frame.parentId) return
+    navigation = undefined
+    shownDocument = isEmptyPage(frame.url) ? '' : frame.loaderId
   })
   page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
     if (frameId !== targetId || loaderId !== shownDocument) return
@@ -210,21 +216,25 @@ export async function createShellWindow(
   }
   const mayLeave = async () => !isOpen || !guard || (await guard())
 
-  let requestedNavigation: string | undefined
   page.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
-    if (frameId === targetId) requestedNavigation = reason
+    if (frameId === targetId) navigation = reason
+  })
+  page.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    if (frameId === targetId) navigation = navigationType
   })
   page.on('Page.javascriptDialogOpening', ({ type }) => {
+    const wanted = navigation
+    navigation = undefined
+    answerDialog(type, wanted).catch(reportWhileOpen)
+  })
+  async function answerDialog(type: string, wanted: string | undefined) {
     // The page stands still while the browser's own question is open, so that one is answered at once.
     // "No" to leaving the page: the guard is asked afterwards, and then the shell does what was wanted.
-    const answer = { accept: type === 'alert' }
-    page.send('Page.handleJavaScriptDialog', answer).catch(reportWhileOpen)
+    await page.send('Page.handleJavaScriptDialog', { accept: type === 'alert' })
     if (type !== 'beforeunload') return
-    const leave =
-      requestedNavigation === undefined ? close : requestedNavigation === 'reload' ? reload : undefined
-    requestedNavigation = undefined
-    leave?.().catch(reportWhileOpen)
-  })
+    if (!wanted) await close()
+    else if (wanted.startsWith('reload')) await reload()
+  }
   page.on('Inspector.targetCrashed', () => {
     console.error(`The page of the window "${title}" has crashed; it is loaded again.`)
     page.send('Page.reload').catch(reportWhileOpen)
@@ -281,9 +291,11 @@ export async function createShellWindow(
     },
     async toggleDeveloperTools() {
       const { targetInfos } = await devtools.send('Target.getTargets')
-      const tools = targetInfos.find((info) => info.url.startsWith('devtools:') && info.openerId === targetId)
-      if (tools) await devtools.send('Target.closeTarget', { targetId: tools.targetId })
-      else await devtools.send('Target.openDevTools', { targetId })
+      if (targetInfos.some((target) => target.targetId === toolsId)) {
+        await devtools.send('Target.closeTarget', { targetId: toolsId })
+      } else {
+        toolsId = (await devtools.send('Target.openDevTools', { targetId })).targetId
+      }
     },
     close,
     destroy,

@@ -220,3 +220,15 @@ test('a window has the size, state, zoom and clipboard of a desktop window', asy
   expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
   window.destroy()
 })
+
+test('when the last window has closed, another one can still be opened', async () => {
+  const allClosed = vi.fn()
+  shell.onAllWindowsClosed(allClosed)
+  for (const window of shell.windows()) window.destroy()
+  await vi.waitFor(() => expect(allClosed).toHaveBeenCalledOnce())
+
+  const window = await shell.openWindow({ width: 500, height: 400, background: '#222222', title: 'Test' })
+  await window.load('/')
+  expect(shell.focusedWindow()).toBe(window)
+  await vi.waitFor(() => expect(window.title).toBe('Page'))
+})
