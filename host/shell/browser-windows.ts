@@ -77,7 +77,6 @@ export function createBrowserWindows(
       if (targetInfo.type === 'page') pageCreated.emit(targetInfo)
     })
     devtools.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      windows.get(targetInfo.targetId)?.describe(targetInfo)
       if (targetInfo.type === 'page' && !ours.has(targetInfo.targetId)) refuseWindow(browser, targetInfo)
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {

@@ -12,6 +12,7 @@ export type OverlayMessage =
   | { kind: 'focused' }
   | { kind: 'blurred' }
   | { kind: 'resized' }
+  | { kind: 'titled'; title: string }
   | { kind: 'menu-wanted' }
   /** A row of the menu was clicked, or its key pressed. */
   | { kind: 'row-chosen'; row: number }

@@ -26,8 +26,7 @@ export interface BrowserWindow extends ShellWindow {
   onOverlayReady(listener: () => void): () => void
   onOverlayMessage(listener: (message: OverlayMessage) => void): () => void
   onFocused(listener: () => void): () => void
-  /** The browser's news about this window: a new title or address, or its end. */
-  describe(info: Protocol.Target.TargetInfo): void
+  /** The browser has closed it. */
   gone(): void
 }
 
@@ -104,6 +103,7 @@ export async function createShellWindow(
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     navigation = undefined
+    address = frame.url
     shownDocument = isEmptyPage(frame.url) ? '' : frame.loaderId
   })
   page.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
@@ -129,6 +129,10 @@ export async function createShellWindow(
   overlayMessages.on((message) => {
     if (message.kind === 'focused') focused.emit()
     if (message.kind === 'resized') frame.refresh()
+    if (message.kind === 'titled') {
+      title = message.title
+      titleChanged.emit(title)
+    }
   })
 
   /** Completes when the document of this loader, or else the next one, has loaded. */
@@ -318,12 +322,6 @@ export async function createShellWindow(
       tellOverlay({ kind: 'guard', on: true })
     },
     mayLeave,
-    describe(info) {
-      address = info.url
-      if (info.title === title) return
-      title = info.title
-      titleChanged.emit(title)
-    },
     gone,
     onMessage: messages.on,
     onReadyToShow: readyToShow.on,

@@ -199,10 +199,11 @@ test('a page goes only when its guard lets it', async () => {
   await vi.waitFor(() => expect(window.isOpen).toBe(false))
 })
 
-test('a window has the size, state, zoom and clipboard of a desktop window', async () => {
+test('a window has the size, state, zoom, title and clipboard of a desktop window', async () => {
   const { window } = await openPage()
   expect(window.size).toEqual({ width: 900, height: 700 })
   const states: boolean[] = []
+  const titles: string[] = []
   window.onMaximizedChanged((maximized) => states.push(maximized))
   window.maximize()
   await vi.waitFor(() => expect(states).toEqual([true]))
@@ -215,6 +216,10 @@ test('a window has the size, state, zoom and clipboard of a desktop window', asy
   await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(Math.round(1000 / 1.2)))
   window.zoomLevel = 0
   await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(1000))
+
+  window.onTitleChanged((title) => titles.push(title))
+  await window.run(`document.title = '● Sales.xml'`)
+  await vi.waitFor(() => expect(titles).toEqual(['● Sales.xml']))
 
   await shell.writeClipboard('tab\tand „quotes“')
   expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
@@ -229,6 +234,5 @@ test('when the last window has closed, another one can still be opened', async (
 
   const window = await shell.openWindow({ width: 500, height: 400, background: '#222222', title: 'Test' })
   await window.load('/')
-  expect(shell.focusedWindow()).toBe(window)
-  await vi.waitFor(() => expect(window.title).toBe('Page'))
+  expect([window.title, shell.focusedWindow()]).toEqual(['Page', window])
 })

@@ -43,6 +43,16 @@ function openDialog(message: ShellMessage & { kind: 'message-box' | 'file-dialog
   }
 }
 
+/** The browser itself reports only the title that a page has when it arrives. */
+function reportTitle() {
+  let reported: string | undefined
+  const report = () => {
+    if (document.title !== reported) send({ kind: 'titled', title: (reported = document.title) })
+  }
+  report()
+  new MutationObserver(report).observe(document.head, { subtree: true, childList: true, characterData: true })
+}
+
 function whenPageStands(show: () => void) {
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', show, { once: true })
   else show()
@@ -52,6 +62,7 @@ if (window === window.top) {
   onShellMessage(receive)
   watchKeys()
   keepOwnPage()
+  whenPageStands(reportTitle)
   window.addEventListener('focus', () => send({ kind: 'focused' }))
   window.addEventListener('blur', () => send({ kind: 'blurred' }))
   window.addEventListener('resize', () => send({ kind: 'resized' }))
