@@ -39,11 +39,12 @@ export function completionNames({ index }: WorkspaceIndex, prefix: string): Comp
     detail: `${type.slice(2)} — ${model}`,
   }))
 
+  // The "+" keeps the types, which nearly all rows have, from being looked at before the name.
   function select(source: string, condition: string, values: string[]) {
     return index.db
       .prepare<string[], { name: string; type: string; model: string }>(
         `SELECT name, min(type) AS type, model FROM ${source}
-         WHERE type IN (${COMPLETION_NAME_TYPES}) AND ${condition}
+         WHERE ${condition} AND +type IN (${COMPLETION_NAME_TYPES})
          GROUP BY name ORDER BY length(name), name LIMIT ${MAX_COMPLETION_NAMES}`,
       )
       .all(...values)

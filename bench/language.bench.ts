@@ -1,0 +1,138 @@
+import { spawn } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { indexFolderTiered, openEmptyIndex, writeFingerprint } from '@tarn-forge/metadata-index'
+import type { CodeLens } from 'vscode-languageserver/node'
+import { builtFile } from '../host/app-folder'
+import { startClient } from '../language-server/testing/client'
+import { type Figure, type Measure, median, percentile } from './figure'
+import { metadataFolder } from './metadata-folder'
+
+const DATABASE = resolve('.bench', 'language.db')
+const DOCUMENTS = 40
+const WORDS_PER_DOCUMENT = 25
+const CHANGES = 15
+
+/** The language server as an editor has it: in a process of its own, on a complete index. */
+export const measure: Measure = async ({ files }) => {
+  const root = await metadataFolder(files)
+  const index = openEmptyIndex(DATABASE)
+  await indexFolderTiered(index, root)
+  writeFingerprint(index, root)
+  index.close()
+
+  const server = spawn(process.execPath, [builtFile('language-server.mjs'), '--stdio'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  const client = await startClient(server.stdout, server.stdin, root, DATABASE)
+  const classes = classFiles(root)
+  const documents = Array.from({ length: DOCUMENTS }, (_, at) =>
+    // "|" is the cursor.
+    readFileSync(classes[Math.floor((at * classes.length) / DOCUMENTS)]!, 'utf8').replaceAll('|', '&'),
+  )
+  const figures: Figure[] = [
+    ...(await measureQuestions(client, documents)),
+    await measureLenses(client, documents),
+    ...(await measureChanges(client, classes)),
+    { name: 'memory of the server at its most', value: peakMemory(server.pid!), unit: 'MB', aim: 250 },
+  ]
+  server.kill()
+  return figures
+}
+
+type Client = Awaited<ReturnType<typeof startClient>>
+
+/** Asked at words as they come in the code, so that common names count as often as they are used. */
+async function measureQuestions({ open, ask }: Client, documents: string[]): Promise<Figure[]> {
+  const times = { completion: [] as number[], hover: [] as number[], definition: [] as number[] }
+  for (const [number, text] of documents.entries()) {
+    const words = [...text.slice(text.indexOf('<Methods>')).matchAll(/\w{3,}(?=[ .:(;,)])/g)]
+    const start = text.indexOf('<Methods>')
+    for (let at = 0; at < WORDS_PER_DOCUMENT; at++) {
+      const word = words[Math.floor((at * words.length) / WORDS_PER_DOCUMENT)]
+      if (!word) continue
+      const cursor = start + word.index + 2 + (at % 2)
+      await open(`${text.slice(0, cursor)}|${text.slice(cursor)}`, `Words${number}.xml`)
+      for (const [feature, taken] of Object.entries(times)) {
+        taken.push(await time(() => ask(`textDocument/${feature}`)))
+      }
+    }
+  }
+  return Object.entries(times).map(([feature, taken]) => ({
+    name: `${feature}, 95 of 100`,
+    value: percentile(taken, 95),
+    unit: 'ms',
+    aim: 30,
+  }))
+}
+
+async function measureLenses({ open, ask, connection }: Client, documents: string[]): Promise<Figure> {
+  const times: number[] = []
+  for (const [number, text] of documents.entries()) {
+    await open(text, `Lenses${number}.xml`)
+    for (const lens of await ask<CodeLens[]>('textDocument/codeLens')) {
+      times.push(await time(() => connection.sendRequest('codeLens/resolve', lens)))
+    }
+  }
+  return { name: 'reference count of one lens, 95 of 100', value: percentile(times, 95), unit: 'ms', aim: 20 }
+}
+
+/** From the changed text to the diagnostics, in a class put together from the methods of many. */
+async function measureChanges({ open, diagnostics }: Client, classes: string[]): Promise<Figure[]> {
+  const methods: string[] = []
+  let lines = 0
+  for (const file of classes) {
+    for (const [, source] of readFileSync(file, 'utf8').matchAll(/<Source><!\[CDATA\[([\s\S]*?)\]\]>/g)) {
+      methods.push(source!)
+      lines += source!.split('\n').length
+    }
+    if (lines >= 10_000) break
+  }
+  const header = 'public class Large\n{\n'
+  const asXml = methods.map((source) => `<Method><Source><![CDATA[${source}]]></Source></Method>`).join('\n')
+  const documents = {
+    'Large.xpp': `${header}${methods.join('\n')}}\n`,
+    'Large.xml': `<AxClass>\n<Declaration><![CDATA[${header}}]]></Declaration>\n${asXml}\n</AxClass>`,
+  }
+  const figures: Figure[] = []
+  for (const [name, text] of Object.entries(documents)) {
+    const times: number[] = []
+    for (let change = 0; change < CHANGES; change++) {
+      const changed = text.replace('return', `return ${change} +`)
+      times.push(
+        await time(async () => {
+          await open(changed, name, change)
+          await diagnostics()
+        }),
+      )
+    }
+    figures.push({
+      name: `diagnostics after a change in ${name}, ${lines} lines`,
+      value: median(times),
+      unit: 'ms',
+      aim: 50,
+    })
+  }
+  return figures
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+function classFiles(root: string): string[] {
+  return readdirSync(root, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .flatMap(({ name }) => {
+      const folder = join(root, name, name, 'AxClass')
+      return readdirSync(folder).map((file) => join(folder, file))
+    })
+}
+
+/** As Linux tells it; other systems have no such file, and no figure. */
+function peakMemory(pid: number): number {
+  const [, kilobytes] = /VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? []
+  return Number(kilobytes) / 1024
+}
