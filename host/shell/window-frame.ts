@@ -10,12 +10,10 @@ interface Size {
 
 /** Place, size, state and zoom of a window. Sizes are those of the page's area, without the browser's own border. */
 export interface WindowFrame {
-  readonly windowId: number
   readonly size: Size
   readonly isMaximized: boolean
   /** Each whole level scales by 1.2. */
   zoomLevel: number
-  readonly zoomFactor: number
   setState(state: Protocol.Browser.WindowState): void
   /** Brings the window back when it is minimised. */
   show(): void
@@ -33,15 +31,20 @@ const CASCADE = 28
 const NO_BORDER: Size = { width: 0, height: 0 }
 const WIDEST_BORDER = 64
 
-export async function createWindowFrame(
-  devtools: Devtools,
-  page: DevtoolsSession,
-  targetId: string,
+interface Dependencies {
+  devtools: Devtools
+  page: DevtoolsSession
+  /** How many windows of this size are open already. */
+  position: number
+  setZoom(windowId: number, factor: number): Promise<void>
+  report(error: unknown): void
+}
+
+export function createWindowFrame(
+  windowId: number,
   options: WindowOptions,
-  position: number,
-  report: (error: unknown) => void,
-): Promise<WindowFrame> {
-  const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
+  { devtools, page, position, setZoom, report }: Dependencies,
+): WindowFrame {
   const maximizedChanged = createEmitter<[boolean]>()
   const smallest =
     options.resizable === false ? options : { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
@@ -51,6 +54,8 @@ export async function createWindowFrame(
   /** What the browser adds around the page. */
   let border = NO_BORDER
   let zoomLevel = 0
+  /** Zoom steps on their way; until the last one has arrived, the page's own zoom is out of date. */
+  let zooming = 0
   let tooSmall: NodeJS.Timeout | undefined
 
   const setBounds = (bounds: Protocol.Browser.Bounds) =>
@@ -66,7 +71,7 @@ export async function createWindowFrame(
     if (wasMaximized !== (state === 'maximized')) maximizedChanged.emit(!wasMaximized)
     if (state === 'minimized') return
     const zoom = cssVisualViewport.zoom ?? 1
-    zoomLevel = Math.round((Math.log(zoom) / Math.log(ZOOM_STEP)) * 10) / 10
+    if (!zooming) zoomLevel = Math.round((Math.log(zoom) / Math.log(ZOOM_STEP)) * 10) / 10
     const around = {
       width: bounds.width! - Math.round(cssLayoutViewport.clientWidth * zoom),
       height: bounds.height! - Math.round(cssLayoutViewport.clientHeight * zoom),
@@ -114,10 +119,9 @@ export async function createWindowFrame(
     lastStep = lastStep.then(async () => void (await step())).catch(report)
   }
 
-  await measure()
+  next(measure)
   next(place)
   return {
-    windowId,
     get size() {
       return size
     },
@@ -129,9 +133,10 @@ export async function createWindowFrame(
     },
     set zoomLevel(level) {
       zoomLevel = level
-    },
-    get zoomFactor() {
-      return ZOOM_STEP ** zoomLevel
+      zooming++
+      setZoom(windowId, ZOOM_STEP ** level)
+        .catch(report)
+        .finally(() => zooming--)
     },
     setState: (windowState) => next(() => setBounds({ windowState })),
     show() {
