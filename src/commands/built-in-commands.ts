@@ -14,8 +14,12 @@ interface Views {
   editorGroups: Pick<EditorGroups, 'activeEditor' | 'splitRight'>
 }
 
-/** The commands of the workbench itself. What a menu row does too has its name and its key from there. */
+/**
+ * The commands of the workbench itself. What a menu row does too has its name and its key from there.
+ * A second call does nothing.
+ */
 export function registerBuiltinCommands(registry: CommandRegistry, { layout, editorGroups }: Views): void {
+  if (registry.get('file.save')) return
   const can = followBuildAndDebugger()
 
   const commands: CommandSpec[] = [

@@ -1,7 +1,10 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import { listen } from '../dom/listen'
 
-/** The shortcuts of two keys. Each begins with Ctrl+K, which the code editor therefore never sees. */
+/**
+ * The shortcuts of two keys. Each begins with Ctrl+K. The code editor has such shortcuts too: it gets the first
+ * key when no shortcut of the page goes on with the second one.
+ */
 export interface KeyChords {
   /** `keys` such as "Ctrl+K Ctrl+S"; the second key must follow within this time. */
   on(keys: string, run: () => void, withinMs?: number): void
@@ -12,7 +15,11 @@ const USUAL_PAUSE_MS = 800
 
 export function createKeyChords(): KeyChords {
   const chords: { secondKey: string; withinMs: number; run: () => void }[] = []
-  let armedAt = Number.NEGATIVE_INFINITY
+  /** Ctrl+K, until the next key. */
+  let first: KeyboardEvent | undefined
+  /** Ctrl+K while a key is under way that goes on with nothing of ours. */
+  let unused: KeyboardEvent | undefined
+  let isGivenBack = false
   /** The key pressed last belongs to a shortcut, and so does all that comes from holding it down. */
   let isOurs = false
 
@@ -21,16 +28,34 @@ export function createKeyChords(): KeyChords {
     'keydown',
     (event) => {
       // The first key's Ctrl may be pressed anew for the second one.
-      if (event.key === 'Control' || event.key === 'Meta') return
-      const chord = event.repeat ? undefined : findChord(event)
+      if (event.key === 'Control' || event.key === 'Meta' || isGivenBack) return
+      const pause = first ? event.timeStamp - first.timeStamp : Number.POSITIVE_INFINITY
+      const chord = event.repeat ? undefined : findChord(event, pause)
       if (!event.repeat) {
         isOurs = chord !== undefined || matchesChord(event, FIRST_KEY)
-        armedAt = isOurs && !chord ? event.timeStamp : Number.NEGATIVE_INFINITY
+        unused = isOurs || pause > USUAL_PAUSE_MS ? undefined : first
+        first = isOurs && !chord ? event : undefined
       }
       if (!isOurs) return
       event.preventDefault()
       event.stopPropagation()
       chord?.run()
+    },
+    true,
+  )
+
+  // Below the window, where only those keys arrive that no other shortcut of the page has taken.
+  listen(
+    document,
+    'keydown',
+    ({ target, ctrlKey, metaKey }) => {
+      const press = unused
+      unused = undefined
+      // A key without Ctrl is text that the user types on.
+      if (!press || !(ctrlKey || metaKey)) return
+      isGivenBack = true
+      target?.dispatchEvent(new KeyboardEvent('keydown', press))
+      isGivenBack = false
     },
     true,
   )
@@ -43,8 +68,7 @@ export function createKeyChords(): KeyChords {
     },
   }
 
-  function findChord(event: KeyboardEvent) {
-    const pause = event.timeStamp - armedAt
+  function findChord(event: KeyboardEvent, pause: number) {
     return chords.find(({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey))
   }
 }

@@ -42,6 +42,9 @@ test.each([
   ['Ctrl+k Ctrl+s', false, ['Control', 'Control', 'chord']],
   // Held down, a shortcut's key comes again and again.
   ['Ctrl+k hold:s', false, ['Control', 'Control', 'chord']],
+  // Nothing of ours: the code editor gets both keys.
+  ['Ctrl+k Ctrl+c', false, ['Control', 'Control', 'k', 'c']],
+  ['Ctrl+k pause Ctrl+c', false, ['Control', 'Control', 'c']],
 ])('after %s zen mode is %s', async (keys, isOn, heardBelow) => {
   await press(keys)
   expect(await page.evaluate(() => [isZenMode(), heard])).toEqual([isOn, heardBelow])
