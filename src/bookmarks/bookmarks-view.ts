@@ -39,10 +39,16 @@ export function createBookmarksView(
   function buildRow({ uri, line, number, preview }: Bookmark) {
     return h(
       'button',
-      { type: 'button', className: 'row bookmark', tabIndex: -1, onclick: () => reveal(uri, line) },
+      {
+        type: 'button',
+        className: 'row bookmark',
+        tabIndex: -1,
+        title: preview,
+        onclick: () => reveal(uri, line),
+      },
       h('span', { className: 'bookmark-chip' }, String(number ?? '●')),
       h('span', { className: 'bookmark-line' }, `Ln ${line}`),
-      h('span', { className: 'bookmark-preview' }, preview || '(empty line)'),
+      h('span', { className: 'row-text' }, preview || '(empty line)'),
     )
   }
 }

@@ -76,15 +76,17 @@ export function createOutlineView() {
   }
 
   function buildRow({ symbol, depth }: { symbol: DocumentSymbol; depth: number }) {
+    const name = symbol.name || '(anonymous)'
     const row = h(
       'button',
       {
         type: 'button',
         className: 'row',
         tabIndex: -1,
+        title: name,
         onclick: () => editor && revealSymbol(editor, symbol),
       },
-      symbol.name || '(anonymous)',
+      h('span', { className: 'row-text' }, name),
       h('span', { className: 'outline-kind' }, KIND_LABELS[symbol.kind] ?? ''),
     )
     row.style.setProperty('--depth', String(depth))

@@ -171,7 +171,7 @@ const rowTemplate = h(
   'button',
   { type: 'button', className: 'row problem', tabIndex: -1 },
   h('span'),
-  h('span', { className: 'problem-text' }),
+  h('span', { className: 'row-text' }),
   h('span', { className: 'problem-place' }),
 )
 

@@ -8,8 +8,8 @@ export function fileRow(uri: string, end: HTMLElement): HTMLElement {
   return h(
     'div',
     { className: 'row file-row', title: uri },
-    h('span', { className: 'file-row-name' }, label),
-    h('span', { className: 'file-row-folder' }, folder),
+    h('span', { className: 'row-text' }, label),
+    h('span', { className: 'row-text file-row-folder' }, folder),
     end,
   )
 }
