@@ -1,6 +1,6 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 
-export const baseEditorOptions: Monaco.editor.IEditorOptions = {
+export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGlobalEditorOptions = {
   fontFamily: "'Cascadia Code', Consolas, 'Courier New', monospace",
   fontSize: 14,
   padding: { top: 8 },
@@ -17,6 +17,10 @@ export const baseEditorOptions: Monaco.editor.IEditorOptions = {
   lineNumbersMinChars: 3,
   overviewRulerBorder: false,
   scrollbar: { horizontalScrollbarSize: 10 },
+  // The likeliest one comes first; the others are a further F12 away.
+  gotoLocation: { multipleDefinitions: 'goto' },
+  // Words of the text would stand among the members of a table.
+  wordBasedSuggestions: 'off',
 }
 
 const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [

@@ -43,6 +43,8 @@ export interface EditorGroups {
   /** Another group became active; a change of tabs within a group doesn't count. */
   onDidChangeActiveEditor(listener: (editor: CodeEditor) => void): () => void
   onDidCreateGroup(listener: (group: EditorGroup) => void): () => void
+  /** A document comes into its first tab. */
+  onDidOpenDocument(listener: (model: TextModel) => void): () => void
   /** Documents were opened or closed, or a group came or went. */
   onDidChangeTabs(listener: () => void): () => void
 }
@@ -62,6 +64,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   const dirty = new Set<string>()
   const activeEditorChanged = createEmitter<[editor: CodeEditor]>()
   const groupCreated = createEmitter<[group: EditorGroup]>()
+  const documentOpened = createEmitter<[model: TextModel]>()
   const tabsChanged = createEmitter<[]>()
 
   const container = h('div', { id: 'editor-groups' })
@@ -80,12 +83,14 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
     openInActiveGroup(givenUri, label, text, languageId) {
       const uri = normalizeUri(givenUri)
-      const resource = monaco.Uri.parse(uri)
-      models.set(
-        uri,
-        monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource),
-      )
       labels.set(uri, label)
+      if (!models.has(uri)) {
+        const resource = monaco.Uri.parse(uri)
+        const model =
+          monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
+        models.set(uri, model)
+        documentOpened.emit(model)
+      }
       show(uri, active)
       active.editor.focus()
       tabsChanged.emit()
@@ -142,6 +147,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
     onDidChangeActiveEditor: activeEditorChanged.on,
     onDidCreateGroup: groupCreated.on,
+    onDidOpenDocument: documentOpened.on,
     onDidChangeTabs: tabsChanged.on,
   }
   return editorGroups

@@ -16,3 +16,32 @@ declare module 'monaco-editor/languages/features/json/tokenization.js' {
 
   export function createTokenizationSupport(supportComments: boolean): languages.TokensProvider
 }
+
+declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
+  import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
+
+  export const StandaloneServices: { get<T>(id: ServiceId<T>): T }
+}
+
+declare module 'monaco-editor/platform/label/common/label.js' {
+  import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
+  import type { Uri } from 'monaco-editor/editor.js'
+
+  export const ILabelService: ServiceId<{ getUriLabel(resource: Uri): string }>
+}
+
+declare module 'monaco-editor/editor/common/services/resolverService.js' {
+  import type { editor, Uri } from 'monaco-editor/editor.js'
+
+  /** Names a service of the code editor. */
+  export interface ServiceId<T> {
+    type: T
+  }
+  export interface TextModelReference {
+    object: { textEditorModel: editor.ITextModel | null }
+    dispose(): void
+  }
+  export const ITextModelService: ServiceId<{
+    createModelReference(resource: Uri): Promise<TextModelReference>
+  }>
+}

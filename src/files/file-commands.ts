@@ -25,7 +25,7 @@ const SAVE_ALL_PAUSE_MS = 3000
 
 /** Follows the documents of all editors, runs the rows of the File menu, and asks before unsaved text goes. */
 export function initFileCommands(host: FileCommandsHost): void {
-  const { monaco, editorGroups, openInTab, keyChords } = host
+  const { editorGroups, openInTab, keyChords } = host
   const documents = createDocuments()
   const saving = createSaving(documents, host)
   let untitledCount = 0
@@ -84,10 +84,7 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   function newTextFile() {
     const label = `Untitled-${++untitledCount}`
-    const uri = `untitled:${label}`
-    // Made here, or the tab would announce it to the language server, which knows files only.
-    monaco.editor.createModel('', 'xpp', monaco.Uri.parse(uri))
-    openInTab(uri, label, '', 'xpp')
+    openInTab(`untitled:${label}`, label, '', 'xpp')
   }
 
   async function newFile() {

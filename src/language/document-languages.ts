@@ -7,8 +7,8 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
   languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
   languages.onLanguage('xml', async () => {
     const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
-    // Colours for pairs of brackets belong to code.
-    languages.setLanguageConfiguration('xml', { ...conf, colorizedBracketPairs: [] })
+    // Not "<" and ">": those of a CDATA section would be joined by a line across all its code.
+    languages.setLanguageConfiguration('xml', { ...conf, brackets: [] })
   })
 
   languages.register({ id: 'json', aliases: ['JSON'], extensions: ['.json'] })

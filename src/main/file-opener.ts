@@ -7,6 +7,8 @@ import {
   normalizeUri,
   pathToFileUri,
 } from '../editor/file-uri'
+import { uriLabelParts } from '../editor/uri-label'
+import { showToast } from '../toast/toast'
 
 type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
@@ -28,17 +30,28 @@ export function createFileOpener(
     },
 
     /** Activates the tab that shows the URI, else reads the file; false when it names no file that can be read. */
-    async openUri(uri: string): Promise<boolean> {
+    async openUri(uri: string, groups = editorGroups.groups()): Promise<boolean> {
       const sought = normalizeUri(uri)
-      const strip = editorGroups.groups().find(({ tabs }) => tabs.uris().includes(sought))?.tabs
+      const strip = groups.find(({ tabs }) => tabs.uris().includes(sought))?.tabs
       if (strip) {
         strip.activate(sought)
         return true
       }
-      const path = fileUriToPath(uri)
-      const file = path === null ? null : await readPath(path).catch(() => null)
+      const file = await readUri(uri).catch(() => null)
       if (file) opener.openInTab(...file)
       return file !== null
+    },
+
+    /** Follows a link of the active editor: the place shows there, though another group may have the document. */
+    async followLink(uri: string, line: number, column: number): Promise<void> {
+      if (await opener.openUri(uri, [editorGroups.activeGroup()])) reveal(line, column)
+      else showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+    },
+
+    /** The text of a file that need not be open. */
+    async readFile(uri: string) {
+      const [, , text, languageId] = await readUri(uri)
+      return { text, languageId }
     },
 
     async openLocation(uri: string, line: number, column: number): Promise<void> {
@@ -68,6 +81,12 @@ export function createFileOpener(
     },
   }
   return opener
+
+  async function readUri(uri: string) {
+    const path = fileUriToPath(uri)
+    if (path === null) throw new Error(`${uri} names no file`)
+    return readPath(path)
+  }
 
   async function readSource(relPath: string) {
     const [text, root] = await Promise.all([aot.readFile(relPath), metadataRoot()])

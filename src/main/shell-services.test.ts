@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import type * as keyChords from '../commands/key-chords'
 import type * as codeEditor from '../editor/code-editor'
+import type * as languageDocuments from '../language/language-documents'
 import type * as workbenchLayout from '../layout/workbench-layout'
 import { openPageWith } from '../testing/open-page-with'
 import type * as shellServices from './shell-services'
 
 declare const { createKeyChords }: typeof keyChords
+declare const { createLanguageDocuments }: typeof languageDocuments
 declare const { createWorkbenchLayout }: typeof workbenchLayout
 declare const { initUxShell }: typeof shellServices
 declare global {
@@ -14,7 +16,12 @@ declare global {
   var revealed: unknown[]
 }
 
-const page = await openPageWith('main/shell-services', 'commands/key-chords', 'layout/workbench-layout')
+const page = await openPageWith(
+  'main/shell-services',
+  'commands/key-chords',
+  'language/language-documents',
+  'layout/workbench-layout',
+)
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
   answers['workspace.get'] = { root: 'C:/Fleet', name: 'Fleet' }
@@ -29,6 +36,7 @@ await page.evaluate(() => {
     activeEditor: () => editor,
     layout,
     keyChords: createKeyChords(),
+    languageDocuments: createLanguageDocuments(monaco),
     reveal: (...place) => {
       window.revealed = place
     },

@@ -8,6 +8,8 @@ import { createCheatSheet } from '../cheat-sheet/cheat-sheet'
 import type { KeyChords } from '../commands/key-chords'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
+import { registerCodeLens } from '../language/code-lenses'
+import type { LanguageDocuments } from '../language/language-documents'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
 
 export interface UxShellHost {
@@ -16,13 +18,14 @@ export interface UxShellHost {
   activeEditor(): Monaco.editor.IStandaloneCodeEditor
   layout: WorkbenchLayout
   keyChords: KeyChords
+  languageDocuments: LanguageDocuments
   /** Opens the document at the start of a line. */
   reveal(uri: string, line: number): void
 }
 
 /** The small services of the workbench, once its views stand. One that fails to start leaves the others alone. */
 export function initUxShell(host: UxShellHost): void {
-  for (const start of [startCheatSheet, startBookmarks]) {
+  for (const start of [startCheatSheet, startCodeLenses, startBookmarks]) {
     try {
       start(host)
     } catch (error) {
@@ -34,6 +37,18 @@ export function initUxShell(host: UxShellHost): void {
 function startCheatSheet({ keyChords }: UxShellHost) {
   const cheatSheet = createCheatSheet(keyChords)
   bridge.onMenuCommand((channel) => channel === 'menu:help-cheatsheet' && cheatSheet.toggle())
+}
+
+function startCodeLenses({ monaco, activeEditor, languageDocuments }: UxShellHost) {
+  registerCodeLens(monaco, languageDocuments, {
+    showReferences({ line, character }) {
+      const editor = activeEditor()
+      editor.setPosition({ lineNumber: line + 1, column: character + 1 })
+      editor.focus()
+      editor.trigger('codeLens', 'editor.action.referenceSearch.trigger', null)
+    },
+    runTest: (request) => void bridge.tests.start(request).catch(reportUnexpected),
+  })
 }
 
 function startBookmarks({ monaco, activeEditor, layout, keyChords, reveal }: UxShellHost) {

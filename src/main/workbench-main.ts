@@ -14,6 +14,11 @@ import { createEditorGroups } from '../editor/editor-groups'
 import { createAotExplorer } from '../explorer/aot-explorer'
 import { initFileCommands } from '../files/file-commands'
 import { registerDocumentLanguages } from '../language/document-languages'
+import { provideFilePreviews } from '../language/file-previews'
+import { installGoToDefinitionAction, setGoToDefinitionOpener } from '../language/go-to-definition'
+import { createLanguageDocuments } from '../language/language-documents'
+import { registerXppLanguageFeatures } from '../language/language-features'
+import { addReferenceListKeys } from '../language/reference-list-keys'
 import { registerXppLanguage } from '../language/xpp-language'
 import { createWorkbenchLayout } from '../layout/workbench-layout'
 import { createBreadcrumbs } from '../outline/breadcrumbs'
@@ -42,6 +47,8 @@ registerDocumentLanguages(monaco)
 startTheme(bridge.settings, monaco.editor.setTheme)
 const layout = createWorkbenchLayout()
 const editorGroups = createEditorGroups(layout.center, monaco)
+const languageDocuments = createLanguageDocuments(monaco)
+editorGroups.onDidOpenDocument(languageDocuments.attachDocument)
 wireEditorFeatures(editorGroups.activeEditor())
 editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
 
@@ -50,6 +57,12 @@ const breadcrumbs = createBreadcrumbs()
 layout.editorTabsHost.after(breadcrumbs.element)
 const recentFiles = createRecentFiles()
 const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
+setGoToDefinitionOpener(monaco, opener.followLink)
+provideFilePreviews(monaco, {
+  readFile: opener.readFile,
+  isOpen: (uri) => editorGroups.groups().some(({ tabs }) => tabs.uris().includes(uri)),
+})
+addReferenceListKeys(editorGroups.activeEditor)
 const sideBar = createSideBar(layout)
 const activityBar = createActivityBar(
   layout.activityBarHost,
@@ -75,6 +88,8 @@ bridge.aot
   .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
   .catch(reportUnexpected)
 
+registerXppLanguageFeatures(monaco, languageDocuments)
+bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
 const explorer = createAotExplorer(opener)
 layout.registerPanel('sidebar', 'AOT Explorer', explorer.element)
 
@@ -100,6 +115,7 @@ initUxShell({
   activeEditor: editorGroups.activeEditor,
   layout,
   keyChords,
+  languageDocuments,
   reveal: (uri, line) => opener.openLocation(uri, line, 1),
 })
 const outline = createOutlineView()
@@ -118,6 +134,7 @@ listen(window, 'keydown', splitOnKey, true)
 /** What every code editor of the groups gets. */
 function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
   applyEditorAppearance(monaco, editor)
+  installGoToDefinitionAction(editor)
 }
 
 /** The views that tell about the active editor. */

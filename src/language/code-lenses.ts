@@ -1,0 +1,68 @@
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { CodeLens, Command, Position } from 'vscode-languageserver'
+import { bridge } from '../bridge'
+import type { LanguageDocuments } from './language-documents'
+import { XPP_LANGUAGES } from './language-features'
+import { toEditorRange } from './protocol-types'
+
+export interface CodeLensHost {
+  /** Lists the places that refer to the name at the position; the lens stands in the active editor. */
+  showReferences(position: Position): void
+  runTest(request: { classes: string[]; method: string }): void
+}
+
+/** What the code editor hands back, so that the server can resolve its own lens. */
+interface EditorLens extends Monaco.languages.CodeLens {
+  fromServer?: CodeLens
+}
+
+/** Above each method the number of its references, above each test a way to run it. */
+export function registerCodeLens(
+  { editor, languages, Emitter }: typeof Monaco,
+  documents: LanguageDocuments,
+  host: CodeLensHost,
+): void {
+  editor.registerCommand('xpp.referencesFor', (_, _uri: string, position: Position) =>
+    host.showReferences(position),
+  )
+  editor.registerCommand(
+    'xpp.runTest',
+    (_, _uri: string, _position: Position, className: string | null, method: string) =>
+      host.runTest({ classes: className ? [className] : [], method }),
+  )
+
+  const changed = new Emitter<Monaco.languages.CodeLensProvider>()
+  const provider: Monaco.languages.CodeLensProvider = {
+    onDidChange: changed.event,
+    async provideCodeLenses(model) {
+      const answer = await documents.request('textDocument/codeLens', model).catch(() => null)
+      return { lenses: (answer ?? []).filter(({ command }) => command?.title).map(toEditorLens) }
+    },
+    async resolveCodeLens(_model, lens: EditorLens) {
+      const answer = (await bridge.lsp
+        .request('codeLens/resolve', lens.fromServer!)
+        .catch(() => null)) as CodeLens | null
+      // No title: the index can't count yet. The code editor asks again when the lens is next in view.
+      return answer?.command?.title ? { ...lens, command: toEditorCommand(answer.command) } : lens
+    },
+  }
+  languages.registerCodeLensProvider(XPP_LANGUAGES, provider)
+  // The numbers follow the index.
+  bridge.aot.onIndexed(() => changed.fire(provider))
+}
+
+/** The code editor resolves only what has no command yet; the server's first one for references is a placeholder. */
+function toEditorLens(lens: CodeLens): EditorLens {
+  const isPlaceholder = lens.data?.kind === 'references'
+  return {
+    range: toEditorRange(lens.range),
+    command: isPlaceholder ? undefined : toEditorCommand(lens.command!),
+    fromServer: lens,
+  }
+}
+
+const toEditorCommand = ({ command, title, arguments: values = [] }: Command) => ({
+  id: command,
+  title,
+  arguments: values,
+})

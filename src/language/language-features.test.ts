@@ -1,0 +1,151 @@
+import { beforeEach, expect, test } from 'vitest'
+import type * as codeEditor from '../editor/code-editor'
+import { openPageWith } from '../testing/open-page-with'
+import type * as documentsModule from './language-documents'
+import type * as featuresModule from './language-features'
+
+declare const { createLanguageDocuments }: typeof documentsModule
+declare const { registerXppLanguageFeatures }: typeof featuresModule
+declare global {
+  var monaco: typeof codeEditor
+  var editor: codeEditor.editor.IStandaloneCodeEditor
+  var documents: documentsModule.LanguageDocuments
+  /** Opens a document the way a tab does. */
+  var openDocument: (name: string, text: string) => codeEditor.editor.ITextModel
+}
+
+const page = await openPageWith('language/language-documents', 'language/language-features')
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+await page.evaluate(() => {
+  for (const id of ['xpp', 'xml']) monaco.languages.register({ id })
+  const host = document.getElementById('editor')!
+  host.style.height = '200px'
+  window.editor = monaco.editor.create(host, {
+    model: null,
+    folding: false,
+    stickyScroll: { enabled: false },
+  })
+  window.documents = createLanguageDocuments(monaco)
+  registerXppLanguageFeatures(monaco, documents)
+  window.openDocument = (name, text) => {
+    const model = monaco.editor.createModel(text, 'xpp', monaco.Uri.parse(`file:///${name}.xpp`))
+    documents.attachDocument(model)
+    editor.setModel(model)
+    return model
+  }
+})
+
+beforeEach(() =>
+  page.evaluate(() => {
+    for (const model of monaco.editor.getModels()) model.dispose()
+    calls.length = 0
+  }),
+)
+
+/** What the server heard: the method, the document, and the text or place that came along. */
+const heard = () =>
+  page.evaluate(() =>
+    calls.map(([, method, params]) => {
+      const { textDocument, contentChanges, position } = params as {
+        textDocument: { uri: string; text?: string }
+        contentChanges?: { text: string }[]
+        position?: { character: number }
+      }
+      const more = textDocument.text ?? contentChanges?.[0]?.text ?? position?.character
+      return [String(method).replace('textDocument/', ''), textDocument.uri.slice('file:///'.length), more]
+    }),
+  )
+const pause = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 350)))
+
+test('a burst of edits sends the last text once', async () => {
+  await page.evaluate(() => {
+    const model = openDocument('a', '')
+    for (const letter of 'class') model.setValue(model.getValue() + letter)
+  })
+  expect(await heard()).toEqual([['didOpen', 'a.xpp', '']])
+  await pause()
+  expect(await heard()).toEqual([
+    ['didOpen', 'a.xpp', ''],
+    ['didChange', 'a.xpp', 'class'],
+  ])
+})
+
+test('the members after a dot are asked of a text that has the dot', async () => {
+  await page.evaluate(() => {
+    openDocument('a', 'table')
+    answers['lsp.request'] = {
+      isIncomplete: false,
+      items: [
+        { label: 'zip', kind: 5, sortText: '1' },
+        { label: 'find', kind: 2, sortText: '2', detail: 'Table find()' },
+      ],
+    }
+    editor.focus()
+    editor.setPosition({ lineNumber: 1, column: 6 })
+  })
+  await page.keyboard.type('.')
+  await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
+  await pause()
+  expect(await heard()).toEqual([
+    ['didOpen', 'a.xpp', 'table'],
+    ['didChange', 'a.xpp', 'table.'],
+    ['completion', 'a.xpp', 6],
+  ])
+  expect(
+    await page.$$eval('.suggest-widget .monaco-list-row .label-name', (rows) =>
+      rows.map(({ textContent }) => textContent),
+    ),
+  ).toEqual(['zip', 'find'])
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => editor.getValue())).toBe('table.zip')
+})
+
+test('a new server hears of the documents that are still open, in their order', async () => {
+  await page.evaluate(() => {
+    openDocument('first', '1')
+    openDocument('gone', '2').dispose()
+    const model = openDocument('second', '3')
+    calls.length = 0
+    model.setValue('4')
+    documents.replayOpenDocuments()
+  })
+  await pause()
+  expect(await heard()).toEqual([
+    ['didOpen', 'first.xpp', '1'],
+    ['didOpen', 'second.xpp', '4'],
+  ])
+})
+
+test('a document that closes while a change waits is let go, and one without a file is never announced', async () => {
+  await page.evaluate(() => {
+    const model = openDocument('a', '')
+    model.setValue('x')
+    model.dispose()
+    documents.attachDocument(monaco.editor.createModel('', 'xpp', monaco.Uri.parse('untitled:b')))
+  })
+  await pause()
+  expect(await heard()).toEqual([['didOpen', 'a.xpp', '']])
+})
+
+test('diagnostics become the markers of their document', async () => {
+  const markers = await page.evaluate(() => {
+    openDocument('a', 'one\ntwo')
+    const range = { start: { line: 0, character: 0 }, end: { line: 1, character: 2 } }
+    const publish = (uri: string, diagnostics: object[]) => push('lsp.onDiagnostics', { uri, diagnostics })
+    const shown = () =>
+      monaco.editor
+        .getModelMarkers({ owner: 'xpp' })
+        .map(({ startLineNumber, startColumn, endLineNumber, endColumn, severity, source, code, message }) =>
+          [startLineNumber, startColumn, endLineNumber, endColumn, severity, source, code, message].join(' '),
+        )
+    publish('file:///elsewhere.xpp', [{ range, message: 'other' }])
+    publish('file:///a.xpp', [
+      { range, message: 'broken' },
+      { range, message: 'slow', severity: 2, source: 'xpp-bp', code: 7 },
+    ])
+    const before = shown()
+    publish('file:///a.xpp', [])
+    return [before, shown()]
+  })
+  expect(markers).toEqual([['1 1 2 3 8 xpp  broken', '1 1 2 3 4 xpp-bp 7 slow'], []])
+})
