@@ -7,8 +7,8 @@ const PROBLEMS_PER_FILE = 50
 
 // Runs in the page. From the first push to the painted frame.
 const script = `
-  const host = { openLocation() {}, openBuildLocation() {}, onCounts() {} }
-  const view = createProblemsView(host)
+  const host = { isOpen: () => true, openLocation() {}, openBuildLocation() {}, onCounts() {} }
+  const view = createProblemsView(host).element
   view.style.height = '300px'
   document.body.replaceChildren(view)
 

@@ -26,6 +26,7 @@ import { createOutlineView } from '../outline/outline-view'
 import { createProblemsView } from '../problems/problems-view'
 import { installQuickOpen } from '../quick-open/quick-open'
 import { createRecentFiles } from '../quick-open/recent-files'
+import { createSearchView } from '../search/search-view'
 import { startSourceControlBadge } from '../status-bar/source-control-badge'
 import { createStatusBar } from '../status-bar/status-bar'
 import { initTabSwitcher } from '../tab-switcher/tab-switcher'
@@ -92,23 +93,24 @@ registerXppLanguageFeatures(monaco, languageDocuments)
 bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
 const explorer = createAotExplorer(opener)
 layout.registerPanel('sidebar', 'AOT Explorer', explorer.element)
+const searchView = createSearchView(opener)
+sideBar.add('search', searchView.element)
 
 const statusBar = createStatusBar()
 initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
 
-layout.registerPanelTab(
-  'problems',
-  'PROBLEMS',
-  createProblemsView({
-    openLocation: opener.openLocation,
-    openBuildLocation: (file, line, column = 1) =>
-      line ? opener.openLocation(file, line, column) : opener.openUri(file),
-    onCounts({ errors, warnings, others }) {
-      statusBar.setProblemCounts(errors, warnings)
-      layout.setPanelTabCount('problems', errors + warnings + others)
-    },
-  }),
-)
+const problems = createProblemsView({
+  isOpen: (uri) => monaco.editor.getModel(monaco.Uri.parse(uri)) !== null,
+  openLocation: opener.openLocation,
+  openBuildLocation: (file, line, column = 1) =>
+    line ? opener.openLocation(file, line, column) : opener.openUri(file),
+  onCounts({ errors, warnings, others }) {
+    statusBar.setProblemCounts(errors, warnings)
+    layout.setPanelTabCount('problems', errors + warnings + others)
+  },
+})
+monaco.editor.onWillDisposeModel(({ uri }) => problems.closeDocument(uri.toString()))
+layout.registerPanelTab('problems', 'PROBLEMS', problems.element)
 
 initUxShell({
   monaco,
@@ -127,9 +129,10 @@ startSourceControlBadge((count) => activityBar.setBadge('source-control', count)
 
 installZenModeKeys(keyChords)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
-bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups))
+bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, showFindInFiles))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
 listen(window, 'keydown', splitOnKey, true)
+listen(document, 'focusout', goOnInEditor)
 
 /** What every code editor of the groups gets. */
 function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
@@ -137,11 +140,23 @@ function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
   installGoToDefinitionAction(editor)
 }
 
+function showFindInFiles() {
+  sideBar.reveal('search')
+  activityBar.setActive('search')
+  searchView.focus()
+}
+
 /** The views that tell about the active editor. */
 function followEditor(editor: monaco.editor.IStandaloneCodeEditor) {
   breadcrumbs.retarget(editor)
   outline.retarget(editor)
   statusBar.trackCursorPosition(editor)
+}
+
+/** Whoever hides the view that has the focus would be nowhere. */
+function goOnInEditor({ target }: FocusEvent) {
+  const isHidden = target instanceof Element && !target.checkVisibility()
+  if (isHidden && document.activeElement === document.body) editorGroups.activeEditor().focus()
 }
 
 function splitOnKey(event: KeyboardEvent) {

@@ -5,21 +5,23 @@ import type * as problemsView from './problems-view'
 
 declare const { createProblemsView }: typeof problemsView
 declare global {
+  var view: problemsView.ProblemsView
   var opened: unknown[][]
   var counts: unknown
 }
 
 const page = await openPageWith('problems/problems-view')
 await page.evaluate(() => {
-  const view = createProblemsView({
+  window.view = createProblemsView({
+    isOpen: (uri) => !uri.includes('elsewhere'),
     openLocation: (...place) => void opened.push(place),
     openBuildLocation: (...place) => void opened.push(['build', ...place]),
     onCounts: ({ errors, warnings, others }) => {
       window.counts = [errors, warnings, others]
     },
   })
-  view.style.height = '200px'
-  document.body.replaceChildren(view)
+  view.element.style.height = '200px'
+  document.body.replaceChildren(view.element)
 })
 
 const publish = (file: string, ...found: [line: number, severity: number | undefined, message: string][]) =>
@@ -84,6 +86,14 @@ test('documents stand by name, their problems by severity; an empty list takes a
     '× wrong [Ln 1, Col 5]',
   ])
   expect([await summary(), await page.evaluate(() => counts)]).toEqual(['1 error, 1 warning', [1, 1, 0]])
+})
+
+test('only what is open in this window is listed', async () => {
+  await publish('elsewhere/One.xpp', [0, 1, 'wrong'])
+  await publish('a/One.xpp', [0, 1, 'wrong'])
+  expect(await rows()).toHaveLength(2)
+  await page.evaluate(() => view.closeDocument('file:///c%3A/aot/a/One.xpp'))
+  expect([await summary(), await rows()]).toEqual(['No problems detected', []])
 })
 
 test('a build shows its findings, its tasks, and apart from them those of referenced modules', async () => {

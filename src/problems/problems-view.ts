@@ -23,11 +23,19 @@ import {
 } from './problem'
 
 export interface ProblemsHost {
+  /** The language server's findings in other documents are another window's affair. */
+  isOpen(uri: string): boolean
   openLocation(uri: string, line: number, column: number): void
   /** Line and column as the build gave them. */
   openBuildLocation(file: string, line?: number, column?: number): void
   /** Told after every change. */
   onCounts(counts: ProblemCounts): void
+}
+
+export interface ProblemsView {
+  element: HTMLElement
+  /** What was wrong with its text may never have been saved. */
+  closeDocument(uri: string): void
 }
 
 interface DocumentGroup {
@@ -46,7 +54,7 @@ const NO_LOCATION = '(no location)'
 const { compare } = new Intl.Collator()
 
 /** Lists everything that is wrong with the code now: language server, last build, and the tasks that it found. */
-export function createProblemsView(host: ProblemsHost): HTMLElement {
+export function createProblemsView(host: ProblemsHost): ProblemsView {
   /** In the order of the list; a document without diagnostics has no group. */
   let documents: DocumentGroup[] = []
   let buildCounts = countProblems([])
@@ -61,13 +69,16 @@ export function createProblemsView(host: ProblemsHost): HTMLElement {
   bridge.lsp.onDiagnostics((published) => {
     if (!isRecord(published) || typeof published.uri !== 'string') return
     const { uri, diagnostics } = published
-    update(() => showDocument(uri, listOf<Diagnostic>(diagnostics)))
+    if (host.isOpen(uri)) update(() => showDocument(uri, listOf<Diagnostic>(diagnostics)))
   })
   onPageEvent('xpp:build-diagnostics', (detail) =>
     update(() => showBuild(listOf<BuildDiagnostic>(detail?.diagnostics), listOf<BuildTask>(detail?.tasks))),
   )
   update(() => {})
-  return h('div', { className: 'problems-view' }, summary, list)
+  return {
+    element: h('div', { className: 'problems-view' }, summary, list),
+    closeDocument: (uri) => update(() => showDocument(uri, [])),
+  }
 
   function update(change: () => void) {
     keepRowFocus(list, change)
