@@ -1,3 +1,4 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DesktopShell, FileDialogOptions, ShellWindow } from './desktop-shell'
 import { checkChoice, firstPlace, listFolder, type Purpose } from './file-choice'
 import type { DialogMessage, ShellMessage } from './overlay-messages'
@@ -12,7 +13,7 @@ export interface Dialogs
 interface OpenDialog {
   window: BrowserWindow
   look: ShellMessage
-  receive(message: DialogMessage): void
+  receive(message: DialogMessage): void | Promise<void>
   /** The window went away with the dialog. */
   abandon(): void
 }
@@ -28,7 +29,11 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
     over: ShellWindow,
     without: T,
     look: (dialog: number) => ShellMessage,
-    receive: (message: DialogMessage, answer: (value: T) => void, tell: BrowserWindow['tellOverlay']) => void,
+    receive: (
+      message: DialogMessage,
+      answer: (value: T) => void,
+      tell: BrowserWindow['tellOverlay'],
+    ) => void | Promise<void>,
   ): Promise<T> {
     const window = browserWindow(over)
     if (!window) return Promise.resolve(without)
@@ -62,20 +67,18 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         dialog,
         options: { purpose, title: options.title, filters, ...place },
       }),
-      (message, answer, tell) => {
+      async (message, answer, tell) => {
         const { dialog } = message
         if (message.kind === 'dismissed') answer(null)
         if (message.kind === 'folder-wanted') {
-          listFolder(message.folder).then((listing) =>
-            tell({ kind: 'folder-listed', dialog, folder: message.folder, ...listing }),
-          )
+          const { folder } = message
+          tell({ kind: 'folder-listed', dialog, folder, ...(await listFolder(folder)) })
         }
         if (message.kind === 'path-chosen') {
-          checkChoice(purpose, message.path, message.replace).then((choice) => {
-            if ('reason' in choice) return tell({ kind: 'path-refused', dialog, ...choice })
-            lastFolder = choice.folder
-            answer(choice.path)
-          })
+          const choice = await checkChoice(purpose, message.path, message.replace)
+          if ('reason' in choice) return tell({ kind: 'path-refused', dialog, ...choice })
+          lastFolder = choice.folder
+          answer(choice.path)
         }
       },
     )
@@ -103,7 +106,9 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         for (const { look } of here()) window.tellOverlay(look)
       })
       window.onOverlayMessage((message) => {
-        if ('dialog' in message) open.get(message.dialog)?.receive(message)
+        if (!('dialog' in message)) return
+        const asked = here().find(({ look }) => 'dialog' in look && look.dialog === message.dialog)
+        Promise.resolve(asked?.receive(message)).catch(reportUnexpected)
       })
       window.onClosed(() => {
         for (const dialog of here()) dialog.abandon()
