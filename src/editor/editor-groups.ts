@@ -168,7 +168,8 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
   function buildGroup(id: 1 | 2, tabsEl: HTMLElement, editorEl: HTMLElement): EditorGroup {
     tabsEl.classList.add('editor-group-tabs')
-    editorEl.classList.add('editor-group-editor')
+    // The second class gives the editor's colours to its context menu, which lies beside the text.
+    editorEl.classList.add('editor-group-editor', 'monaco-component')
     const el = h('section', { className: 'editor-group' }, tabsEl, editorEl)
     el.dataset.groupId = String(id)
 

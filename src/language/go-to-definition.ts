@@ -14,9 +14,14 @@ export function installGoToDefinitionAction(editor: Monaco.editor.IStandaloneCod
 
 /** Where a link, a definition or a reference leads to: by itself the code editor stays in its document. */
 export function setGoToDefinitionOpener(
-  { editor }: typeof Monaco,
+  { editor, KeyCode, KeyMod }: typeof Monaco,
   openPlace: (uri: string, line: number, column: number) => Promise<void>,
 ): void {
+  // Made for a browser's tab, where F12 is taken; the context menu would show it instead of F12.
+  editor.addKeybindingRule({
+    keybinding: KeyMod.CtrlCmd | KeyCode.F12,
+    command: '-editor.action.revealDefinition',
+  })
   editor.registerEditorOpener({
     async openCodeEditor(source, resource, place) {
       if (source.getModel()?.uri.toString() === resource.toString()) return false
