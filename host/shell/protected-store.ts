@@ -11,6 +11,8 @@ export interface Keyring {
   ) => { setPassword(password: string): void; deletePassword(): boolean }
 }
 
+const READ_TIMEOUT_MS = 20_000
+
 /** Without it, Linux would fall back to a kernel store that forgets everything at the next restart. */
 const LASTING_STORE = { linux: { store: 'secret-service' } } as const
 
@@ -32,7 +34,7 @@ export async function openProtectedStore(
 
   let secrets: Record<string, string> | null = null
   try {
-    const found = await keyring.findCredentialsAsync(service)
+    const found = await inTime(keyring.findCredentialsAsync(service))
     secrets = Object.fromEntries(found.map(({ account, password }) => [account, password]))
   } catch (error) {
     console.error(`The stored secrets could not be read: ${messageOf(error)}`)
@@ -49,6 +51,15 @@ export async function openProtectedStore(
       if (secrets) delete secrets[name]
     },
   }
+}
+
+/** The system may ask the user to unlock the store; the application doesn't wait for ever to open its window. */
+async function inTime<T>(reading: Promise<T>): Promise<T> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error('the store gives no answer')), READ_TIMEOUT_MS)
+  })
+  return Promise.race([reading, limit]).finally(() => clearTimeout(timer))
 }
 
 function memoryStore(): ProtectedStore {

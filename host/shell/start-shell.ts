@@ -49,8 +49,6 @@ export async function startDesktopShell({
   const release = await claimDataFolder(dataFolder, activated.emit)
   if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
 
-  const isOwnFolder = Boolean(process.env.XPP_DATA_FOLDER)
-  const storeOpening = openProtectedStore(isOwnFolder ? `${applicationName} ${dataFolder}` : applicationName)
   const server = await startPageServer(resolve(pageFolder))
   const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
   const willQuit = createEmitter<[]>()
@@ -135,7 +133,9 @@ export async function startDesktopShell({
     return window.runFocused(script)
   }
 
-  const [secrets, shellVersion] = await Promise.all([storeOpening, windows.version()])
+  // Another data folder has secrets of its own. They are read while the browser starts.
+  const store = process.env.XPP_DATA_FOLDER ? `${applicationName} ${dataFolder}` : applicationName
+  const [secrets, shellVersion] = await Promise.all([openProtectedStore(store), windows.version()])
   return {
     dataFolder,
     version,
