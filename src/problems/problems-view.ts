@@ -160,7 +160,7 @@ function environmentGroup(problems: Problem[]): HTMLElement {
   return h(
     'details',
     { className: 'problems-elsewhere' },
-    h('summary', { className: 'row', tabIndex: -1 }, title),
+    h('summary', { className: 'row', tabIndex: -1, title }, h('span', { className: 'row-text' }, title)),
     rowGroup(problems.map((problem) => problemRow(problem))),
   )
 }
