@@ -24,6 +24,7 @@ import { createSplash } from './splash/splash'
 import { SPLASH_WINDOW } from './splash/splash-page'
 import { registerStatus } from './status/start'
 import { createStatusStore } from './status/status-store'
+import { startWebLinksService } from './web-links/start'
 import { registerWindowControls } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
 import { startWorkspace } from './workspace/start'
@@ -109,6 +110,7 @@ export async function boot(): Promise<DesktopShell> {
   registerExplorer(host, { ...workspace, ...aot })
   startSettingsEditor(host)
   registerOperations(host)
+  startWebLinksService(host)
 
   splash.showStatus('Preparing workbench…')
   await windows.open()

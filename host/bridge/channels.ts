@@ -9,6 +9,7 @@ import type { OperationsPushes, OperationsRequests } from '../operations/channel
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
+import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
 import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
 import type { bridgeTable } from './table'
@@ -26,6 +27,7 @@ export interface Requests
     ProjectsRequests,
     SettingsRequests,
     StatusRequests,
+    WebLinksRequests,
     WindowRequests,
     WorkspaceRequests {}
 export interface Sends extends LanguageSends, MenuSends, WindowSends {}

@@ -88,6 +88,7 @@ beforeEach(async () => {
   await answer('aot.searchQuery', { hits: [], partial: false })
   await answer('projects.state', { ok: true, workspaceRoot: null, projects: [], active: null })
   await answer('activeModel.get', { activeModel: null, source: null })
+  await answer('webLinks.base', { ok: true, baseUrl: 'https://vm', source: 'profile' })
   await page.evaluate(async () => {
     window.opened = []
     const open = async (...place: unknown[]) => void opened.push(place)
@@ -223,6 +224,8 @@ test('a table with an active project can be extended in it and added to projects
     'Add to Zoo (active) ▸ Table folder',
     'Add to Ant',
     'Add to Ant ▸ Table folder',
+    'Open table browser',
+    'Copy web-client link',
   ])
   await choose('Add to Ant ▸ Table folder')
   expect(await called('projects.addElement')).toEqual([
@@ -237,7 +240,7 @@ test('a table with an active project can be extended in it and added to projects
     active: projects[1],
   })
   await click('Car', 'right')
-  expect((await menu()).at(-1)).toBe(
+  expect(await menu()).toContain(
     '(Add to Bee — Fleet is not the project model (Other); a project holds one model)',
   )
 })

@@ -6,10 +6,11 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
 import { fileBaseName } from '../editor/file-uri'
-import { showToast } from '../toast/toast'
+import { openOrTell } from '../toast/open-or-tell'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus, type ElementActions } from './element-menu'
+import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
 import { createWorkspaceTree } from './workspace-tree'
 
@@ -56,7 +57,7 @@ export function createAotExplorer(host: ExplorerHost) {
   })
   const workspaceTree = createWorkspaceTree({
     tree,
-    openFile: (relPath) => attempt(relPath, host.openWorkspaceFile(relPath)),
+    openFile: (relPath) => openOrTell(fileBaseName(relPath), host.openWorkspaceFile(relPath)),
     onOwnerChanged: () => {
       searchInput.value = ''
       void render()
@@ -78,11 +79,10 @@ export function createAotExplorer(host: ExplorerHost) {
       searchInput,
       tree.element,
     ),
-    setWebLinkResolver: menus.setWebLinkResolver,
   }
 
   function open(relPath: string, line?: number) {
-    attempt(relPath, host.openAtLine(relPath, line))
+    openOrTell(fileBaseName(relPath), host.openAtLine(relPath, line))
   }
 
   async function reload() {
@@ -192,7 +192,7 @@ export function createAotExplorer(host: ExplorerHost) {
     ]
     searchInput.value = filters
       .filter(([, value]) => value)
-      .map(([filter, value]) => `${filter}:${/\s/.test(value!) ? `"${value}"` : value}`)
+      .map(([filter, value]) => `${filter}:${filterValue(value!)}`)
       .join(' ')
     await render()
     tree.element.querySelector('.aot-reveal-hit')?.classList.remove('aot-reveal-hit')
@@ -203,11 +203,6 @@ export function createAotExplorer(host: ExplorerHost) {
   function firstHit() {
     return tree.element.querySelector<HTMLElement>('.aot-hit')
   }
-}
-
-/** Says so when a file can't be opened. */
-function attempt(relPath: string, opening: Promise<unknown>) {
-  opening.catch((error) => showToast(`could not open ${fileBaseName(relPath)}: ${messageOf(error)}`, 'error'))
 }
 
 /** In code-unit order, whatever the system's language is. */

@@ -5,6 +5,7 @@ import type { PageEvents } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
 import { showExplorerMenu } from './explorer-menu'
 import { addToProjectRows, type CreateExtension, createExtensionRow } from './project-rows'
+import { webClientRows } from './web-links'
 
 /** What the rows of the menus do. Rows whose action is missing are disabled. */
 export interface ElementActions {
@@ -12,9 +13,6 @@ export interface ElementActions {
   newObject?(request: PageEvents['xpp:new-object']): void
   createExtension?: CreateExtension
 }
-
-/** The menu rows that lead to an element in the web client; none for most types. */
-export type WebLinkResolver = (element: IndexElementRow) => Promise<MenuRow[]>
 
 const DESIGNER_TYPES = ['AxTable', 'AxEnum', 'AxEdt', 'AxForm']
 
@@ -63,13 +61,8 @@ const EXTENSIONS_HERE: Record<string, string[]> = {
 /** The menus of the AOT tree's elements and of the types above them. */
 export function createElementMenus(open: (relPath: string) => void, actions: ElementActions) {
   const latest = createLatest()
-  let webLinkRows: WebLinkResolver = async () => []
 
   return {
-    setWebLinkResolver(resolver: WebLinkResolver) {
-      webLinkRows = resolver
-    },
-
     showTypeMenu(model: string, type: string, x: number, y: number) {
       const prefill = async () => {
         const found = await bridge.aot.elements({ model, type, limit: 1 }).catch(() => null)
@@ -99,7 +92,7 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
           .then((anchor) => [createExtensionRow(element, anchor, actions.createExtension)])
           .catch(() => []),
         addToProjectRows(element).catch(() => []),
-        webLinkRows(element).catch(() => []),
+        webClientRows(element),
       ])
       if (!isCurrent()) return
       showExplorerMenu(x, y, [

@@ -98,7 +98,7 @@ test('the tree belongs to the folder while one is open that holds no projects', 
 })
 
 test('a change on disk shows in its folder, and what is open stays open', async () => {
-  await page.click('[data-rel=src] > summary')
+  await page.click('[data-rel=src] summary')
   await settle()
   await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
   await push('fsops.onChanged', { parent: 'src' })
@@ -180,7 +180,7 @@ test('paths are copied as their system writes them, and a file that cannot be op
     'C:/ws',
     '/home/me/ws/a.xpp',
   ])
-  await page.click('#aot-tree li')
+  await page.click('#aot-tree li.row')
   await settle()
   expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe(
     'could not open a.xpp: a.xpp is no text',

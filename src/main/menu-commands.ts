@@ -18,8 +18,12 @@ const EDIT_COMMANDS: Record<string, [field: string, editor: string]> = {
 }
 
 /** Answers the page's listener for the menu rows that arrive as "menu:command"; it ignores rows that others handle. */
-export function createMenuCommandDispatcher({ activeEditor }: EditorGroups): (channel: string) => void {
+export function createMenuCommandDispatcher(
+  { activeEditor }: EditorGroups,
+  showFindInFiles: () => void,
+): (channel: string) => void {
   const commands: Record<string, () => void> = {
+    'menu:edit-find-in-files': showFindInFiles,
     'menu:edit-find': () => runEditorAction('actions.find'),
     'menu:edit-replace': () => runEditorAction('editor.action.startFindReplaceAction'),
     'menu:edit-toggle-line-comment': () => runEditorAction('editor.action.commentLine'),

@@ -5,7 +5,7 @@ export function createSideBar(layout: WorkbenchLayout) {
   const views = new Map<string, HTMLElement>()
   let current = 'explorer'
 
-  return {
+  const sideBar = {
     /** Adds a view beside the explorer. */
     add(id: string, element: HTMLElement) {
       element.hidden = true
@@ -15,10 +15,12 @@ export function createSideBar(layout: WorkbenchLayout) {
 
     /** Choosing the view that shows already hides the side bar. */
     showSideBarView(id: string) {
-      if (id === current && layout.isVisible('sidebar')) {
-        layout.toggleSidebar()
-        return
-      }
+      if (id === current && layout.isVisible('sidebar')) layout.toggleSidebar()
+      else sideBar.reveal(id)
+    },
+
+    /** Shows the view, whether it shows already or not. */
+    reveal(id: string) {
       current = id
       const chosen = views.get(id)
       for (const view of views.values()) view.hidden = view !== chosen
@@ -27,4 +29,5 @@ export function createSideBar(layout: WorkbenchLayout) {
       if (!layout.isVisible('sidebar')) layout.toggleSidebar()
     },
   }
+  return sideBar
 }

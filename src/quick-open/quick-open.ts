@@ -1,13 +1,12 @@
 import './quick-open.css'
 import { matchesChord } from '@tarn-forge/common/chord'
-import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import type { CommandRegistry } from '../commands/command-registry'
 import { pageKeys } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
-import { showToast } from '../toast/toast'
+import { openOrTell } from '../toast/open-or-tell'
 import {
   commandItems,
   elementItems,
@@ -88,8 +87,6 @@ export function installQuickOpen(host: QuickOpenHost): void {
       className: 'quick-open-input',
       spellcheck: false,
       autocomplete: 'off',
-      role: 'combobox',
-      ariaExpanded: 'true',
       ariaLabel: 'Quick open',
       oninput: () => update(),
       onkeydown: handleKey,
@@ -180,7 +177,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
         return
       }
       close()
-      open(item).catch((error) => showToast(`could not open ${item.label}: ${messageOf(error)}`, 'error'))
+      openOrTell(item.label, open(item))
     }
 
     async function open(item: Exclude<Choice, { kind: 'command' }>) {

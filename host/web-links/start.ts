@@ -1,0 +1,39 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { getActiveProfile } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import { isAllowedWebLink, resolveWebClientBaseUrl } from './web-client-base'
+
+/** Leads from elements to the web client of the active environment, which is read afresh for every link. */
+export function startWebLinksService({
+  router,
+  settings,
+  shell,
+  status,
+}: Pick<HostContext, 'router' | 'settings' | 'shell' | 'status'>): void {
+  router.handle('weblinks:base', () => ({ ok: true, ...currentBase() }))
+  router.handle('weblinks:open', async (_from, request) => {
+    const answer = await open(request)
+    if (!answer.ok) status.logLine('aot', `weblinks:open ${answer.reason}`)
+    return answer
+  })
+
+  const currentBase = () => resolveWebClientBaseUrl(getActiveProfile(settings))
+
+  async function open(request: unknown) {
+    const url = isRecord(request) ? request['url'] : undefined
+    if (typeof url !== 'string') return refuse('weblinks:open expects exactly { url: string }')
+    const { baseUrl } = currentBase()
+    if (!isAllowedWebLink(url, baseUrl)) {
+      return refuse(
+        `refused: ${JSON.stringify(url)} is not under the active environment's web client (${baseUrl}) — deep links are only opened on the configured environment`,
+      )
+    }
+    try {
+      await shell.openLink(url)
+      return { ok: true } as const
+    } catch (error) {
+      return refuse(`opening the link in the browser failed: ${messageOf(error)}`)
+    }
+  }
+}

@@ -1,0 +1,20 @@
+import type { EnvironmentProfile } from '@tarn-forge/environment'
+import type { WebClientBase } from './channels'
+
+/** What the platform's local development machines call their web client. */
+const ONEBOX_DEFAULT_BASE_URL = 'https://usnconeboxax1aos.cloud.onebox.dynamics.com'
+
+export function resolveWebClientBaseUrl(profile: EnvironmentProfile): WebClientBase {
+  const url = normalizeBaseUrl((profile.kind === 'ude' ? profile.fnoUrl : profile.aossUrl) ?? '')
+  return url
+    ? { baseUrl: url, source: 'profile' }
+    : { baseUrl: ONEBOX_DEFAULT_BASE_URL, source: 'onebox-default' }
+}
+
+/** Whether the address lies in the web client. Another spelling of the same place doesn't count. */
+export function isAllowedWebLink(url: string, base: string): boolean {
+  const allowed = normalizeBaseUrl(base)
+  return allowed !== '' && (url === allowed || url.startsWith(`${allowed}/`))
+}
+
+const normalizeBaseUrl = (text: string) => text.trim().replace(/\/+$/, '')

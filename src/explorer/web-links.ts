@@ -1,0 +1,61 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import type { MenuRow } from '../widgets/context-menu'
+import { filterValue } from './filter-value'
+import { type Element, type WebClientLink, webClientLink } from './web-client-link'
+
+/** The types that the web client shows, each with the menu row that opens them. */
+const OPEN_LABELS: Record<string, string> = {
+  AxForm: 'Open form in web client',
+  AxMenuItemDisplay: 'Open form in web client',
+  AxTable: 'Open table browser',
+}
+
+/** More menu items for one form than anybody has. */
+const MENU_ITEM_LIMIT = 50
+
+/** The rows that lead to a form, display menu item or table in the web client; none for other types. */
+export async function webClientRows(element: Element): Promise<MenuRow[]> {
+  const label = OPEN_LABELS[element.type]
+  if (!label) return []
+  const link = await resolveWebLink(element).catch((error) =>
+    refuse(`web link resolution failed: ${messageOf(error)}`),
+  )
+  const [openLabel, copyLabel] = [label, 'Copy web-client link']
+  if (!link.ok) {
+    return [openLabel, copyLabel].map((label) => ({ label, enabled: false, tooltip: link.reason }))
+  }
+  const { url, note } = link
+  return [
+    // A refusal reaches the log.
+    { label: openLabel, tooltip: note ? `${url} — ${note}` : url, run: () => open(url) },
+    { label: copyLabel, tooltip: url, run: () => void copyLink(url) },
+  ]
+}
+
+async function resolveWebLink({ name, type }: Element): Promise<WebClientLink> {
+  const base = await bridge.webLinks.base()
+  if (type !== 'AxForm') return webClientLink(base.baseUrl, { name, type })
+  const query = `type:AxMenuItemDisplay property:Object=${filterValue(name)}`
+  const { hits } = await bridge.aot.searchQuery(query, MENU_ITEM_LIMIT)
+  return webClientLink(
+    base.baseUrl,
+    { name, type },
+    hits.map(({ element }) => element.name),
+  )
+}
+
+function open(url: string) {
+  bridge.webLinks.open(url).catch(reportUnexpected)
+}
+
+async function copyLink(url: string) {
+  try {
+    await navigator.clipboard.writeText(url)
+    showToast('web-client link copied')
+  } catch {
+    showToast('could not copy the web-client link', 'error')
+  }
+}

@@ -1,0 +1,97 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as searchView from './search-view'
+
+declare const { createSearchView }: typeof searchView
+declare global {
+  var opened: unknown[][]
+  /** Answers the oldest question that still waits. */
+  var waiting: ((answer: unknown) => void)[]
+}
+
+const page = await openPageWith('search/search-view')
+await page.evaluate(() => {
+  const { element } = createSearchView({ openAtLine: async (...place) => void opened.push(place) })
+  element.style.height = '400px'
+  document.querySelector('#dock-left')!.replaceChildren(element)
+})
+
+beforeEach(async () => {
+  await page.click('#search-view-input', { count: 3 })
+  await page.keyboard.press('Backspace')
+  await page.evaluate(() => {
+    window.opened = []
+    calls.length = 0
+  })
+})
+
+const hit = (name: string, via = 'element', line?: number) => ({
+  via,
+  element: { name, type: 'AxEnum', model: 'Fleet' },
+  aotPath: `Fleet/${name}`,
+  filePath: `${name}.xml`,
+  line,
+})
+const answer = (reply: object) =>
+  page.evaluate((reply) => void (answers['aot.searchQuery'] = reply), { partial: false, hits: [], ...reply })
+const rows = () =>
+  page.$$eval('#search-view-results > *', (rows) =>
+    rows.map(
+      (row) =>
+        (row.matches('.active') ? '> ' : '') +
+        [...row.childNodes].map((part) => part.textContent).join(' | '),
+    ),
+  )
+const search = async (text: string) => {
+  await page.keyboard.type(text)
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 250)))
+}
+
+test('hits are grouped by how they matched, and keys walk and open them', async () => {
+  await answer({ hits: [hit('Run', 'code', 7), hit('Fuel'), hit('Gear')] })
+  await search(' fuel ')
+  expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 30]])
+  expect(await rows()).toEqual([
+    'Elements (2)',
+    '> Fuel | Fleet/Fuel',
+    'Gear | Fleet/Gear',
+    'Code (1)',
+    'Run | Fleet/Run',
+  ])
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => opened)).toEqual([
+    ['Run.xml', 7],
+    ['Fuel.xml', null],
+  ])
+})
+
+test.each([
+  ['an engine error', { error: 'bad phrase' }, ['search unavailable: bad phrase']],
+  [
+    'an index that is still being built',
+    { partial: true },
+    ['index still building — results may be partial', 'No results'],
+  ],
+  ['more hits than fit', { hits: Array(31).fill(hit('Fuel')) }, ['Elements (30)']],
+])('%s is told', async (_what, reply, told) => {
+  await answer(reply)
+  await search('x')
+  expect((await rows()).filter((row) => !row.includes('|'))).toEqual(told)
+})
+
+test('Enter asks at once for what was just typed; a cleared field drops the answer', async () => {
+  await page.evaluate(() => {
+    window.waiting = []
+    answers['aot.searchQuery'] = new Promise((resolve) => waiting.push(resolve))
+  })
+  await page.keyboard.type('fuel')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => calls.length)).toBe(1)
+  for (const _ of 'fuel') await page.keyboard.press('Backspace')
+  await page.evaluate((reply) => waiting[0]!(reply), { hits: [hit('Fuel')], partial: false })
+  expect(await rows()).toEqual([])
+  expect(await page.evaluate(() => opened)).toEqual([])
+})

@@ -1,0 +1,140 @@
+import './search-view.css'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
+import type { MetadataSearchReply } from '../../host/aot/index-protocol'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { searchHitLabel } from '../explorer/search-hit-label'
+import { openOrTell } from '../toast/open-or-tell'
+import { createOptionList } from '../widgets/option-list'
+
+const SEARCH_VIEW_LIMIT = 30
+const SEARCH_VIEW_DEBOUNCE_MS = 200
+
+const SECTIONS = { element: 'Elements', property: 'Properties', code: 'Code' }
+
+const FILTER_SYNTAX = [
+  'name:value — element/subelement name (default; comma = OR)',
+  'type:table,method — (root types OR…) AND (subtypes OR…)',
+  'model:"Application Suite" — model or display name',
+  'property:name=value — comma = AND; name= matches empty',
+  'code:"return null" — quoted source phrase',
+]
+
+export interface SearchViewHost {
+  /** Opens a file by its path below the metadata root. */
+  openAtLine(relPath: string, line?: number): Promise<unknown>
+}
+
+/** The side bar's search over all metadata: by name, type, model, property and code. */
+export function createSearchView({ openAtLine }: SearchViewHost) {
+  const latest = createLatest()
+  let debounce = 0
+  /** The rows answer what stands in the field. */
+  let isAnswered = true
+
+  const input = h('input', {
+    id: 'search-view-input',
+    type: 'search',
+    placeholder: 'Search metadata (name: type: model: property: code:)…',
+    spellcheck: false,
+    autocomplete: 'off',
+    ariaLabel: 'Search metadata',
+    oninput: update,
+    onkeydown: handleKey,
+  })
+  const results = createOptionList<MetadataSearchHit>(
+    input,
+    'search-view-results',
+    ({ element, filePath, line }) => openOrTell(element.name, openAtLine(filePath, line)),
+  )
+
+  const help = h(
+    'ul',
+    { id: 'search-view-help', hidden: true },
+    ...FILTER_SYNTAX.map((line) => h('li', {}, line)),
+  )
+  const helpToggle = h('button', {
+    type: 'button',
+    className: 'icon-button',
+    textContent: '?',
+    title: 'Filter syntax',
+    ariaExpanded: 'false',
+    onclick() {
+      help.hidden = !help.hidden
+      helpToggle.ariaExpanded = String(!help.hidden)
+    },
+  })
+  helpToggle.setAttribute('aria-controls', help.id)
+
+  return {
+    element: h(
+      'div',
+      { id: 'search-view' },
+      h('div', { className: 'view-title' }, 'Search'),
+      h('div', { className: 'search-view-field' }, input, helpToggle),
+      help,
+      results.element,
+    ),
+    /** What the user types next takes the place of the last query. */
+    focus() {
+      input.focus()
+      input.select()
+    },
+  }
+
+  function update() {
+    clearTimeout(debounce)
+    latest.cancel()
+    isAnswered = input.value.trim() === ''
+    if (isAnswered) results.show([])
+    else debounce = window.setTimeout(search, SEARCH_VIEW_DEBOUNCE_MS)
+  }
+
+  async function search() {
+    clearTimeout(debounce)
+    const isCurrent = latest.begin()
+    const answer = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
+    if (!isCurrent()) return
+    isAnswered = true
+    results.show(answer ? answerRows(answer) : [messageRow('index unavailable')])
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    if (event.key === 'ArrowDown') results.move(1)
+    else if (event.key === 'ArrowUp') results.move(-1)
+    else if (event.key !== 'Enter' || event.isComposing) return
+    // The rows still answer the text before this one.
+    else if (isAnswered) results.acceptActive()
+    else void search()
+    event.preventDefault()
+  }
+}
+
+function answerRows({ hits, partial, error }: MetadataSearchReply) {
+  const shown = hits.slice(0, SEARCH_VIEW_LIMIT)
+  return [
+    ...(partial ? [messageRow('index still building — results may be partial')] : []),
+    ...(error ? [messageRow(`search unavailable: ${error}`)] : []),
+    ...Object.entries(SECTIONS).flatMap(([via, label]) => {
+      const found = shown.filter((hit) => hit.via === via)
+      if (found.length === 0) return []
+      const title = h('div', { className: 'search-view-section' }, `${label} (${found.length})`)
+      return [{ element: title }, ...found.map(hitRow)]
+    }),
+    ...(hits.length === 0 && !error ? [messageRow('No results')] : []),
+  ]
+}
+
+function hitRow(hit: MetadataSearchHit) {
+  const label = searchHitLabel(hit)
+  const element = h(
+    'div',
+    { className: 'search-view-hit', title: `${label}\n${hit.aotPath}` },
+    h('span', { className: 'search-view-label' }, label),
+    h('span', { className: 'search-view-detail' }, hit.aotPath),
+  )
+  return { element, item: hit }
+}
+
+const messageRow = (text: string) => ({ element: h('div', { className: 'empty-message' }, text) })
