@@ -103,7 +103,9 @@ export function reindexChanged(index: IndexHandle, root: string): ReindexStats {
 /** A full index without a pause, for small folders. */
 export function indexFolder(index: IndexHandle, root: string): ReindexStats {
   const run = startRun(index, root)
-  return toTheEnd(inBatches(run, sweep(run, { readNew: true, readPending: true })))
+  const stats = toTheEnd(inBatches(run, sweep(run, { readNew: true, readPending: true })))
+  writeMeta(index, 'hasAllNames', 'true')
+  return stats
 }
 
 /** Indexes one file as it is now. Answers its id, or null when it holds nothing to index or is gone. */
@@ -115,7 +117,7 @@ export function indexFile(index: IndexHandle, root: string, path: string): numbe
   return inTransaction(run, () => {
     const folder = run.writer.folder(place.join('/'))
     const known = findFile(index, folder, name)
-    const id = known?.id ?? run.writer.addFile(folder, name)!
+    const id = known?.id ?? run.writer.addFile(folder, name)
     const isIndexed = readWhole(run, { id, folder, name })
     if (isDescriptorFolder(folder.path)) run.writer.assignModels()
     toTheEnd(addNames(run))
@@ -128,6 +130,8 @@ interface Run {
   root: string
   writer: IndexWriter
   unreadable: string[]
+  /** What the index knows of a folder's files, by name. */
+  filesIn(folder: IndexedFolder): Map<string, KnownFile>
 }
 
 interface FileInFolder {
@@ -155,7 +159,20 @@ const TIERS = { 2: readStructures, 3: addProperties, 4: addSources }
 
 function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
-  return { index, root: resolve(root), writer: createIndexWriter(index), unreadable: [] }
+  const select = index.db.prepare<[number], KnownFile>(
+    'SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?',
+  )
+  return {
+    index,
+    root: resolve(root),
+    writer: createIndexWriter(index),
+    unreadable: [],
+    filesIn(folder) {
+      const files = new Map<string, KnownFile>()
+      for (const file of select.all(folder.id)) files.set(file.name, file)
+      return files
+    },
+  }
 }
 
 interface SweepOptions {
@@ -204,7 +221,7 @@ function* sweep(run: Run, options: SweepOptions): Pieces<ReindexStats> {
     .all(newestFolder)
   for (const folder of folders) {
     if (seen.has(folder.id) || isUnreadable(folder.path)) continue
-    for (const { id } of knownFiles(run, folder)) {
+    for (const { id } of run.filesIn(folder).values()) {
       run.writer.removeFile(id)
       stats.removed++
       yield
@@ -225,20 +242,22 @@ function* sweepFolder(
   const { writer } = run
   const folder = writer.folder(path)
   const type = typeOfFolder(path)
-  const onDisk = new Set(files)
-  for (const { id, name } of knownFiles(run, folder)) {
-    if (onDisk.has(name)) continue
-    writer.removeFile(id)
-    stats.removed++
+  let known: Map<string, KnownFile> | null = run.filesIn(folder)
+  if (known.size > files.filter((name) => known?.has(name)).length) {
+    const onDisk = new Set(files)
+    for (const { id, name } of known.values()) {
+      if (onDisk.has(name)) continue
+      writer.removeFile(id)
+      stats.removed++
+    }
   }
-  let known: Map<string, KnownFile> | null = null
   for (const name of files) {
-    known ??= new Map(knownFiles(run, folder).map((file) => [file.name, file]))
+    known ??= run.filesIn(folder)
     const file = known.get(name)
     if (!file) {
       const id = writer.addFile(folder, name)
-      if (id !== null && type && !readNew) writer.addElement(id, folder, name, type, nameOfFile(name))
-      else if (id !== null) readWhole(run, { id, folder, name })
+      if (type && !readNew) writer.addElement(id, folder, name, type, nameOfFile(name))
+      else readWhole(run, { id, folder, name })
       stats.reindexed++
     } else if (file.size === null && file.tier === 1) {
       if (readPending) readWhole(run, { id: file.id, folder, name })
@@ -268,7 +287,7 @@ function findFile({ db }: IndexHandle, folder: IndexedFolder, name: string): { i
 
 function findChange(run: Run, folder: IndexedFolder, { name, size, modified }: KnownFile): string | null {
   const path = `${folder.path}/${name}`
-  const now = statSync(join(run.root, path), { throwIfNoEntry: false })
+  const now = statSync(`${run.root}/${path}`, { throwIfNoEntry: false })
   if (!now) return `${path} is gone`
   if (now.size !== size) return `${path}: ${size ?? 'no'} bytes before, ${now.size} now`
   return now.mtimeMs === modified ? null : `${path}: written ${now.mtime.toISOString()}`
@@ -307,6 +326,7 @@ function* addProperties(run: Run, onFile: () => void): Pieces {
   }
   yield* collectNames(run)
   yield* addNames(run)
+  writeMeta(run.index, 'hasAllNames', 'true')
 }
 
 /** Tier 4: the words of the sources. They are cut out of the file, which needs no second parse. */
@@ -349,21 +369,22 @@ function* eachFileOfTier(
   }
 }
 
-/** The names of all parts, from the words of their properties, where each stands once and in order. */
+/** The names of all parts and elements, each once and in order, as the words of the properties have them. */
 function* collectNames({ index: { db } }: Run): Pieces {
-  const next = db
-    .prepare<[string], string>(
-      "SELECT term FROM property_vocabulary WHERE term > ? AND term < 'name>' ORDER BY term LIMIT 500",
-    )
-    .pluck()
   const insert = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
-  let last = 'name='
-  for (;;) {
-    const words = next.all(last)
-    if (words.length === 0) return
-    for (const word of words) insert.run(word.slice('name='.length))
-    last = words.at(-1)!
-    yield
+  const sources = [
+    "SELECT substr(term, 6) FROM property_vocabulary WHERE term > 'name=' || ? AND term < 'name>' ORDER BY term",
+    // In the words, the dot of an extension's name has become "_".
+    "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name",
+  ]
+  for (const source of sources) {
+    const next = db.prepare<[string], string>(`${source} LIMIT 500`).pluck()
+    let names = next.all('')
+    while (names.length > 0) {
+      for (const name of names) insert.run(name)
+      yield
+      names = next.all(names.at(-1)!)
+    }
   }
 }
 
@@ -434,7 +455,7 @@ function writeContent(run: Run, file: FileInFolder, { text, stamp }: Content, is
   }
   writer.addStructure(id, element)
   for (const method of element.methods) properties.add('Name', method.name)
-  if (isWhole) writer.addPropertyWords(id, properties.text())
+  if (isWhole) writer.addPropertyWords(id, properties.text(), elementName)
   else writer.keepProperties(id, properties.text(), element.isAllInSections && text.includes('<![CDATA['))
   if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))
   else if (isWhole) writer.addSourceWords(id, sourceSections(text))
@@ -506,12 +527,6 @@ function countWork({ db }: IndexHandle, tier: Tier): number {
     4: 'SELECT count(*) AS n FROM files WHERE tier = 3',
   }[tier]
   return db.prepare<[], { n: number }>(sql).get()!.n
-}
-
-function knownFiles({ index }: Run, folder: IndexedFolder): KnownFile[] {
-  return index.db
-    .prepare<[number], KnownFile>('SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?')
-    .all(folder.id)
 }
 
 function isDescriptorFolder(path: string): boolean {

@@ -21,9 +21,9 @@ CREATE TABLE files (
   name TEXT NOT NULL,
   tier INTEGER NOT NULL, -- the last tier that is done
   size INTEGER, -- when it was read; null before
-  modified REAL,
-  UNIQUE (folder_id, name)
+  modified REAL
 );
+CREATE INDEX files_by_folder ON files (folder_id);
 
 CREATE TABLE models (
   file_id INTEGER PRIMARY KEY,
@@ -127,4 +127,8 @@ CREATE VIRTUAL TABLE property_words USING fts5 (
 CREATE VIRTUAL TABLE property_vocabulary USING fts5vocab ('property_words', 'row');
 -- From the time a file is parsed until its properties are in property_words.
 CREATE TABLE parsed_properties (file_id INTEGER PRIMARY KEY, words TEXT NOT NULL, has_source INTEGER NOT NULL);
+
+-- Every batch of the first indexing leaves a segment behind; merging many at a time rewrites each less often.
+INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
+INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 `

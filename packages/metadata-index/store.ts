@@ -85,7 +85,7 @@ export function writeFingerprint(index: IndexHandle, root: string): void {
 }
 
 /** Notes that the index keeps about itself. */
-export type MetaKey = 'root' | 'startedRoot' | 'searchableNames'
+export type MetaKey = 'root' | 'startedRoot' | 'searchableNames' | 'hasAllNames'
 
 export function readMeta({ db }: IndexHandle, key: MetaKey): string | null {
   const row = db.prepare<[string], { value: string }>('SELECT value FROM meta WHERE key = ?').get(key)

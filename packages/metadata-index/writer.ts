@@ -20,7 +20,7 @@ export function createIndexWriter({ db }: IndexHandle) {
     'SELECT id, path, model FROM folders WHERE path = ?',
   )
   const insertFolder = db.prepare('INSERT INTO folders (path, model) VALUES (?, ?)')
-  const insertFile = db.prepare('INSERT OR IGNORE INTO files (folder_id, name, tier) VALUES (?, ?, 1)')
+  const insertFile = db.prepare('INSERT INTO files (folder_id, name, tier) VALUES (?, ?, 1)')
   const stampFile = db.prepare('UPDATE files SET tier = ?, size = ?, modified = ? WHERE id = ?')
   const setTier = db.prepare('UPDATE files SET tier = ? WHERE id = ?')
   // Most headers are right already, and their entries in the indexes can stay.
@@ -69,10 +69,9 @@ export function createIndexWriter({ db }: IndexHandle) {
       return { id: Number(insertFolder.run(path, model).lastInsertRowid), path, model }
     },
 
-    /** The new file's id, or null when another run has added it meanwhile. */
-    addFile(folder: IndexedFolder, name: string): number | null {
-      const { changes, lastInsertRowid } = insertFile.run(folder.id, name)
-      return changes === 0 ? null : Number(lastInsertRowid)
+    /** The new file's id. */
+    addFile(folder: IndexedFolder, name: string): number {
+      return Number(insertFile.run(folder.id, name).lastInsertRowid)
     },
 
     removeFile(id: number) {
@@ -144,9 +143,9 @@ export function createIndexWriter({ db }: IndexHandle) {
       insertParsedProperties.run(id, words, hasSource ? 1 : 0)
     },
 
-    addPropertyWords(id: number, words: string) {
+    addPropertyWords(id: number, words: string, elementName: string) {
       insertPropertyWords.run(id, words)
-      for (const name of namesInWords(words)) insertName.run(name)
+      for (const name of [elementName, ...namesInWords(words)]) insertName.run(name)
     },
 
     addSourceWords(id: number, source: string) {
