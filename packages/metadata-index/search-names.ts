@@ -3,19 +3,36 @@ import type { IndexElementRow, MetadataSearchHit } from './rows'
 import type { SearchScope } from './search'
 import { areInNames, createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
-import { ALWAYS, allOf, anyOf, beginsWith, type Condition, equalsOne, holdsOne, phrase } from './sql'
+import {
+  ALWAYS,
+  allOf,
+  anyOf,
+  beginsWith,
+  type Condition,
+  equalsOne,
+  holdsOne,
+  likeContains,
+  phrase,
+} from './sql'
 import { type IndexHandle, readMeta } from './store'
 
 type Db = IndexHandle['db']
 
-/** With more names than this, going through them in order finds the first ones sooner than sorting all. */
+/** When more names than this hold a text, one finds some of them soon without looking for all. */
 const FEW_NAMES = 2000
-
 /** The full-text index of names is made of pieces of this length. */
 const PIECE_LENGTH = 3
+/** More pieces of a text would cost more than they leave out. */
+const MAX_PIECES = 5
 
 interface ElementRow extends IndexElementRow {
   id: number
+  line: number | null
+}
+
+interface Part {
+  name: string
+  type: string
   line: number | null
 }
 
@@ -26,23 +43,34 @@ export function* searchNames(
   scope: SearchScope,
   limit: number,
 ): Generator<MetadataSearchHit> {
-  const names = rarestFirst(index.db, query.names)
-  if (scope.wants !== 'parts') yield* elementsNamed(index, names, scope, limit)
-  if (scope.wants !== 'elements') yield* partsNamed(index, names, scope)
+  const find = createNameFinder(index)
+  const names = find.rarestFirst(query.names)
+  if (scope.wants !== 'parts') yield* elementsNamed(index.db, names, scope, limit, find)
+  if (scope.wants === 'elements') return
+  const seen = new Set<string>()
+  for (const [element, { line, ...part }] of partsInQuestion(index.db, names, scope, find)) {
+    const place = `${element.id} ${line}`
+    // "SalesTable insert" finds the method insert of SalesTable: each filter may hold in either name.
+    if (!seen.has(place) && areInNames(names, element.name, part.name)) {
+      yield createHit('element', element, { part, line })
+    }
+    seen.add(place)
+  }
 }
 
 function* elementsNamed(
-  index: IndexHandle,
+  db: Db,
   [texts, ...others]: string[][],
   { where }: SearchScope,
   limit: number,
+  find: NameFinder,
 ): Generator<MetadataSearchHit> {
   const conditions = [where, ...others.map((other) => holdsOne('e.name', other))]
-  const steps = texts ? [...beginnings('e.name', texts), elementHolds(index, texts)] : [ALWAYS]
+  const steps = texts ? [...beginnings('e.name', texts), find.elementHolds(texts)] : [ALWAYS]
   const seen = new Set<number>()
   for (const step of steps) {
     const { sql, values } = allOf([step, ...conditions])
-    const elements = index.db
+    const elements = db
       .prepare<(string | number)[], ElementRow>(
         `${SELECT_ELEMENTS} elements e WHERE ${sql} ORDER BY e.name LIMIT ?`,
       )
@@ -54,55 +82,32 @@ function* elementsNamed(
   }
 }
 
-function* partsNamed(
-  index: IndexHandle,
-  names: string[][],
-  scope: SearchScope,
-): Generator<MetadataSearchHit> {
-  const seen = new Set<string>()
-  for (const [element, { line, ...part }] of partsInQuestion(index, names, scope)) {
-    const place = `${element.id} ${line}`
-    // "SalesTable insert" finds the method insert of SalesTable: each filter may hold in either name.
-    if (!seen.has(place) && areInNames(names, element.name, part.name)) {
-      yield createHit('element', element, { part, line })
-    }
-    seen.add(place)
-  }
-}
-
-interface Part {
-  name: string
-  type: string
-  line: number | null
-}
-
+/** All parts that come into question, more than once where there are several ways to them. */
 function* partsInQuestion(
-  index: IndexHandle,
+  db: Db,
   [texts, ...others]: string[][],
   { where, wants, partTypes }: SearchScope,
+  find: NameFinder,
 ): Generator<[ElementRow, Part]> {
-  const { db } = index
   if (!texts) {
     // "type:table,method" asks for each part of these types. Without types there's nothing to go by.
     if (wants === 'parts') yield* partsOf(db, where, partTypes, ALWAYS)
     return
   }
-  const isRare = texts.every((text) => rarePieces(db, nameInWord(text)) !== null)
   const having = db.prepare<(string | number)[], ElementRow>(
     `${SELECT_ELEMENTS} property_words w CROSS JOIN elements e ON e.id = w.rowid
      WHERE property_words MATCH ? AND ${where.sql}`,
   )
   // The word has "_" for every sign, and LIKE takes that for any character.
   const named = preparePartQuery(db, partTypes, { sql: 'name LIKE ?', values: [] })
-  for (const name of partNames(db, texts, isRare)) {
+  for (const name of find.partNames(texts)) {
     for (const element of having.iterate(phrase(`name=${name}`), ...where.values)) {
       for (const part of named(element, name)) yield [element, part]
     }
   }
-  // When many names hold the text, parts with such names are soon found wherever one looks.
-  if (!isRare) yield* partsOf(db, where, partTypes, holdsOne('name', texts))
+  if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, holdsOne('name', texts))
   if (others.length > 0) {
-    const ofElements = allOf([elementHolds(index, texts), where])
+    const ofElements = allOf([find.elementHolds(texts), where])
     yield* partsOf(db, ofElements, partTypes, anyOf(others.map((other) => holdsOne('name', other))))
   }
 }
@@ -125,7 +130,7 @@ function* partsOf(
 
 const SELECT_ELEMENTS = 'SELECT e.id, e.name, e.type, e.model, e.file_path, e.name_line AS line FROM'
 
-/** A query for parts of an element. Values that the condition has question marks for, but lacks, come with each call. */
+/** Values that the condition has question marks for, but lacks, come with each call. */
 function preparePartQuery(db: Db, partTypes: string[] | null, condition: Condition) {
   const queries = [
     { table: 'methods', type: "'Method'" },
@@ -141,85 +146,92 @@ function preparePartQuery(db: Db, partTypes: string[] | null, condition: Conditi
   return ({ id }: ElementRow, ...given: string[]) => queries.flatMap((query) => query(id, given))
 }
 
-/** Names of parts that are or begin with one of the texts, and others that hold it, as the words of properties have them. */
-function* partNames(db: Db, texts: string[], withOthers: boolean): Generator<string> {
-  const inWords = texts.map(nameInWord)
-  const seen = new Set(inWords)
-  yield* seen
-  const others = withOthers ? [anyOf(inWords.map((text) => holdsText(db, text)))] : []
-  for (const { sql, values } of [...beginnings('name', inWords), ...others]) {
-    const rows = db
-      .prepare<(string | number)[], { name: string }>(`SELECT name FROM names WHERE ${sql} ORDER BY name`)
-      .iterate(...values)
-    for (const row of rows) {
-      // Extensions also stand there with the dot of their names.
-      const name = nameInWord(row.name)
-      if (!seen.has(name)) yield name
-      seen.add(name)
-    }
-  }
-}
-
 /** Exactly one of the texts, then each as a beginning. */
 function beginnings(column: string, texts: string[]): Condition[] {
   return [equalsOne(column, texts), ...texts.map((text) => beginsWith(column, text))]
 }
 
-/** Rows of the table `names` with the text in them, found by its pieces of three letters where that is quicker. */
-export function holdsText(db: Db, name: string): Condition {
-  const text = nameInWord(name)
-  const pieces = rarePieces(db, text)
-  const holds = holdsOne('name', [text])
-  return pieces === null ? holds : allOf([hasPieces(pieces), holds])
+type NameFinder = ReturnType<typeof createNameFinder>
+
+/** Looks up which names hold a text, for each text once. */
+function createNameFinder(index: IndexHandle) {
+  const found = new Map<string, string[] | null>()
+  const few = (text: string) => {
+    if (!found.has(text)) found.set(text, fewNamesWith(index.db, text))
+    return found.get(text)!
+  }
+  const areFew = (texts: string[]) => texts.every((text) => few(nameInWord(text)) !== null)
+
+  return {
+    areFew,
+
+    /** Filters that few names meet leave the least to look at. */
+    rarestFirst(names: string[][]): string[][] {
+      if (names.length < 2) return names
+      const count = (texts: string[]) =>
+        texts.reduce((sum, text) => sum + (few(nameInWord(text))?.length ?? FEW_NAMES), 0)
+      return [...names].sort((a, b) => count(a) - count(b))
+    },
+
+    elementHolds(texts: string[]): Condition {
+      const hasAllNames = readMeta(index, 'hasAllNames') !== null
+      return anyOf(
+        texts.map((text) => {
+          const names = hasAllNames ? few(text) : null
+          return names ? equalsOne('e.name', names) : holdsOne('e.name', [text])
+        }),
+      )
+    },
+
+    /**
+     * The names of parts as the words of properties have them: those that are one of the texts, those that begin
+     * so and, where they are few, those that hold one.
+     */
+    *partNames(texts: string[]): Generator<string> {
+      const inWords = texts.map(nameInWord)
+      const seen = new Set<string>()
+      for (const name of names(inWords)) {
+        if (!seen.has(name)) yield name
+        seen.add(name)
+      }
+    },
+  }
+
+  function* names(texts: string[]): Generator<string> {
+    yield* texts
+    const beginning = index.db
+      .prepare<string[], string>('SELECT name FROM names WHERE name BETWEEN ? AND ? ORDER BY name')
+      .pluck()
+    for (const text of texts) {
+      // Extensions also stand there with the dot of their names.
+      for (const name of beginning.iterate(...(beginsWith('name', text).values as string[])))
+        yield nameInWord(name)
+    }
+    if (areFew(texts)) yield* texts.flatMap((text) => few(text)!.map(nameInWord))
+  }
 }
 
-/** Elements with one of the texts in their names; these too are among `names` once it is complete. */
-export function elementHolds(index: IndexHandle, texts: string[]): Condition {
-  if (!readMeta(index, 'hasAllNames')) return holdsOne('e.name', texts)
-  return anyOf(
-    texts.map((text) => {
-      const pieces = rarePieces(index.db, text)
-      const holds = holdsOne('e.name', [text])
-      if (pieces === null) return holds
-      const { sql, values } = allOf([hasPieces(pieces), holdsOne('name', [text])])
-      return { sql: `e.name IN (SELECT name FROM names WHERE ${sql})`, values }
-    }),
-  )
+/** Rows of the table `names` with the text in them. */
+export function holdsText(db: Db, text: string): Condition {
+  const names = fewNamesWith(db, nameInWord(text))
+  return names ? equalsOne('name', names) : holdsOne('name', [nameInWord(text)])
 }
 
-function hasPieces(pieces: string): Condition {
-  return { sql: 'id IN (SELECT rowid FROM name_pieces WHERE name_pieces MATCH ?)', values: [pieces] }
-}
-
-/** The full-text query for names with all pieces of the text; null when it would find many. */
-function rarePieces(db: Db, text: string): string | null {
-  return countNames(db, text) < FEW_NAMES ? piecesOf(text) : null
-}
-
-/** At most `FEW_NAMES`, which is also the answer for texts too short to have a piece. */
-function countNames(db: Db, text: string): number {
-  if (text.length < PIECE_LENGTH) return FEW_NAMES
-  return db
-    .prepare<[string, number], number>(
-      'SELECT count(*) FROM (SELECT 1 FROM name_pieces WHERE name_pieces MATCH ? LIMIT ?)',
+/** The names that hold a text, in order; null when they are many, and for texts too short to be looked up. */
+function fewNamesWith(db: Db, text: string): string[] | null {
+  if (text.length < PIECE_LENGTH) return null
+  const last = text.length - PIECE_LENGTH
+  const count = Math.min(MAX_PIECES, Math.ceil(text.length / PIECE_LENGTH))
+  const pieces = Array.from({ length: count }, (_, piece) => {
+    const at = count === 1 ? 0 : Math.round((piece * last) / (count - 1))
+    return phrase(text.slice(at, at + PIECE_LENGTH))
+  })
+  const names = db
+    .prepare<[string, string, number], string>(
+      `SELECT names.name FROM name_pieces CROSS JOIN names ON names.id = name_pieces.rowid
+       WHERE name_pieces MATCH ? AND names.name LIKE ? ESCAPE '\\' LIMIT ?`,
     )
     .pluck()
-    .get(piecesOf(text), FEW_NAMES)!
-}
-
-function piecesOf(text: string): string {
-  const pieces = Array.from({ length: text.length - PIECE_LENGTH + 1 }, (_, at) =>
-    text.slice(at, at + PIECE_LENGTH),
-  )
-  return pieces.map(phrase).join(' ')
-}
-
-/** Filters that few names can meet leave the least to look at. */
-function rarestFirst(db: Db, names: string[][]): string[][] {
-  if (names.length < 2) return names
-  const counted = names.map((texts) => ({
-    texts,
-    count: texts.reduce((sum, text) => sum + countNames(db, nameInWord(text)), 0),
-  }))
-  return counted.sort((a, b) => a.count - b.count).map(({ texts }) => texts)
+    .all(pieces.join(' '), likeContains(text), FEW_NAMES)
+  return names.length < FEW_NAMES ? names.sort() : null
 }
