@@ -30,6 +30,14 @@ declare module 'monaco-editor/platform/label/common/label.js' {
   export const ILabelService: ServiceId<{ getUriLabel(resource: Uri): string }>
 }
 
+declare module 'monaco-editor/platform/storage/common/storage.js' {
+  import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
+
+  export const IStorageService: ServiceId<{
+    store(key: string, value: string, scope: number, target: number): void
+  }>
+}
+
 declare module 'monaco-editor/editor/common/services/resolverService.js' {
   import type { editor, Uri } from 'monaco-editor/editor.js'
 

@@ -2,6 +2,7 @@ import { ITextModelService } from 'monaco-editor/editor/common/services/resolver
 import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/standaloneServices.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { ILabelService } from 'monaco-editor/platform/label/common/label.js'
+import { IStorageService } from 'monaco-editor/platform/storage/common/storage.js'
 
 type TextModel = Monaco.editor.ITextModel
 
@@ -49,6 +50,10 @@ export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreview
     if (isPreview(model)) model.dispose()
     previews.delete(model)
   }
+
+  // More room for the list than the code editor gives it.
+  const layout = JSON.stringify({ ratio: 0.6, heightInLines: 16 })
+  StandaloneServices.get(IStorageService).store('peekViewLayout', layout, 0, 0)
 
   // Beside a file's name there is little room, and elements of several types share their names.
   const labels = StandaloneServices.get(ILabelService)
