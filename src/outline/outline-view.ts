@@ -3,6 +3,7 @@ import { createCleanup } from '@tarn-forge/common/cleanup'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
 import { collapsibleSection } from '../widgets/collapsible-section'
+import { rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
   type CodeEditor,
@@ -11,7 +12,7 @@ import {
   requestSymbols,
   revealSymbol,
 } from './symbol-source'
-import { type DocumentSymbol, flattenSymbols } from './symbols'
+import { flattenSymbols } from './symbols'
 
 /** Typing must not send a request per letter. */
 const REFRESH_DELAY_MS = 500
@@ -26,6 +27,11 @@ const KIND_LABELS: Record<number, string> = {
   13: 'variable',
 }
 
+type OutlineEntry = ReturnType<typeof flattenSymbols>[number]
+
+const textOf = (entries: OutlineEntry[]) =>
+  entries.map(({ symbol: { name, kind }, depth }) => `${depth} ${kind} ${name}`).join('\n')
+
 /** The symbols of the document in the editor that it follows. */
 export function createOutlineView() {
   const list = h('div', { className: 'outline-list' })
@@ -33,6 +39,8 @@ export function createOutlineView() {
   let editor: CodeEditor | undefined
   let following = createCleanup()
   let pending = 0
+  /** What the rows stand for, in their order. */
+  let shown: OutlineEntry[] = []
   addRowKeys(list)
   onServerConnected(schedule)
 
@@ -68,14 +76,22 @@ export function createOutlineView() {
     if (!isCurrent()) return
     if (!symbols) showMessage('Symbols unavailable')
     else if (symbols.length === 0) showMessage('No symbols')
-    else keepRowFocus(list, () => list.replaceChildren(...flattenSymbols(symbols).map(buildRow)))
+    else showEntries(flattenSymbols(symbols))
   }
 
   function showMessage(text: string) {
+    shown = []
     keepRowFocus(list, () => list.replaceChildren(h('p', { className: 'empty-message' }, text)))
   }
 
-  function buildRow({ symbol, depth }: { symbol: DocumentSymbol; depth: number }) {
+  /** Typing moves symbols far more often than it makes new ones: the rows then stay as they are. */
+  function showEntries(entries: OutlineEntry[]) {
+    const isSame = textOf(entries) === textOf(shown)
+    shown = entries
+    if (!isSame) keepRowFocus(list, () => list.replaceChildren(...rowGroups(entries.map(buildRow))))
+  }
+
+  function buildRow({ symbol, depth }: OutlineEntry, index: number) {
     const name = symbol.name || '(anonymous)'
     const row = h(
       'button',
@@ -84,7 +100,7 @@ export function createOutlineView() {
         className: 'row',
         tabIndex: -1,
         title: name,
-        onclick: () => editor && revealSymbol(editor, symbol),
+        onclick: () => editor && revealSymbol(editor, shown[index]!.symbol),
       },
       h('span', { className: 'row-text' }, name),
       h('span', { className: 'outline-kind' }, KIND_LABELS[symbol.kind] ?? ''),

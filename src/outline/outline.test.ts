@@ -28,7 +28,8 @@ await page.evaluate(() => {
   breadcrumbs.retarget(editor)
 })
 
-const outline = () => page.$$eval('.outline-list > *', (rows) => rows.map(({ textContent }) => textContent))
+const outline = () =>
+  page.$$eval('.outline-list :is(.row, p)', (rows) => rows.map(({ textContent }) => textContent))
 const crumbs = () => page.$$eval('.breadcrumb', (all) => all.map(({ textContent }) => textContent))
 const answerWith = (...symbols: [name: string, kind: number, line: number][]) =>
   page.evaluate((symbols) => {
@@ -57,6 +58,23 @@ test('the outline lists the symbols of X++ code alone, and a click moves the cur
   expect(await outline()).toEqual(['Open an X++ file'])
   expect(await crumbs()).toEqual(['Pkg', 'Model', 'AxTable', 'Second'])
   expect(await page.evaluate(() => calls)).toEqual([])
+})
+
+test('symbols that only moved keep their rows', async () => {
+  await answerWith(['Moving', 5, 0])
+  await page.evaluate(() => show('Moving.xpp', 'xpp', 'class Moving {}'))
+  await expect.poll(outline).toEqual(['Movingclass'])
+  const row = await page.$('.outline-list .row')
+  await answerWith(['Moving', 5, 1])
+  await page.evaluate(() =>
+    editor.getModel()!.applyEdits([{ range: new monaco.Range(1, 1, 1, 1), text: '\n' }]),
+  )
+  await expect
+    .poll(async () => {
+      await row!.click()
+      return page.evaluate(() => editor.getPosition()!.lineNumber)
+    })
+    .toBe(2)
 })
 
 test('a slow answer for the last document is dropped', async () => {

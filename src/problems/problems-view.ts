@@ -5,6 +5,7 @@ import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
+import { rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
   addCounts,
@@ -127,7 +128,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b)))
       buildList.append(fileGroup(file, problems, openBuildLocation))
     if (elsewhere.length > 0) buildList.append(environmentGroup(elsewhere))
-    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), rowGroup(tasks.map(taskRow)))
+    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), ...rowGroups(tasks.map(taskRow)))
   }
 
   function taskRow(task: BuildTask) {
@@ -149,10 +150,8 @@ const sectionRow = (title: string) => h('div', { className: 'problems-section' }
 
 function fileGroup(file: string, problems: Problem[], open: (problem: Problem) => void): HTMLElement {
   const count = h('span', { className: 'problem-count' }, String(problems.length))
-  return rowGroup([
-    fileRow(file, count),
-    ...problems.map((problem) => problemRow(problem, problem.file ? () => open(problem) : undefined)),
-  ])
+  const rows = problems.map((problem) => problemRow(problem, problem.file ? () => open(problem) : undefined))
+  return h('div', {}, fileRow(file, count), ...rowGroups(rows))
 }
 
 function environmentGroup(problems: Problem[]): HTMLElement {
@@ -161,15 +160,8 @@ function environmentGroup(problems: Problem[]): HTMLElement {
     'details',
     { className: 'problems-elsewhere' },
     h('summary', { className: 'row', tabIndex: -1, title }, h('span', { className: 'row-text' }, title)),
-    rowGroup(problems.map((problem) => problemRow(problem))),
+    ...rowGroups(problems.map((problem) => problemRow(problem))),
   )
-}
-
-/** Rows that the browser lays out together, and only when they come near the screen. */
-function rowGroup(rows: HTMLElement[]): HTMLElement {
-  const group = h('div', { className: 'problem-group' }, ...rows)
-  group.style.setProperty('--rows', String(rows.length))
-  return group
 }
 
 function problemRow(problem: Problem, open?: () => void): HTMLElement {
