@@ -18,6 +18,8 @@ export function initTitleBar(bar: HTMLElement): TitleBar {
     className: 'titlebar-command-center',
     textContent: 'Tarnforge — Ctrl+P to search',
     title: 'Search AOT elements and source files (Ctrl+P)',
+    // The focus stays in the editor, and comes back to it from quick open.
+    onmousedown: (event) => event.preventDefault(),
     // Quick open answers its key, whoever presses it.
     onclick: () =>
       window.dispatchEvent(
