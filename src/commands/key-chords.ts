@@ -10,11 +10,17 @@ export interface KeyChords {
   on(keys: string, run: () => void, withinMs?: number): void
 }
 
+interface Chord {
+  secondKey: string
+  withinMs: number
+  run: () => void
+}
+
 const FIRST_KEY = 'Ctrl+K'
 const USUAL_PAUSE_MS = 800
 
 export function createKeyChords(): KeyChords {
-  const chords: { secondKey: string; withinMs: number; run: () => void }[] = []
+  const chords: Chord[] = []
   /** Ctrl+K, until the next key. */
   let first: KeyboardEvent | undefined
   /** Ctrl+K while a key is under way that goes on with nothing of ours. */
@@ -27,11 +33,14 @@ export function createKeyChords(): KeyChords {
     window,
     'keydown',
     (event) => {
+      if (isGivenBack) return
+      unused = undefined
       // The first key's Ctrl may be pressed anew for the second one.
-      if (event.key === 'Control' || event.key === 'Meta' || isGivenBack) return
-      const pause = first ? event.timeStamp - first.timeStamp : Number.POSITIVE_INFINITY
-      const chord = event.repeat ? undefined : findChord(event, pause)
+      if (event.key === 'Control' || event.key === 'Meta') return
+      let chord: Chord | undefined
       if (!event.repeat) {
+        const pause = first ? event.timeStamp - first.timeStamp : Number.POSITIVE_INFINITY
+        chord = chords.find(({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey))
         isOurs = chord !== undefined || matchesChord(event, FIRST_KEY)
         unused = isOurs || pause > USUAL_PAUSE_MS ? undefined : first
         first = isOurs && !chord ? event : undefined
@@ -66,9 +75,5 @@ export function createKeyChords(): KeyChords {
       if (firstKey !== FIRST_KEY || !secondKey) throw new Error(`"${keys}" is no shortcut of two keys`)
       chords.push({ secondKey, withinMs, run })
     },
-  }
-
-  function findChord(event: KeyboardEvent, pause: number) {
-    return chords.find(({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey))
   }
 }

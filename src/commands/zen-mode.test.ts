@@ -14,6 +14,7 @@ await page.evaluate(() => {
   const chords = createKeyChords()
   installZenModeKeys(chords)
   chords.on('Ctrl+K Ctrl+S', () => heard.push('chord'))
+  window.addEventListener('keydown', (event) => event.key === 'p' && event.stopPropagation(), true)
   window.addEventListener('keydown', ({ key }) => heard.push(key))
 })
 beforeEach(() => page.evaluate(() => void (window.heard = [])))
@@ -45,6 +46,8 @@ test.each([
   // Nothing of ours: the code editor gets both keys.
   ['Ctrl+k Ctrl+c', false, ['Control', 'Control', 'k', 'c']],
   ['Ctrl+k pause Ctrl+c', false, ['Control', 'Control', 'c']],
+  // Another shortcut of the page takes the second key.
+  ['Ctrl+k Ctrl+p Ctrl+c', false, ['Control', 'Control', 'Control', 'c']],
 ])('after %s zen mode is %s', async (keys, isOn, heardBelow) => {
   await press(keys)
   expect(await page.evaluate(() => [isZenMode(), heard])).toEqual([isOn, heardBelow])
