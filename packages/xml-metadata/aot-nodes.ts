@@ -67,20 +67,13 @@ function scanRoot(text: string, tag: string): ElementSpan | undefined {
   }
 }
 
-/** Lines are counted on from the last answer, since nodes come in the order of the text. */
+/** Lines are counted on from the last answer, since most nodes come in the order of the text. */
 function createLineCounter(text: string): (offset: number) => number {
   let line = 1
-  let lineStart = 0
+  let at = 0
   return (offset) => {
-    if (offset < lineStart) [line, lineStart] = [1, 0]
-    for (
-      let end = text.indexOf('\n', lineStart);
-      end >= 0 && end < offset;
-      end = text.indexOf('\n', lineStart)
-    ) {
-      line++
-      lineStart = end + 1
-    }
+    while (at < offset) if (text[at++] === '\n') line++
+    while (at > offset) if (text[--at] === '\n') line--
     return line
   }
 }

@@ -17,6 +17,7 @@ import {
   isSameOwnContent,
   isSameValue,
   type Layout,
+  lineStart,
   readContent,
   rootOf,
   type SiblingGroup,
@@ -126,8 +127,9 @@ function isUnchanged(source: Source, span: ElementSpan, value: XmlValue): boolea
 }
 
 function replaceElement(source: Source, span: ElementSpan, value: XmlValue): Edit {
+  const layout = layoutAt(source, span)
   const [child] = span.children
-  const layout = child && !layoutAt(source, child) ? undefined : layoutAt(source, span)
+  if (child && layoutAt(source, child).indent === undefined) layout.indent = undefined
   const stored = source.text.slice(span.start, span.openEnd - (span.selfClosed ? 2 : 1)).trimEnd()
   const startTag = source.isPartial
     ? stored
@@ -196,46 +198,46 @@ function placeAdditions(
   const layout = layoutAt(source, row[0]!)
   const order =
     childOrder(parent.tag, typeOf(value)) ?? (parent.tag.startsWith('Ax') ? generalOrder : undefined)
-  const entries: (PlacedChild & { span?: ElementSpan; text?: string })[] = row.map((span) => {
-    return { tag: span.tag, holdsElements: span.children.length > 0, span }
+  // The stored elements of each tag, with the new ones among them as text.
+  const runs = [...groupByTag(row)].map(([tag, spans]): PlacedChild & { items: (ElementSpan | string)[] } => {
+    return { tag, holdsElements: spans.some(({ children }) => children.length > 0), items: spans }
   })
-  let previousTag = ''
-  for (const { tag, values, matches } of groups) {
-    if (!matches.every((match) => match?.isInPlace)) {
-      const child = { tag, holdsElements: values.some(holdsElements) }
-      let place = entries.findIndex((entry) => entry.tag === tag)
-      if (place < 0 && order) place = childPlace(order, entries, child)
-      else if (place < 0) place = entries.findLastIndex((entry) => entry.tag === previousTag) + 1
-      for (const [index, match] of matches.entries()) {
-        if (match?.isInPlace) {
-          place = entries.findIndex(({ span }) => span === match.span) + 1
-          continue
-        }
-        const text = match
-          ? applyEdits(source.text, match.edits, match.span.start, match.span.end)
-          : writeElement(tag, values[index]!, layout)
-        entries.splice(place++, 0, { ...child, text })
-      }
+  for (const [position, { tag, values, matches }] of groups.entries()) {
+    if (matches.every((match) => match?.isInPlace)) continue
+    const items = matches.map((match, index) => {
+      if (match?.isInPlace) return match.span
+      return match
+        ? applyEdits(source.text, match.edits, match.span.start, match.span.end)
+        : writeElement(tag, values[index]!, layout)
+    })
+    const present = runs.find((run) => run.tag === tag)
+    if (present) {
+      present.items = items
+      continue
     }
-    previousTag = tag
+    const run = { tag, holdsElements: values.some(holdsElements), items }
+    const previousTag = groups[position - 1]?.tag
+    const place = order ? childPlace(order, runs, run) : runs.findIndex(({ tag }) => tag === previousTag) + 1
+    runs.splice(place, 0, run)
   }
 
-  const separator = layout ? layout.newline + layout.indent : ''
+  const separator = lineStart(layout)
   const additions = new Map<ElementSpan | undefined, string>()
   let anchor: ElementSpan | undefined
-  for (const { span, text } of entries) {
-    if (span) anchor = span
-    else additions.set(anchor, (additions.get(anchor) ?? '') + (anchor ? separator + text : text + separator))
+  for (const item of runs.flatMap(({ items }) => items)) {
+    if (typeof item !== 'string') anchor = item
+    else additions.set(anchor, (additions.get(anchor) ?? '') + (anchor ? separator + item : item + separator))
   }
   return additions
 }
 
 /** Takes the element's lines along when nothing else stands on them. */
 function removeElement(text: string, { start, end }: ElementSpan): Edit {
-  const lineStart = text.lastIndexOf('\n', start - 1) + 1
-  const lineFeed = text.indexOf('\n', end)
-  const isAlone = lineFeed >= 0 && isBlank(text.slice(lineStart, start)) && isBlank(text.slice(end, lineFeed))
-  return isAlone ? { start: lineStart, end: lineFeed + 1, text: '' } : { start, end, text: '' }
+  const indent = lineIndent(text, start)
+  const lineFeed = indent === undefined ? -1 : text.indexOf('\n', end)
+  return lineFeed >= 0 && text.slice(end, lineFeed).trim() === ''
+    ? { start: start - indent!.length, end: lineFeed + 1, text: '' }
+    : { start, end, text: '' }
 }
 
 /**
@@ -317,13 +319,11 @@ function isGrouped(spans: ElementSpan[]): boolean {
   return runs.length === new Set(runs.map(({ tag }) => tag)).size
 }
 
-/** How an element that begins its line is laid out; undefined for one that has something before it. */
-function layoutAt(source: Source, span: ElementSpan): Layout | undefined {
+function layoutAt(source: Source, span: ElementSpan): Layout {
   const { text, root } = source
-  const indent = text.slice(text.lastIndexOf('\n', span.start - 1) + 1, span.start).replace('\uFEFF', '')
-  if (!isBlank(indent)) return undefined
   source.style ??= readStyle(text, root)
-  return { ...source.style, unit: indentUnit(text, span) ?? source.style.unit, indent }
+  const unit = indentUnit(text, span) ?? source.style.unit
+  return { ...source.style, unit, indent: lineIndent(text, span.start) }
 }
 
 function readStyle(text: string, root: ElementSpan): Omit<Layout, 'indent'> {
@@ -339,14 +339,19 @@ function readStyle(text: string, root: ElementSpan): Omit<Layout, 'indent'> {
 
 /** What the first child's line is indented more than the element's own. */
 function indentUnit(text: string, { start, children }: ElementSpan): string | undefined {
-  if (children.length === 0) return undefined
   const indent = lineIndent(text, start)
-  const inner = lineIndent(text, children[0]!.start)
-  return inner.length > indent.length && inner.startsWith(indent) ? inner.slice(indent.length) : undefined
+  const inner = children[0] && lineIndent(text, children[0].start)
+  return indent !== undefined && inner?.startsWith(indent)
+    ? inner.slice(indent.length) || undefined
+    : undefined
 }
 
-function lineIndent(text: string, at: number): string {
-  return /^[\t ]*/.exec(text.slice(text.lastIndexOf('\n', at - 1) + 1, at))![0]
+/** The white space before an element that begins its line; undefined for any other element. */
+function lineIndent(text: string, start: number): string | undefined {
+  let from = start
+  while (text[from - 1] === '\t' || text[from - 1] === ' ') from--
+  const before = text[from - 1] ?? '\n'
+  return before === '\n' || before === '\uFEFF' ? text.slice(from, start) : undefined
 }
 
 /** Whether the first attribute that is no namespace declaration stands on a line of its own. */
@@ -361,8 +366,4 @@ function findAttributeLines(text: string, span: ElementSpan): boolean | undefine
     if (found !== undefined) return found
   }
   return undefined
-}
-
-function isBlank(text: string): boolean {
-  return !/\S/.test(text)
 }

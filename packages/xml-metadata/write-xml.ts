@@ -11,16 +11,21 @@ import {
 } from './object-tree'
 import { XmlError } from './scan-xml'
 
-/** How an element is laid out over lines. Without a layout it is written on one line. */
+/** How an element is laid out over lines. */
 export interface Layout {
   newline: string
-  /** The white space before the element's own line; the element itself is written without it. */
-  indent: string
+  /**
+   * The white space that the element's line begins with; the element itself is written without it.
+   * An element that doesn't begin its line has none, and goes on one line with all it holds.
+   */
+  indent: string | undefined
   /** What each level adds. */
   unit: string
   /** Whether attributes other than namespace declarations get lines of their own. */
   hasAttributeLines: () => boolean
 }
+
+const ONE_LINE: Layout = { newline: '\n', indent: undefined, unit: '', hasAttributeLines: () => false }
 
 /** What an element holds, with its children grouped by tag. */
 export interface Content {
@@ -78,28 +83,31 @@ function joinTexts(entry: XmlValue): string {
 }
 
 /** An element as text. Its start tag, without the end, may be given. */
-export function writeElement(tag: string, value: XmlValue, layout?: Layout, startTag?: string): string {
+export function writeElement(tag: string, value: XmlValue, layout = ONE_LINE, startTag?: string): string {
   const { attributes, text, isCdata, children } = readContent(value)
   const head = startTag ?? updateStartTag(`<${checkName(tag)}`, attributes, layout)
-  const newline = layout?.newline ?? '\n'
-  const ownText = (isCdata ? toCdata(text) : escapeText(text)).replaceAll('\n', newline)
+  const ownText = (isCdata ? toCdata(text) : escapeText(text)).replaceAll('\n', layout.newline)
   if (children.length === 0) return ownText === '' ? `${head} />` : `${head}>${ownText}</${tag}>`
 
   // Line breaks would become part of a text that stands beside children.
-  const inner = layout && ownText === '' ? { ...layout, indent: layout.indent + layout.unit } : undefined
+  const hasLines = layout.indent !== undefined && ownText === ''
+  const inner = { ...layout, indent: hasLines ? layout.indent + layout.unit : undefined }
   const lines = sortGroups(tag, value, children).flatMap((group) =>
-    group.values.map((child) => writeElement(group.tag, child, inner)),
+    group.values.map((child) => lineStart(inner) + writeElement(group.tag, child, inner)),
   )
-  if (!inner) return `${head}>${ownText}${lines.join('')}</${tag}>`
-  const separator = newline + inner.indent
-  return `${head}>${separator}${lines.join(separator)}${newline}${layout!.indent}</${tag}>`
+  return `${head}>${ownText}${lines.join('')}${hasLines ? lineStart(layout) : ''}</${tag}>`
+}
+
+/** What stands between an element and the one before it. */
+export function lineStart({ newline, indent }: Layout): string {
+  return indent === undefined ? '' : newline + indent
 }
 
 /** Gives a start tag (without its end) these attributes. What is right already stays as it is written. */
 export function updateStartTag(
   startTag: string,
   attributes: [name: string, value: string][],
-  layout: Layout | undefined,
+  layout: Layout,
   dropOthers = false,
 ): string {
   const missing = new Map(attributes)
@@ -111,8 +119,8 @@ export function updateStartTag(
     return isRight ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
   })
   const added = [...missing].map(([name, value]) => {
-    const ownLine = layout && !isNamespaceDeclaration(name) && layout.hasAttributeLines()
-    const space = ownLine ? layout.newline + layout.indent + layout.unit : ' '
+    const hasLine = layout.indent !== undefined && !isNamespaceDeclaration(name) && layout.hasAttributeLines()
+    const space = hasLine ? lineStart(layout) + layout.unit : ' '
     return `${space}${checkName(name)}="${escapeAttribute(value)}"`
   })
   return kept + added.join('')

@@ -1,4 +1,4 @@
-import { EDT_TYPES, enumContainer, type MetadataRecord, nodesOf } from './metadata-record'
+import { EDT_TYPES, enumContainer, type MetadataRecord, type MethodEntry, nodesOf } from './metadata-record'
 import { isNode, parseXml, textOf, XMLNS_I, type XmlNode, type XmlValue } from './object-tree'
 import { XmlError } from './scan-xml'
 import { spliceDocument } from './splice-document'
@@ -70,14 +70,17 @@ export {
 /** The tree of a class, with no more in it than the record knows. */
 export function buildClassDocument({ name, declaration, methods, sourceText }: MetadataRecord): XmlNode {
   const code: XmlNode = {}
-  if (declaration !== undefined) code.Declaration = { __cdata: declaration }
-  if (methods?.length) {
-    const items = methods.map((method) => ({ Name: method.name, Source: { __cdata: method.source } }))
-    code.Methods = { Method: items }
-  } else if (methods || !sourceText) code.Methods = ''
+  if (declaration != null) code.Declaration = { __cdata: declaration }
+  if (methods?.length) code.Methods = { Method: methods.map(buildMethod) }
+  else if (methods || !sourceText) code.Methods = ''
   const root = { '@_xmlns:i': XMLNS_I, Name: name }
   // An empty element would mean that a stored class has no code any more.
   return { AxClass: Object.keys(code).length > 0 ? { ...root, SourceCode: code } : root }
+}
+
+/** A record from outside may name a method and leave out its source: then the stored one stays. */
+function buildMethod({ name, source }: MethodEntry): XmlNode {
+  return source == null ? { Name: name } : { Name: name, Source: { __cdata: source } }
 }
 
 /** The tree of an enum. A value that it had already keeps what the record doesn't know of it. */
