@@ -130,8 +130,8 @@ test('workspace symbols: elements before methods, names that begin so before oth
 })
 
 describe('code lenses', () => {
-  const count = async (text: string, name?: string) => {
-    const { open, ask, connection } = await startInProcess()
+  const count = async (text: string, name?: string, more = {}) => {
+    const { open, ask, connection } = await startInProcess(tempFolder({ ...FLEET, ...more }))
     await open(text, name)
     const lenses = await ask<CodeLens[]>('textDocument/codeLens')
     const resolved = await Promise.all(
@@ -159,6 +159,12 @@ describe('code lenses', () => {
       ['rates: 0 references', 'rates: ▶ Run test'],
     ],
   ])('%s', async (_name, text, expected) => expect(await count(text)).toEqual(expected))
+
+  test('the list of a common name ends at 200, and the number says so', async () => {
+    const busy = axClass('Busy', 'class Busy {}', `void run()\n{\n${'price();\n'.repeat(250)}}`)
+    const more = { 'Fleet/Fleet/AxClass/Busy.xml': busy }
+    expect(await count('class D { void price() {} }', 'D.xpp', more)).toEqual(['price: 200+ references'])
+  })
 
   test('an AxClass document has them on the names in its sections', async () => {
     const text = axClass('D', 'class D extends SysTestCase\n{\n}', '    void testRate()\n    {\n    }')

@@ -1,7 +1,8 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import type { XppTree } from '@tarn-forge/xpp-parser'
 import {
   type CodeLens,
   type Connection,
@@ -34,7 +35,12 @@ import { findDefinition } from './definition'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import { findReferencesIndexed } from './references'
-import { diagnosticsFromVirtual, foldingFromVirtual, symbolsFromVirtual } from './virtual-document'
+import {
+  diagnosticsFromVirtual,
+  foldingFromVirtual,
+  symbolsFromVirtual,
+  type VirtualXppDocument,
+} from './virtual-document'
 import { wordAt } from './words'
 import { isLargeFolder, openWorkspace, openWorkspaceDb, type WorkspaceIndex } from './workspace'
 import { workspaceSymbols } from './workspace-symbols'
@@ -96,42 +102,22 @@ export function startServer(connection: Connection): void {
     workspace = null
   })
 
-  documents.onDidChangeContent(({ document }) => {
-    void connection.sendDiagnostics({ uri: document.uri, diagnostics: validate(document) })
+  documents.onDidChangeContent(({ document: { uri } }) => {
+    void connection.sendDiagnostics({
+      uri,
+      diagnostics: fromCode(uri, diagnosticsOf, diagnosticsOfSections) ?? [],
+    })
   })
   documents.onDidClose(({ document }) => parsed.close(document.uri))
 
-  function validate(document: TextDocument): Diagnostic[] {
-    const tree = parsed.treeFor(document)
-    if (tree) {
-      return [
-        ...computeDiagnostics(tree).map(syntaxError),
-        ...bestPracticeDiagnostics(tree).map(bestPracticeWarning),
-      ]
-    }
-    const virtual = parsed.virtualDocumentFor(document)
-    if (!virtual) return []
-    return diagnosticsFromVirtual(virtual).flatMap(({ syntax, bestPractices }) => [
-      ...syntax.map(syntaxError),
-      ...bestPractices.map(bestPracticeWarning),
-    ])
-  }
-
-  connection.onDocumentSymbol(({ textDocument }) => {
-    const document = documents.get(textDocument.uri)
-    const tree = document && parsed.treeFor(document)
-    if (tree) return extractSymbols(tree, tree.text).map(toDocumentSymbol)
-    const virtual = document && parsed.virtualDocumentFor(document)
-    return virtual ? symbolsFromVirtual(virtual).map(toDocumentSymbol) : []
+  connection.onDocumentSymbol(({ textDocument: { uri } }) => {
+    const symbols = fromCode(uri, (tree) => extractSymbols(tree, tree.text), symbolsFromVirtual) ?? []
+    return symbols.map(toDocumentSymbol)
   })
 
-  connection.onFoldingRanges(({ textDocument }) => {
-    const document = documents.get(textDocument.uri)
-    const tree = document && parsed.treeFor(document)
-    if (tree) return computeFoldingRanges(tree)
-    const virtual = document && parsed.virtualDocumentFor(document)
-    return virtual ? foldingFromVirtual(virtual) : []
-  })
+  connection.onFoldingRanges(
+    ({ textDocument: { uri } }) => fromCode(uri, computeFoldingRanges, foldingFromVirtual) ?? [],
+  )
 
   connection.onHover((params) => {
     const place = placeAt(params)
@@ -181,19 +167,21 @@ export function startServer(connection: Connection): void {
 
   connection.onCodeLens(({ textDocument: { uri } }) =>
     orElse('codeLens', [], () => {
-      const document = documents.get(uri)
-      const tree = document && parsed.treeFor(document)
-      if (tree) return computeXppCodeLenses(tree, uri, workspace)
-      const virtual = document && parsed.virtualDocumentFor(document)
-      return virtual ? computeAxClassCodeLenses(virtual, uri, workspace) : []
+      const lenses = fromCode(
+        uri,
+        (tree) => computeXppCodeLenses(tree, uri, workspace),
+        (sections) => computeAxClassCodeLenses(sections, uri, workspace),
+      )
+      return lenses ?? []
     }),
   )
 
-  // An editor asks for the counts of all methods in view at once. Whoever types meanwhile goes first.
+  // An editor asks for the counts of all methods in view at once. In the pauses between them the server takes up
+  // what has come meanwhile, so that nobody who types waits for them.
   let counting: Promise<unknown> = Promise.resolve()
   connection.onCodeLensResolve((lens, token) => {
     const answer = counting
-      .then(() => nextTurn())
+      .then(() => pause(1))
       .then(() => (token.isCancellationRequested ? lens : resolveLens(lens)))
     counting = answer
     return answer
@@ -201,10 +189,24 @@ export function startServer(connection: Connection): void {
 
   function resolveLens(lens: CodeLens): CodeLens {
     return orElse('codeLens/resolve', lens, () => {
-      const data = lens.data as CodeLensData | undefined
+      const data = lens.data as CodeLensData | undefined // as the lens was made here
       if (data?.kind !== 'references' && data?.kind !== 'runTest') return lens
       return { ...lens, command: resolveCodeLensCommand(workspace, data) }
     })
+  }
+
+  /** Asks the tree of an X++ document, or the sections of an AxClass document; null for all others. */
+  function fromCode<T>(
+    uri: string,
+    ofTree: (tree: XppTree) => T,
+    ofSections: (sections: VirtualXppDocument) => T,
+  ): T | null {
+    const document = documents.get(uri)
+    if (!document) return null
+    const tree = parsed.treeFor(document)
+    if (tree) return ofTree(tree)
+    const sections = parsed.virtualDocumentFor(document)
+    return sections && ofSections(sections)
   }
 
   function placeAt({ textDocument, position }: TextDocumentPositionParams) {
@@ -245,6 +247,20 @@ function capabilities(hasParser: boolean): ServerCapabilities {
     codeLensProvider: hasParser ? { resolveProvider: true } : undefined,
     workspaceSymbolProvider: true,
   }
+}
+
+function diagnosticsOf(tree: XppTree): Diagnostic[] {
+  return [
+    ...computeDiagnostics(tree).map(syntaxError),
+    ...bestPracticeDiagnostics(tree).map(bestPracticeWarning),
+  ]
+}
+
+function diagnosticsOfSections(sections: VirtualXppDocument): Diagnostic[] {
+  return diagnosticsFromVirtual(sections).flatMap(({ syntax, bestPractices }) => [
+    ...syntax.map(syntaxError),
+    ...bestPractices.map(bestPracticeWarning),
+  ])
 }
 
 function noneAsNull(locations: Location[]): Location[] | null {

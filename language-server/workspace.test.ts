@@ -1,0 +1,13 @@
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../host/testing/temp-folder'
+import { openWorkspaceDb } from './workspace'
+
+test('a damaged database is given up after some attempts, in words that the host looks for', () => {
+  const print = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const dbPath = join(tempFolder({ 'index.db': 'no database at all'.repeat(100) }), 'index.db')
+  expect(openWorkspaceDb(dbPath, '', 1)).toBeNull()
+  expect(print.mock.calls.flat()).toEqual([
+    `[xpp-ls] failed to attach to index DB ${dbPath} after 2 attempts: file is not a database\n`,
+  ])
+})
