@@ -3,7 +3,6 @@ import { watchAos } from './aos/aos-ping'
 import { registerOpenAotFolder } from './aot/open-aot-folder'
 import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
-import { appVersion, builtFile } from './app-folder'
 import { createRouter } from './bridge/router'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { registerEventsService } from './events/start'
@@ -19,9 +18,7 @@ import { textSetting } from './settings/envelope'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsEditor } from './settings/start'
 import type { DesktopShell } from './shell/desktop-shell'
-import { startDesktopShell } from './shell/start-shell'
 import { createSplash } from './splash/splash'
-import { SPLASH_WINDOW } from './splash/splash-page'
 import { registerStatus } from './status/start'
 import { createStatusStore } from './status/status-store'
 import { startWebLinksService } from './web-links/start'
@@ -33,14 +30,7 @@ import { startWorkspace } from './workspace/start'
  * Starts the application. Every service is one line here, in the order in which they rely on each other.
  * Nothing waits before the main window loads, so a page finds every channel answered.
  */
-export async function boot(): Promise<DesktopShell> {
-  const shell = await startDesktopShell({
-    applicationName: 'tarn-forge',
-    version: appVersion,
-    pageFolder: builtFile('page'),
-    developmentServer: process.env.XPP_DEV_SERVER || undefined,
-    firstWindow: SPLASH_WINDOW,
-  })
+export async function boot(shell: DesktopShell): Promise<void> {
   const log = createLogFile(shell.dataFolder)
   setUnexpectedReporter((error) => {
     console.error(error)
@@ -117,5 +107,4 @@ export async function boot(): Promise<DesktopShell> {
   shell.onActivated(() => {
     if (shell.windows().length === 0) windows.open().catch(reportUnexpected)
   })
-  return shell
 }

@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { boot } from './boot'
+import { launch } from './launch'
 
-boot().catch((error: unknown) => {
+launch().catch((error: unknown) => {
   console.error(messageOf(error))
   process.exit(1)
 })

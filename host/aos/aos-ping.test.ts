@@ -23,11 +23,11 @@ test.each([
   ['asks for a login', '/401', true],
   ['has no such page', '/404', false],
   ['fails', '/500', false],
-  ['never answers', '/0', false],
 ])('an AOS that %s', async (_, path, reachable) => {
-  expect(await isAosReachable(address + path, 300)).toBe(reachable)
+  expect(await isAosReachable(address + path)).toBe(reachable)
 })
 
-test('an address where nobody listens', async () => {
+test('an AOS that never answers, and an address where nobody listens', async () => {
+  expect(await isAosReachable(`${address}/0`, 300)).toBe(false)
   expect(await isAosReachable('http://127.0.0.1:1')).toBe(false)
 })

@@ -86,5 +86,6 @@ export type TarnForgeBridge = {
   readonly menuRelay: (channel: string, ...args: unknown[]) => void
   readonly onMenuCommand: (listener: (channel: string, args: unknown[]) => void) => () => void
   readonly platform: string
+  /** Of the browser that draws the windows, and of the host's Node. */
   readonly versions: { readonly shell: string; readonly runtime: string }
 }

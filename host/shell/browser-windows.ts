@@ -3,6 +3,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
 import type { WindowOptions } from './desktop-shell'
+import type { DevtoolsSession } from './devtools'
 import { emptyPage } from './page-server'
 import { type BrowserWindow, createShellWindow } from './shell-window'
 import { createZoom } from './zoom'
@@ -11,8 +12,6 @@ type Target = Protocol.Target.TargetInfo
 export type FirstWindow = Pick<WindowOptions, 'width' | 'height' | 'background'>
 
 export interface BrowserWindows {
-  /** The version of the browser, once it runs. */
-  version(): Promise<string>
   open(options: WindowOptions): Promise<BrowserWindow>
   /** In the order they were opened. */
   all(): BrowserWindow[]
@@ -38,6 +37,12 @@ interface Dependencies {
   crashed(how: string): void
 }
 
+/** A window of the browser that nothing is shown in yet. */
+interface Place extends RunningBrowser {
+  target: Target
+  page: DevtoolsSession
+}
+
 interface RunningBrowser {
   browser: Browser
   setZoom: ReturnType<typeof createZoom>
@@ -58,6 +63,8 @@ export function createBrowserWindows(
   const windows = new Map<string, BrowserWindow>()
   /** The targets that we asked for, from their first sign of life. */
   const ours = new Set<string>()
+  /** The pages that can open another window. */
+  const openers = new Map<string, DevtoolsSession>()
   /** The window used last stands last. */
   let byUse: BrowserWindow[] = []
   let hasFocus = true
@@ -67,7 +74,7 @@ export function createBrowserWindows(
 
   let started: Browser | undefined
   let running = start(first)
-  let lastOpening: Promise<unknown> = running
+  let lastPlace: Promise<unknown> = running
 
   async function start(first: FirstWindow): Promise<RunningBrowser> {
     const browser = await launch(first)
@@ -81,10 +88,11 @@ export function createBrowserWindows(
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
       ours.delete(targetId)
+      openers.delete(targetId)
       windows.get(targetId)?.gone()
     })
     browser.ended.then((how) => {
-      if (windows.size > 0 && !isEnding) crashed(how)
+      if (openers.size > 0 && !isEnding) crashed(how)
     })
     const spareWindow = nextPage()
     const origin = new URL(pageAddress).origin
@@ -98,11 +106,11 @@ export function createBrowserWindows(
     return { browser, spareWindow, setZoom: createZoom(devtools, zoomFolder) }
   }
 
-  function nextPage(opener?: BrowserWindow) {
+  function nextPage(openerId?: string) {
     return new Promise<Target>((resolve, reject) => {
       const timeout = setTimeout(() => reject(new Error('the browser opened no window')), OPEN_TIMEOUT_MS)
       const stop = pageCreated.on((target) => {
-        if (target.openerId !== opener?.targetId) return
+        if (target.openerId !== openerId) return
         ours.add(target.targetId)
         clearTimeout(timeout)
         stop()
@@ -118,31 +126,41 @@ export function createBrowserWindows(
     if (/^https?:/.test(url) && new URL(url).origin !== new URL(pageAddress).origin) openLink(url)
   }
 
-  async function findPlace(options: WindowOptions): Promise<RunningBrowser & { target: Target }> {
+  async function findPlace(options: WindowOptions): Promise<Place> {
     const current = await running
+    const { devtools } = current.browser
     const spare = current.spareWindow
     current.spareWindow = null
-    if (spare) return { ...current, target: await spare }
-
-    const opener = byUse.at(-1)
-    if (opener) {
-      const address = JSON.stringify(emptyPage(options.background))
-      const openPopup = () => opener.run(`void window.open(${address}, '_blank', 'popup,noopener')`)
-      // The opener may be between two documents, and has none that could run a script.
-      const [target] = await Promise.all([nextPage(opener), openPopup().catch(openPopup)])
-      return { ...current, target }
+    const openerId = byUse.at(-1)?.targetId ?? [...openers.keys()].at(-1)
+    if (!spare && !openerId) {
+      // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
+      await current.browser.close()
+      running = start(options)
+      return findPlace(options)
     }
-    // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
-    await current.browser.close()
-    running = start(options)
-    return findPlace(options)
+    const target = await (spare ?? openPopup(openerId!, options))
+    const page = await devtools.attach(target.targetId)
+    openers.set(target.targetId, page)
+    return { ...current, target, page }
   }
 
-  async function open(options: WindowOptions) {
-    const { browser, setZoom, target } = await findPlace(options)
+  async function openPopup(openerId: string, { background }: WindowOptions): Promise<Target> {
+    const open = () =>
+      openers.get(openerId)!.send('Runtime.evaluate', {
+        expression: `void window.open(${JSON.stringify(emptyPage(background))}, '_blank', 'popup,noopener')`,
+        userGesture: true,
+      })
+    // The opener may be between two documents, and has none that could run a script.
+    const [target] = await Promise.all([nextPage(openerId), open().catch(open)])
+    return target
+  }
+
+  async function open(id: number, options: WindowOptions, place: Promise<Place>) {
+    const { browser, setZoom, target, page } = await place
     const alike = [...windows.values()].filter(({ size }) => size.width === options.width)
-    const window = await createShellWindow(++lastId, target, options, {
+    const window = await createShellWindow(id, target, options, {
       devtools: browser.devtools,
+      page,
       pageAddress,
       overlayScript,
       position: alike.length,
@@ -150,9 +168,6 @@ export function createBrowserWindows(
     })
     windows.set(target.targetId, window)
     byUse.push(window)
-    // A browser can't keep a window on top; but at least the new one doesn't hide it.
-    if (options.alwaysOnTop) onTop = window
-    else if (onTop?.isOpen) onTop.focus()
     window.onOverlayMessage(({ kind }) => {
       if (kind === 'blurred' && window === byUse.at(-1)) hasFocus = false
     })
@@ -162,23 +177,26 @@ export function createBrowserWindows(
     })
     window.onClosed(() => {
       windows.delete(target.targetId)
+      openers.delete(target.targetId)
       byUse = byUse.filter((other) => other !== window)
       // Whoever waits for this one window hears of it first.
       if (windows.size === 0) queueMicrotask(allClosed.emit)
     })
+    // A browser can't keep a window on top; but at least a new one doesn't hide it.
+    if (options.alwaysOnTop) onTop = window
+    if (onTop?.isOpen) onTop.focus()
     opened.emit(window)
     return window
   }
 
   return {
-    version: async () => (await running).browser.version,
-    // One after the other: a new window needs the one before it as its opener.
     open(options) {
-      const opening = lastOpening.then(() => open(options))
-      lastOpening = opening.catch(() => {})
-      return opening
+      // One after the other: a new window needs the one before it as its opener.
+      const place = lastPlace.then(() => findPlace(options))
+      lastPlace = place.catch(() => {})
+      return open(++lastId, options, place)
     },
-    all: () => [...windows.values()],
+    all: () => [...windows.values()].sort((one, other) => one.id - other.id),
     focused: () => (hasFocus ? (byUse.at(-1) ?? null) : null),
     latest: () => byUse.at(-1),
     onOpened: opened.on,

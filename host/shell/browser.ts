@@ -17,8 +17,6 @@ export interface BrowserOptions {
 
 export interface Browser {
   readonly devtools: Devtools
-  /** For example "Chrome/156.0.8078.159". */
-  readonly version: string
   /** Completes when the process is gone, with its exit code or the signal that ended it. */
   readonly ended: Promise<string>
   /** Asks the browser to end and ends it when it doesn't. */
@@ -66,10 +64,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
   const tooLate = setTimeout(kill, START_TIMEOUT_MS)
   try {
-    const { product } = await devtools.send('Browser.getVersion')
+    await devtools.send('Browser.getVersion') // any answer means that it is up
     return {
       devtools,
-      version: product,
       ended,
       kill,
       async close() {

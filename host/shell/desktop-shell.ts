@@ -7,7 +7,6 @@ export interface DesktopShell {
   readonly dataFolder: string
   /** The application's version, from its package.json. */
   readonly version: string
-  readonly versions: { readonly shell: string; readonly runtime: string }
   /** The workbench page: on the shell's own server, or on a development server. `load` takes addresses relative to it. */
   readonly pageAddress: string
   readonly secrets: ProtectedStore

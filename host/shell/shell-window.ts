@@ -2,7 +2,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
 import type { ShellWindow, WindowOptions } from './desktop-shell'
-import type { Devtools } from './devtools'
+import type { Devtools, DevtoolsSession } from './devtools'
 import { openPageLine, type PageLine } from './page-line'
 import { isEmptyPage } from './page-server'
 import { createWindowFrame } from './window-frame'
@@ -24,6 +24,7 @@ export interface BrowserWindow
 
 interface Dependencies {
   devtools: Devtools
+  page: DevtoolsSession
   /** The base of every relative address; only pages of its origin may speak to the host. */
   pageAddress: string
   overlayScript: string
@@ -36,7 +37,7 @@ export async function createShellWindow(
   id: number,
   { targetId, url }: Protocol.Target.TargetInfo,
   options: WindowOptions,
-  { devtools, pageAddress, overlayScript, position, setZoom }: Dependencies,
+  { devtools, page, pageAddress, overlayScript, position, setZoom }: Dependencies,
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
@@ -54,8 +55,6 @@ export async function createShellWindow(
   const reportWhileOpen = (error: unknown) => {
     if (isOpen) reportUnexpected(error)
   }
-
-  const page = await devtools.attach(targetId)
 
   const documentLoaded = createEmitter<[loaderId: string]>()
   /** The document on show; the empty page that every window begins with counts as none. */

@@ -55,7 +55,7 @@ async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
   const name = `window ${window.id}`
   await window.run(`window.name = '${name}'`)
   for (const page of await browser.pages()) {
-    if ((await page.evaluate(() => window.name)) === name) return { window, page }
+    if ((await page.evaluate(() => self.name)) === name) return { window, page }
   }
   throw new Error('the new window has no page')
 }

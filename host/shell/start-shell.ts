@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
 import { startBrowser } from './browser'
@@ -32,7 +33,10 @@ export interface ShellOptions {
 
 const ZOOM_STEP = 0.5
 
-/** Takes the data folder and starts the browser. Fails with a message for the user when either can't be had. */
+/**
+ * Takes the data folder and starts the browser, without waiting until it is up: windows can be asked for meanwhile.
+ * Fails with a message for the user when there is no browser or the application runs already.
+ */
 export async function startDesktopShell({
   applicationName,
   version,
@@ -64,16 +68,20 @@ export async function startDesktopShell({
         address: emptyPage(background),
         width,
         height,
-      }),
+      }).catch((error: unknown) => giveUp(messageOf(error))),
     pageAddress,
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
     openLink: (address) => void openLink(address).catch(reportUnexpected),
-    crashed(how) {
-      console.error(`Tarnforge has to end: the browser that draws its windows is gone (${how}).`)
-      void end(1)
-    },
+    crashed: (how) => giveUp(`Tarnforge has to end: the browser that draws its windows is gone (${how}).`),
   })
+
+  /** Says why and ends. Whoever still waits for a window has no say in it, and no answer. */
+  function giveUp(reason: string): Promise<never> {
+    console.error(reason)
+    void end(1)
+    return new Promise(() => {})
+  }
 
   let isEnding = false
   async function end(code: number) {
@@ -135,11 +143,10 @@ export async function startDesktopShell({
 
   // Another data folder has secrets of its own. They are read while the browser starts.
   const store = process.env.XPP_DATA_FOLDER ? `${applicationName} ${dataFolder}` : applicationName
-  const [secrets, shellVersion] = await Promise.all([openProtectedStore(store), windows.version()])
+  const secrets = await openProtectedStore(store)
   return {
     dataFolder,
     version,
-    versions: { shell: shellVersion, runtime: process.versions.node },
     pageAddress,
     secrets,
     openWindow: windows.open,

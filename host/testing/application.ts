@@ -75,7 +75,9 @@ export async function startApplication({
   const page = await waitFor('the workbench', async () => (await pages())[0])
   await page.waitForSelector('#editor-groups .editor-group.active', { timeout: START_MS })
   const splash = (await browser.pages()).find((open) => open.url().startsWith('data:'))
-  await (await splash?.waitForSelector('body.ready'))?.click()
+  await (await splash?.waitForSelector('body.ready'))?.click().catch(() => {
+    // The splash is gone before the mouse button is up again.
+  })
   return { page, pages, dataFolder, host, output: () => output, exited }
 
   async function waitFor<T>(what: string, look: () => T | undefined | Promise<T | undefined>): Promise<T> {

@@ -16,7 +16,7 @@ interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'selfTest'
 
 export function createWorkbenchWindows({ shell, router, selfTest, splash }: Dependencies): WorkbenchWindows {
   const address = selfTest ? `${shell.pageAddress}?selftest=1` : shell.pageAddress
-  const preload = bridgeScript({ platform: process.platform, ...shell.versions })
+  const preload = bridgeScript({ platform: process.platform, runtime: process.versions.node })
 
   return {
     async open() {
@@ -57,7 +57,7 @@ export function createWorkbenchWindows({ shell, router, selfTest, splash }: Depe
 }
 
 /** The script that gives a page its `tarnForge`, with the facts it can't know by itself. */
-function bridgeScript(versions: { platform: string; shell: string; runtime: string }): string {
+function bridgeScript(facts: { platform: string; runtime: string }): string {
   const script = readFileSync(builtFile('bridge-script.js'), 'utf8')
-  return `{ const __TARN_FORGE_VERSIONS__ = ${JSON.stringify(versions)};\n${script}\n}`
+  return `{ const __TARN_FORGE_HOST__ = ${JSON.stringify(facts)};\n${script}\n}`
 }

@@ -9,12 +9,13 @@ import {
 import type { HostConnection } from './host-connection'
 
 /** Filled in by the host when it gives the script to a window. */
-declare const __TARN_FORGE_VERSIONS__: { platform: string; shell: string; runtime: string }
+declare const __TARN_FORGE_HOST__: { platform: string; runtime: string }
 
 type Listener = (...payload: unknown[]) => void
 
 export function createBridge(host: HostConnection): TarnForgeBridge {
-  const { platform, ...versions } = __TARN_FORGE_VERSIONS__
+  const { platform, runtime } = __TARN_FORGE_HOST__
+  const [, shell = ''] = /Chrome\/([\d.]+)/.exec(navigator.userAgent) ?? []
   const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map(([name, members]) => [
     name,
     Object.freeze(
@@ -24,7 +25,7 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
   return Object.freeze({
     ...Object.fromEntries(namespaces),
     platform,
-    versions: Object.freeze(versions),
+    versions: Object.freeze({ shell, runtime }),
     menuRelay: (channel: string, ...args: unknown[]) => host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
     onMenuCommand: (listener: (channel: string, args: unknown[]) => void) =>
       host.listen(MENU_COMMAND_CHANNEL, (channel, ...args) => listener(String(channel), args)),

@@ -17,7 +17,8 @@ export function connectToHost(page: Window): HostConnection {
   const sendText = line[PAGE_SEND] as (text: string) => void
   const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const pushes = new Map<string, Emitter<unknown[]>>()
-  let lastId = 0
+  // Numbers of its own for each document: a late answer to the one before a reload finds nobody here.
+  let lastId = Math.floor(Math.random() * 2 ** 52)
 
   const post = (message: PageMessage) => sendText(JSON.stringify(message, refuseLiveValues))
 

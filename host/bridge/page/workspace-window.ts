@@ -1,3 +1,4 @@
+import { matchesChord } from '@tarn-forge/common/chord'
 import type { HostConnection } from './host-connection'
 
 const CHORD_TIMEOUT_MS = 1000
@@ -48,29 +49,21 @@ export function syncTitle(host: HostConnection): void {
 
 /** Ctrl+K Ctrl+O asks for a workspace folder, whatever has the focus. */
 export function installWorkspaceChord(host: HostConnection): void {
-  let armed: ReturnType<typeof setTimeout> | undefined
-
-  function disarm() {
-    clearTimeout(armed)
-    armed = undefined
-  }
+  let armedAt = Number.NEGATIVE_INFINITY
 
   window.addEventListener(
     'keydown',
     (event) => {
-      const onlyCtrl = event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey
-      const key = event.key.toLowerCase()
-      if (armed !== undefined && onlyCtrl && key === 'o') {
-        event.preventDefault()
-        event.stopPropagation()
-        disarm()
-        host.request('workspace:choose', []).catch(() => {
-          // The host says itself why a folder can't be opened.
-        })
-        return
-      }
-      if (key !== 'control') disarm()
-      if (onlyCtrl && key === 'k') armed = setTimeout(disarm, CHORD_TIMEOUT_MS)
+      // The first key's Ctrl may be pressed anew for the second one.
+      if (event.key === 'Control' || event.key === 'Meta') return
+      const isArmed = event.timeStamp - armedAt <= CHORD_TIMEOUT_MS
+      armedAt = matchesChord(event, 'Ctrl+K') ? event.timeStamp : Number.NEGATIVE_INFINITY
+      if (!isArmed || !matchesChord(event, 'Ctrl+O')) return
+      event.preventDefault()
+      event.stopPropagation()
+      host.request('workspace:choose', []).catch(() => {
+        // The host says itself why a folder can't be opened.
+      })
     },
     { capture: true },
   )
