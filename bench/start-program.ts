@@ -1,6 +1,6 @@
 // Started by start.bench.ts: opens the workbench or the bare editor, and says when code shows that can be edited.
 import { fileURLToPath } from 'node:url'
-import { boot } from '../host/boot'
+import { launch } from '../host/launch'
 import { startDesktopShell } from '../host/shell/start-shell'
 
 const codeShows = `new Promise((resolve) => {
@@ -16,7 +16,7 @@ async function openBareEditor() {
   return shell
 }
 
-const shell = process.argv[2] === 'workbench' ? await boot() : await openBareEditor()
+const shell = process.argv[2] === 'workbench' ? await launch() : await openBareEditor()
 await shell.windows().at(-1)?.run(codeShows)
 console.log('takes input')
 await shell.quit()
