@@ -304,24 +304,17 @@ function readStructures(run: Run, onFile: () => void): Pieces {
 /** Tier 3: makes the properties of those parses searchable, and the names of the parts. */
 function* addProperties(run: Run, onFile: () => void): Pieces {
   const { db } = run.index
-  const chunk = db.prepare<[], { lastId: number | null; files: number }>(
-    `SELECT max(file_id) AS lastId, count(*) AS files
-     FROM (SELECT file_id FROM parsed_properties ORDER BY file_id LIMIT 50)`,
+  const next = db.prepare<[], { id: number; words: string; hasSource: 0 | 1 }>(
+    'SELECT file_id AS id, words, has_source AS hasSource FROM parsed_properties ORDER BY file_id LIMIT 200',
   )
-  const steps = [
-    `INSERT INTO property_words (rowid, properties)
-     SELECT file_id, words FROM parsed_properties WHERE file_id <= ?`,
-    `UPDATE files SET tier = 3 WHERE id IN
-     (SELECT file_id FROM parsed_properties WHERE file_id <= ? AND has_source = 1)`,
-    `UPDATE files SET tier = 4 WHERE id IN
-     (SELECT file_id FROM parsed_properties WHERE file_id <= ? AND has_source = 0)`,
-    'DELETE FROM parsed_properties WHERE file_id <= ?',
-  ].map((sql) => db.prepare<[number]>(sql))
-  for (;;) {
-    const { lastId, files } = chunk.get()!
-    if (lastId === null) break
-    for (const step of steps) step.run(lastId)
-    for (let file = 0; file < files; file++) onFile()
+  const remove = db.prepare('DELETE FROM parsed_properties WHERE file_id <= ?')
+  for (let files = next.all(); files.length > 0; files = next.all()) {
+    for (const { id, words, hasSource } of files) {
+      run.writer.addPropertyWords(id, words)
+      run.writer.setTier(id, hasSource ? 3 : 4)
+      onFile()
+    }
+    remove.run(files.at(-1)!.id)
     yield
   }
   yield* collectNames(run)
@@ -390,18 +383,16 @@ function* collectNames({ index: { db } }: Run): Pieces {
 
 /** Makes new names searchable by their pieces. */
 function* addNames({ index }: Run): Pieces {
-  const select = index.db.prepare<[number], { lastId: number | null }>(
-    'SELECT max(id) AS lastId FROM (SELECT id FROM names WHERE id > ? ORDER BY id LIMIT 500)',
+  const next = index.db.prepare<[number], { id: number; name: string }>(
+    'SELECT id, name FROM names WHERE id > ? ORDER BY id LIMIT 500',
   )
-  const insert = index.db.prepare(
-    'INSERT INTO name_pieces (rowid, name) SELECT id, name FROM names WHERE id > ? AND id <= ?',
-  )
+  // One by one: a statement that inserts many rows makes the full-text index write a segment for itself.
+  const insert = index.db.prepare('INSERT INTO name_pieces (rowid, name) VALUES (?, ?)')
   for (;;) {
-    const done = Number(readMeta(index, 'searchableNames') ?? 0)
-    const { lastId } = select.get(done)!
-    if (lastId === null) return
-    insert.run(done, lastId)
-    writeMeta(index, 'searchableNames', String(lastId))
+    const names = next.all(Number(readMeta(index, 'searchableNames') ?? 0))
+    if (names.length === 0) return
+    for (const { id, name } of names) insert.run(id, name)
+    writeMeta(index, 'searchableNames', String(names.at(-1)!.id))
     yield
   }
 }
@@ -455,8 +446,12 @@ function writeContent(run: Run, file: FileInFolder, { text, stamp }: Content, is
   }
   writer.addStructure(id, element)
   for (const method of element.methods) properties.add('Name', method.name)
-  if (isWhole) writer.addPropertyWords(id, properties.text(), elementName)
-  else writer.keepProperties(id, properties.text(), element.isAllInSections && text.includes('<![CDATA['))
+  if (isWhole) {
+    writer.addPropertyWords(id, properties.text())
+    writer.addNames(elementName, properties.text())
+  }
+  if (!isWhole)
+    writer.keepProperties(id, properties.text(), element.isAllInSections && text.includes('<![CDATA['))
   if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))
   else if (isWhole) writer.addSourceWords(id, sourceSections(text))
   writer.setRead(id, isWhole ? 4 : 2, stamp)

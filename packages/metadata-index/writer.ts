@@ -143,9 +143,12 @@ export function createIndexWriter({ db }: IndexHandle) {
       insertParsedProperties.run(id, words, hasSource ? 1 : 0)
     },
 
-    addPropertyWords(id: number, words: string, elementName: string) {
+    addPropertyWords(id: number, words: string) {
       insertPropertyWords.run(id, words)
-      for (const name of [elementName, ...namesInWords(words)]) insertName.run(name)
+    },
+
+    addNames(elementName: string, propertyWords: string) {
+      for (const name of [elementName, ...namesInWords(propertyWords)]) insertName.run(name)
     },
 
     addSourceWords(id: number, source: string) {
