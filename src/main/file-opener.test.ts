@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { EditorGroups } from '../editor/editor-groups'
+import { showToast } from '../toast/toast'
 import { createFileOpener } from './file-opener'
+
+vi.mock('../toast/toast')
 
 /** An opener over a few files; `log` tells what it did. */
 function openerOver(files: Record<string, string>) {
@@ -51,4 +54,5 @@ test('a place is revealed only in a file that opened', async () => {
   await opener.openLocation('file:///C:/gone.xml', 3, 4)
   await opener.openLocation('file:///C:/open.xml', 3, 4)
   expect(log).toEqual(['activate file:///c%3A/open.xml', '3:4'])
+  expect(vi.mocked(showToast).mock.calls).toEqual([['could not open gone.xml', 'error']])
 })

@@ -43,10 +43,8 @@ export function createFileOpener(
     },
 
     /** Follows a link of the active editor: the place shows there, though another group may have the document. */
-    async followLink(uri: string, line: number, column: number): Promise<void> {
-      if (await opener.openUri(uri, [editorGroups.activeGroup()])) reveal(line, column)
-      else showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
-    },
+    followLink: (uri: string, line: number, column: number) =>
+      opener.openLocation(uri, line, column, [editorGroups.activeGroup()]),
 
     /** The text of a file that need not be open. */
     async readFile(uri: string) {
@@ -54,8 +52,15 @@ export function createFileOpener(
       return { text, languageId }
     },
 
-    async openLocation(uri: string, line: number, column: number): Promise<void> {
-      if (await opener.openUri(uri)) reveal(line, column)
+    /** Tells the user when there is no such document any more. */
+    async openLocation(
+      uri: string,
+      line: number,
+      column: number,
+      groups = editorGroups.groups(),
+    ): Promise<void> {
+      if (await opener.openUri(uri, groups)) reveal(line, column)
+      else showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
     },
 
     async openAtLine(relPath: string, line = 0): Promise<void> {
