@@ -95,6 +95,7 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
   const open = [openBrace(-1, false)]
   let block = open[0]!
   let statement = 0
+  let headerEnd = 0
 
   function closeBefore(token: number): void {
     insertions.push(token)
@@ -105,7 +106,12 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
 
   for (let at = 0; at < count; at++) {
     const kind = kinds[at]!
-    const isBoundary = at === 0 || boundaries.has(kinds[at - 1]!)
+    // The ";" in the header of a "for" ends nothing, but the ":" of a label does.
+    if (kind === K.paren_open && at > headerEnd) headerEnd = brackets.partners[at]!
+    const previous = kinds[at - 1]!
+    const isLabel = kinds[statement] === K.case || kinds[statement] === K.default
+    const isBoundary =
+      at === 0 || (at > headerEnd && (boundaries.has(previous) || (isLabel && previous === K.colon)))
     if (isBoundary) statement = at
     if (kind === K.brace_open) {
       const line = freshLines[at] ? at : statement

@@ -243,11 +243,13 @@ export class Cursor {
       this.leaf()
       return
     }
-    // Comments that stand deeper than the braces still belong to the block.
-    const inner = this.indentAt(opening)
+    // Comments behind the last token's line belong to the block as long as they stand deeper than the braces. One
+    // column deeper is where "} // end" lost its brace.
+    const inner = this.indentAt(opening) + 1
     const limit = this.kind === K.brace_close ? this.starts[pos + 1]! : this.starts[pos]!
     while (this.nextExtraStart < limit) {
-      if (indentation(this.text, this.lineStarts, this.nextExtraStart) <= inner) break
+      const isFresh = this.lineStarts.lineAt(this.nextExtraStart) > this.lineStarts.lineAt(this.gap)
+      if (isFresh && indentation(this.text, this.lineStarts, this.nextExtraStart) <= inner) break
       this.writeExtra()
     }
     this.missing(K.brace_close)

@@ -1,6 +1,6 @@
 import { Field, isWord, K, Trait, traits } from './kinds'
 import type { Condition } from './lexer'
-import { Statements } from './statements'
+import { followsName, Statements } from './statements'
 import type { XppTree } from './tree'
 
 /** Classes and their members, and the text as a whole. */
@@ -92,7 +92,7 @@ export class XppParser extends Statements {
       this.method(mark)
     } else if (this.has(Trait.name) || this.kind === K.macro_name) {
       this.type()
-      if (!isWord(this.kind) || (this.fresh && (this.beginsMember() || isWord(this.next())))) {
+      if (this.fresh ? this.isNextMember(start) : !isWord(this.kind) && this.kind !== K.macro_name) {
         this.missing(K.identifier)
         this.fields(mark)
       } else if (this.next() === K.paren_open) {
@@ -110,6 +110,11 @@ export class XppParser extends Statements {
     }
   }
 
+  /** Whether the line is no part of the member that the token `start` began, and that has no name yet. */
+  private isNextMember(start: number): boolean {
+    return !isWord(this.kind) || this.beginsMember() || (isWord(this.next()) && !this.isDeeperThan(start))
+  }
+
   private modifiers(): void {
     let hasAccess = false
     while (this.has(Trait.modifier) && this.next() !== K.paren_open && !this.isModifierName()) {
@@ -121,10 +126,9 @@ export class XppParser extends Statements {
     }
   }
 
-  /** Whether a word such as "client" is the type here, as in `Client client;`. */
+  /** Whether a word such as "client" is the type here, as in `Client client;` or `Client[] clients()`. */
   private isModifierName(): boolean {
-    const end = this.next(2)
-    return this.has(Trait.typeName) && (end === K.semicolon || end === K.equals || end === K.comma)
+    return this.has(Trait.typeName) && (this.next() === K.bracket_open || followsName.has(this.next(2)))
   }
 
   private classDeclaration(mark: number): void {

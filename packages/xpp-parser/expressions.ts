@@ -131,9 +131,14 @@ export abstract class Expressions extends Cursor {
     this.close(qualified, mark)
   }
 
-  /** Whether the name at `at` goes on with a dot and another name. A dot at the end of a line is unfinished. */
+  /**
+   * Whether the name at `at` goes on with a dot and another name, or with "+" and a .NET type inside it. A dot at
+   * the end of a line is unfinished, unless the next line stands deeper.
+   */
   private isQualified(at: number): boolean {
-    return this.kinds[at + 1] === K.dot && isWord(this.kinds[at + 2]!) && !this.freshLines[at + 2]
+    const { kinds } = this
+    if ((kinds[at + 1] !== K.dot && kinds[at + 1] !== K.plus) || !isWord(kinds[at + 2]!)) return false
+    return !this.freshLines[at + 2] || this.indentAt(at + 2) > this.indentAt(at)
   }
 
   protected name(): void {
@@ -147,7 +152,7 @@ export abstract class Expressions extends Cursor {
     const { kinds } = this
     const first = kinds[from]!
     let at = from + 1
-    if (first === K.macro_name) return kinds[at] === K.paren_open ? (this.partners[at] || at) + 1 : at
+    if (first === K.macro_name) return this.isMacroArguments(at) ? (this.partners[at] || at) + 1 : at
     if (!(traits[first]! & Trait.typeName)) return 0
     if (first === K.str && kinds[at] === K.integer_literal) return at + 1
     while (this.isQualified(at - 1)) at += 2
@@ -159,7 +164,7 @@ export abstract class Expressions extends Cursor {
   protected macroUse(): void {
     const mark = this.open()
     this.leaf()
-    if (this.kind === K.paren_open && !this.fresh) {
+    if (this.isMacroArguments(this.pos)) {
       // The arguments are any text at all.
       if (this.partners[this.pos]) {
         const list = this.open()
@@ -170,6 +175,10 @@ export abstract class Expressions extends Cursor {
       }
     }
     this.close(K.macro_use, mark)
+  }
+
+  private isMacroArguments(at: number): boolean {
+    return this.kinds[at] === K.paren_open && !this.freshLines[at]
   }
 
   /**
@@ -351,6 +360,7 @@ export abstract class Expressions extends Cursor {
           this.close(K.static_member_expression, mark)
           break
         case K.paren_open:
+          if (this.fresh && this.isNextReceiver()) return
           this.tag(Field.function)
           this.arguments()
           this.close(K.call_expression, mark)
@@ -371,6 +381,12 @@ export abstract class Expressions extends Cursor {
           return
       }
     }
+  }
+
+  /** "(sender as FormControl).update()" on a line of its own is the next statement, not a list of arguments. */
+  private isNextReceiver(): boolean {
+    const isReceiver = this.kinds[this.partners[this.pos]! + 1] === K.dot
+    return isReceiver && !this.isDeeperThan(this.statementStart)
   }
 
   private memberName(): void {

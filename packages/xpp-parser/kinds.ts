@@ -392,7 +392,7 @@ export enum Trait {
   primitive = 8,
   assignment = 16,
   findOption = 32,
-  /** Goes on with a data statement after its table variable. */
+  /** May go on with a data statement behind its table variable, joins apart. */
   clause = 64,
   /** A modifier that no statement can begin with: here a class member begins. */
   memberOnly = 128,
@@ -441,13 +441,14 @@ mark(Trait.modifier, [
 ])
 mark(Trait.primitive, range(K.anytype, K.void))
 mark(Trait.assignment, range(K.equals, K.caret_equals))
-mark(Trait.findOption, [
+const findOptions = [
   ...[K.crosscompany, K.firstfast, K.firstonly, K.firstonly1, K.firstonly10, K.firstonly100, K.firstonly1000],
   ...[K.forceliterals, K.forcenestedloop, K.forceplaceholders, K.forceselectorder, K.forupdate],
   ...[K.generateonly, K.nofetch, K.optimisticlock, K.pessimisticlock, K.repeatableread, K.reverse],
   K.validtimestate,
-])
-mark(Trait.clause, [K.exists, K.group, K.index, K.join, K.notexists, K.order, K.outer, K.where])
+]
+mark(Trait.findOption, findOptions)
+mark(Trait.clause, [K.group, K.index, K.order, K.where, K.macro_name, ...findOptions])
 
 /** How tightly a binary operator binds, from 1; 0 for everything else. "&&" and "||" are equal in X++. */
 export const precedence: Uint8Array = new Uint8Array(K.ERROR)

@@ -93,7 +93,7 @@ export abstract class Queries extends Expressions {
   }
 
   private clauses(): void {
-    for (;;) {
+    while (this.has(Trait.clause)) {
       const mark = this.open()
       if (this.isClause(K.where)) {
         this.leaf()

@@ -78,8 +78,9 @@ export abstract class Statements extends Queries {
     const name = this.typeEnd(pos)
     if (name === 0 || !(traits[kinds[name]!]! & Trait.name)) return false
     const after = kinds[name + 1]!
-    // A word left alone on its line is no type for the next line's first word, unless that stands deeper.
-    if (freshLines[name] && this.indentAt(name) <= this.indentAt(pos)) return false
+    // A name left alone on its line is no type for the next line's first word, unless that stands deeper.
+    const isUnfinished = freshLines[name] && !this.has(Trait.primitive)
+    if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.paren_open) {
       const close = this.partners[name + 1]!
       return close > 0 && kinds[close + 1] === K.brace_open ? 'function' : false
@@ -302,7 +303,9 @@ export abstract class Statements extends Queries {
 
   private variable(): void {
     const mark = this.open()
-    if (this.fresh && this.beginsStatement()) this.missing(K.identifier)
+    // On a line of its own "total = 0" is a name with its value; "total.run()" and "Amount total" are statements.
+    const isStatement = this.fresh && !this.freshLines[this.pos + 1] && !followsName.has(this.next())
+    if (isStatement) this.missing(K.identifier)
     else this.name()
     this.arraySize()
     if (this.accept(K.equals)) this.expression()
@@ -467,8 +470,9 @@ export abstract class Statements extends Queries {
   private jump(kind: K, mark: number): void {
     const word = this.pos
     this.leaf()
-    // Behind "if (done) return" the next line stands further left.
-    const isNextStatement = this.fresh && this.indentAt(this.pos) < this.columnOf(word)
+    // Behind "if (done) return" the next line stands further left than the word, and no deeper than its line.
+    const isNextStatement =
+      this.fresh && this.indentAt(this.pos) < this.columnOf(word) && !this.isDeeperThan(word)
     if (!isNextStatement && this.beginsOperand()) this.expression()
     this.end()
     this.close(kind, mark)
@@ -499,6 +503,9 @@ function endsStatement(kind: K): boolean {
 }
 
 const endings = new Set<K>([K.brace_open, K.brace_close, K.end_of_file, K.plus_plus, K.minus_minus])
+
+/** What may stand behind a name that is being declared. */
+export const followsName = new Set<K>([K.comma, K.semicolon, K.equals, K.bracket_open, K.paren_close])
 
 function followsBlock(kind: K): boolean {
   return kind === K.else || kind === K.catch || kind === K.finally
