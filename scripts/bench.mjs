@@ -2,11 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { ensureBrowser, ensureBuild, ensurePackages, projectRoot } from './prepare.mjs'
+import { prepare } from './prepare.mjs'
+import { projectRoot } from './project.mjs'
 
-ensurePackages()
-await ensureBuild({ ifStale: true })
-await ensureBrowser()
+await prepare()
 
 const { bundleForNode } = await import('./bundle.mjs')
 const folder = join(projectRoot, 'bench')

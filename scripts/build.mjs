@@ -1,14 +1,11 @@
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { bundleForNode, bundleForPage, projectRoot } from './bundle.mjs'
+import { bundleForNode, bundleForPage } from './bundle.mjs'
+import { alone, projectRoot } from './project.mjs'
 
 const outDir = join(projectRoot, 'dist', 'app')
 const stamp = join(outDir, '.built')
-const lock = join(projectRoot, 'dist', 'building')
-
-/** A build that died leaves its lock behind; no build takes this long. */
-const LOCK_MS = 60_000
 
 const programs = {
   main: 'host/main.ts',
@@ -19,17 +16,13 @@ const programs = {
 
 /** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */
 export async function build({ ifStale = false, page = true } = {}) {
-  if (ifStale && isFresh()) return
-  await takeLock()
-  try {
-    if (!(ifStale && isFresh())) await buildAll(page)
-  } finally {
-    rmSync(lock, { recursive: true, force: true })
-  }
+  const isDone = () => ifStale && isFresh()
+  if (!isDone()) await alone('building', async () => isDone() || buildAll(page))
 }
 
 async function buildAll(page) {
   console.log('Building…')
+  const started = new Date()
   rmSync(stamp, { force: true })
   const vite = page ? import('vite').then(({ build }) => build({ logLevel: 'warn' })) : undefined
   await Promise.all([
@@ -38,23 +31,10 @@ async function buildAll(page) {
     bundleForPage('host/shell/page/overlay.ts', join(outDir, 'shell-overlay.js')),
     vite,
   ])
-  if (page) writeFileSync(stamp, '')
-}
-
-/** Two builds at once would each read what the other has half written. */
-async function takeLock() {
-  mkdirSync(join(projectRoot, 'dist'), { recursive: true })
-  for (;;) {
-    try {
-      mkdirSync(lock)
-      return
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error
-      const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
-      if (Date.now() - since > LOCK_MS) rmSync(lock, { recursive: true, force: true })
-      await new Promise((resolve) => setTimeout(resolve, 100))
-    }
-  }
+  if (!page) return
+  writeFileSync(stamp, '')
+  // What changes during a build may have been read before.
+  utimesSync(stamp, started, started)
 }
 
 function isFresh() {

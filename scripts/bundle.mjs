@@ -1,9 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { rolldown } from 'rolldown'
-
-export const projectRoot = fileURLToPath(new URL('..', import.meta.url))
+import { projectRoot } from './project.mjs'
 
 // Our own workspace packages are TypeScript sources and go into the bundle; everything from npm stays outside.
 const isFromNpm = (id) =>

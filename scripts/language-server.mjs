@@ -2,7 +2,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { bundleForNode, projectRoot } from './bundle.mjs'
+import { bundleForNode } from './bundle.mjs'
+import { projectRoot } from './project.mjs'
 
 // Standard output belongs to the protocol.
 console.log = console.error

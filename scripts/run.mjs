@@ -1,7 +1,8 @@
 // Runs a TypeScript program of this checkout: node scripts/run.mjs path/to/program.ts [arguments]
 import { basename, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { bundleForNode, projectRoot } from './bundle.mjs'
+import { bundleForNode } from './bundle.mjs'
+import { projectRoot } from './project.mjs'
 
 const source = process.argv[2]
 if (!source) {

@@ -1,12 +1,11 @@
 // npm start: the application as its users have it. npm run dev: the same, with the page from a development server.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { ensureBrowser, ensureBuild, ensurePackages, projectRoot } from './prepare.mjs'
+import { prepare } from './prepare.mjs'
+import { projectRoot } from './project.mjs'
 
 const development = process.argv.includes('--dev')
-ensurePackages()
-await ensureBuild(development ? { page: false } : { ifStale: true })
-await ensureBrowser()
+await prepare(development ? { page: false } : undefined)
 
 const environment = { ...process.env }
 if (development) {
@@ -19,6 +18,13 @@ const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs
   stdio: 'inherit',
   env: environment,
 })
-// The host ends itself in good order; this process only waits for it.
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => host.kill(signal))
+// The host ends itself in good order; this process only waits for it. Windows tells every process of a console
+// by itself, and `kill` would end the host there without a word.
+for (const signal of ['SIGINT', 'SIGTERM'])
+  process.on(signal, () => process.platform === 'win32' || host.kill(signal))
+// npm passes a signal on to its shell alone, which ends without a word to this process.
+const shell = process.ppid
+if (process.env.npm_lifecycle_event) {
+  setInterval(() => process.ppid === shell || host.kill('SIGTERM'), 500)
+}
 host.on('exit', (code) => process.exit(code ?? 1))

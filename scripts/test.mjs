@@ -1,10 +1,9 @@
 // npm test: types, style and every test, the ones in the real window included. Arguments go to the test runner.
 import { spawnSync } from 'node:child_process'
-import { ensureBrowser, ensureBuild, ensurePackages, projectRoot } from './prepare.mjs'
+import { prepare } from './prepare.mjs'
+import { projectRoot } from './project.mjs'
 
-ensurePackages()
-await ensureBuild({ ifStale: true })
-await ensureBrowser()
+await prepare()
 
 const run = (command) => {
   const { status } = spawnSync(command, { cwd: projectRoot, stdio: 'inherit', shell: true })

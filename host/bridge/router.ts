@@ -2,6 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { PushPayload, RequestCall, Requests, Sends } from './channels'
 import type { HostMessage, PageMessage } from './messages'
+import { answerWithoutService } from './without-service'
 
 type Awaitable<T> = T | Promise<T>
 type Answer<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
@@ -35,8 +36,8 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
   async function answer(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
     try {
       const handler = handlers.get(channel)
-      if (!handler) throw new Error(`nothing answers "${channel}" yet`)
-      post(window, { kind: 'answer', id, value: await handler(window, ...args) })
+      const value = handler ? await handler(window, ...args) : answerWithoutService(channel)
+      post(window, { kind: 'answer', id, value })
     } catch (error) {
       post(window, { kind: 'failure', id, message: messageOf(error) })
     }

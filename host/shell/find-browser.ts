@@ -1,10 +1,14 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
-export const MISSING_BROWSER =
-  'Tarnforge draws its windows with a browser: install Microsoft Edge, Google Chrome or Chromium, or name one in XPP_BROWSER.'
-
 type Environment = Record<string, string | undefined>
+
+/** What the user reads when `findBrowser` finds none. */
+export function missingBrowser({ XPP_BROWSER }: Environment = process.env): string {
+  return XPP_BROWSER
+    ? `XPP_BROWSER names the browser that draws the windows, but "${XPP_BROWSER}" is no program.`
+    : 'Tarnforge draws its windows with a browser: install Microsoft Edge, Google Chrome or Chromium, or name one in XPP_BROWSER.'
+}
 
 /** The browser that `XPP_BROWSER` names, else the first of Edge, Chrome and Chromium at its usual place. */
 export function findBrowser(

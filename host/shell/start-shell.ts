@@ -10,7 +10,7 @@ import { openDataFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell, MenuRole } from './desktop-shell'
 import { createDialogs } from './dialogs'
-import { findBrowser, MISSING_BROWSER } from './find-browser'
+import { findBrowser, missingBrowser } from './find-browser'
 import { createApplicationMenu } from './menu'
 import { emptyPage, PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
 import { openProtectedStore } from './protected-store'
@@ -46,7 +46,7 @@ export async function startDesktopShell({
   exit = process.exit,
 }: ShellOptions): Promise<DesktopShell> {
   const program = findBrowser()
-  if (!program) throw new Error(MISSING_BROWSER)
+  if (!program) throw new Error(missingBrowser())
 
   const dataFolder = openDataFolder(applicationName)
   const activated = createEmitter<[]>()

@@ -1,0 +1,24 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+
+const REASON = 'this build has no such service yet'
+
+/** A service that comes takes its lines away. */
+const unavailable: Readonly<Record<string, unknown>> = {
+  'build:start': { building: false, module: null, lastResult: null, unavailableReason: REASON },
+  'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
+  'debug:start': refuse(REASON),
+  'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
+  'deployLedger:reveal': refuse('no deployment ledger yet'),
+  'firstRun:tourStatus': 'done',
+  'gitremote:state': { available: false, reason: REASON, isRepo: false, upstream: null, ahead: 0, behind: 0 },
+  'reportpreview:probe': { ok: false, state: 'unavailable', reason: REASON },
+  'reportpreview:render': refuse(REASON),
+  'term:create': refuse(REASON),
+  'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },
+}
+
+/** For callers that can tell from the answer itself that nothing is there; every other call fails and says what is missing. */
+export function answerWithoutService(channel: string): unknown {
+  if (Object.hasOwn(unavailable, channel)) return unavailable[channel]
+  throw new Error(`nothing answers "${channel}" yet`)
+}

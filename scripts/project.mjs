@@ -1,0 +1,39 @@
+// Imports nothing from npm: the packages may not be there yet.
+import { mkdirSync, rmSync, statSync, utimes } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const projectRoot = fileURLToPath(new URL('..', import.meta.url))
+
+/** Who works shows it by touching the lock; a process that died doesn't. */
+const BEAT_MS = 1_000
+const DEAD_MS = 20_000
+
+/** Does work that another process may be doing just now: two at once would each read what the other has half written. */
+export async function alone(activity, work) {
+  const lock = join(projectRoot, 'dist', activity)
+  mkdirSync(join(projectRoot, 'dist'), { recursive: true })
+  for (let turn = 0; !take(lock); turn++) {
+    if (turn === 10) console.log(`Another process is ${activity} here already…`)
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  }
+  const beat = setInterval(() => utimes(lock, new Date(), new Date(), () => {}), BEAT_MS)
+  try {
+    return await work()
+  } finally {
+    clearInterval(beat)
+    rmSync(lock, { recursive: true, force: true })
+  }
+}
+
+function take(lock) {
+  try {
+    mkdirSync(lock)
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
+  }
+  const lastBeat = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+  if (Date.now() - lastBeat > DEAD_MS) rmSync(lock, { recursive: true, force: true })
+  return false
+}
