@@ -24,7 +24,9 @@ export const measure: Measure = async ({ files }) => {
   const server = spawn(process.execPath, [builtFile('language-server.mjs'), '--stdio'], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
-  const client = await startClient(server.stdout, server.stdin, root, DATABASE)
+  const client = await startClient(server.stdout, server.stdin, root, {
+    initializationOptions: { indexDbPath: DATABASE },
+  })
   const classes = classFiles(root)
   const documents = Array.from({ length: DOCUMENTS }, (_, at) =>
     // "|" is the cursor.

@@ -21,7 +21,6 @@ export interface CodeLensData {
 const REFERENCES_COMMAND = 'xpp.referencesFor'
 const RUN_TEST_COMMAND = 'xpp.runTest'
 const RUN_TEST_TITLE = '▶ Run test'
-const REFERENCES_PLACEHOLDER_TITLE = 'references'
 const TEST_ATTRIBUTE_RE = /\bSysTestMethod(Attribute)?\b/i
 
 export function computeXppCodeLenses(
@@ -99,9 +98,8 @@ function emitLenses(
   const isTestClass = isSysTestCaseDescendant(ownClass?.field('superclass')?.text ?? null, workspace)
   return methods.flatMap(({ name, range, hasTestAttribute }) => {
     const references: CodeLensData = { kind: 'references', name, uri, ...range.start }
-    const lenses: CodeLens[] = [
-      { range, command: referencesCommand(references, REFERENCES_PLACEHOLDER_TITLE), data: references },
-    ]
+    // Editors resolve a lens only as long as it has no command; counting waits until one is in view.
+    const lenses: CodeLens[] = [{ range, data: references }]
     if (hasTestAttribute || (isTestClass && isTestMethodName(name))) {
       const runTest: CodeLensData = { ...references, kind: 'runTest', className }
       lenses.push({ range, command: runTestCommand(runTest), data: runTest })

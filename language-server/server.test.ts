@@ -18,10 +18,10 @@ import { startServer } from './server'
 import { startClient } from './testing/client'
 import { axClass, FLEET } from './testing/fleet'
 
-function startInProcess(root = tempFolder(FLEET), indexDbPath?: string) {
+function startInProcess(root = tempFolder(FLEET), more = {}) {
   const [input, output] = [new PassThrough(), new PassThrough()]
   startServer(createConnection(new StreamMessageReader(input), new StreamMessageWriter(output)))
-  return startClient(output, input, root, indexDbPath)
+  return startClient(output, input, root, more)
 }
 
 const method = (body: string) =>
@@ -134,8 +134,11 @@ describe('code lenses', () => {
     const { open, ask, connection } = await startInProcess(tempFolder({ ...FLEET, ...more }))
     await open(text, name)
     const lenses = await ask<CodeLens[]>('textDocument/codeLens')
+    // As editors do it: what has its command already is never resolved.
     const resolved = await Promise.all(
-      lenses.map((lens) => connection.sendRequest<CodeLens>('codeLens/resolve', lens)),
+      lenses.map((lens) =>
+        lens.command ? lens : connection.sendRequest<CodeLens>('codeLens/resolve', lens),
+      ),
     )
     return resolved.map(({ range: { start, end }, command }) => {
       return `${text.split('\n')[start.line]!.slice(start.character, end.character)}: ${command?.title}`
@@ -212,6 +215,12 @@ test('a document that was never opened has nothing to tell', async () => {
 })
 
 describe('the index', () => {
+  test('is that of the root, for clients without workspace folders', async () => {
+    const { open, ask } = await startInProcess(tempFolder(FLEET), { workspaceFolders: null })
+    await open('Drive|r driver;')
+    expect(await ask('textDocument/definition')).toHaveLength(1)
+  })
+
   const ROOT_OF_MANY = Object.fromEntries(
     Array.from({ length: 5000 }, (_, at) => [`Fleet/Fleet/AxEdt/Edt${at}.xml`, '<AxEdt />']),
   )
@@ -219,7 +228,8 @@ describe('the index', () => {
   test('of a large folder is left to the host, and is exchanged when that is ready', async () => {
     const root = tempFolder({ ...FLEET, ...ROOT_OF_MANY })
     const dbPath = join(tempFolder(), 'index.db')
-    const { open, ask, show, connection, logs } = await startInProcess(root, dbPath)
+    const initializationOptions = { indexDbPath: dbPath }
+    const { open, ask, show, connection, logs } = await startInProcess(root, { initializationOptions })
     const define = async () => show(await ask<Location[] | null>('textDocument/definition'))
     await open('Drive|r driver;')
     expect(await define()).toBeUndefined()

@@ -65,9 +65,11 @@ export function startServer(connection: Connection): void {
     return { capabilities: capabilities(parser !== null), xpp: { languageFeatures } }
   })
 
-  function attachFirstIndex({ workspaceFolders, initializationOptions }: InitializeParams) {
-    const root = workspaceFolders?.[0] && canonicalUriToFsPath(workspaceFolders[0].uri)
-    workspaceFallbackRoot = root ?? undefined
+  function attachFirstIndex({ workspaceFolders, rootUri, initializationOptions }: InitializeParams) {
+    // Clients without workspace folders name their one folder as the root.
+    const folder = workspaceFolders?.[0]?.uri ?? rootUri
+    const root = folder && canonicalUriToFsPath(folder)
+    workspaceFallbackRoot = root || undefined
     const dbPath = textField(initializationOptions, 'indexDbPath')
     if (dbPath) {
       workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot)

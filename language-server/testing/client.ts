@@ -11,7 +11,7 @@ import type {
 } from 'vscode-languageserver/node'
 
 /** An editor as any other: it knows the protocol and nothing of this server. */
-export async function startClient(output: Readable, input: Writable, root: string, indexDbPath?: string) {
+export async function startClient(output: Readable, input: Writable, root: string, more: object = {}) {
   const connection = createMessageConnection(new StreamMessageReader(output), new StreamMessageWriter(input))
   const logs: string[] = []
   const diagnostics = new Map<string, Diagnostic[]>()
@@ -28,7 +28,7 @@ export async function startClient(output: Readable, input: Writable, root: strin
     rootUri: uri,
     capabilities: {},
     workspaceFolders: [{ uri, name: 'fleet' }],
-    initializationOptions: indexDbPath && { indexDbPath },
+    ...more,
   })
   await connection.sendNotification('initialized', {})
   let text = ''

@@ -19,6 +19,7 @@ export class XppParser extends Statements {
   private attempt(text: string, leaveOut?: Condition): XppTree {
     this.begin(text, leaveOut)
     this.enclosed = 0
+    this.queries = 0
     this.unmatched = -1
     while (this.kind !== K.end_of_file) {
       if (this.kind === K.brace_close || this.kind === K.stray_brace) this.skip(() => true)

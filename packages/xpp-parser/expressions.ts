@@ -3,8 +3,11 @@ import { Field, isWord, K, precedence, Trait, traits } from './kinds'
 
 /** Expressions, and the names and types in them. */
 export abstract class Expressions extends Cursor {
-  /** How many parentheses, brackets and queries stand around: inside, a new line means nothing. */
+  /** How many parentheses and brackets stand around: inside, a new line means nothing. */
   protected enclosed = 0
+
+  /** How many queries stand around: their clauses go on over several lines. */
+  protected queries = 0
 
   /** The first token of the statement or member that is being read. */
   protected statementStart = 0
@@ -255,7 +258,7 @@ export abstract class Expressions extends Cursor {
 
   /** A macro may hold half an expression, so that an operand stands beside it without an operator. */
   private continuesMacro(behindMacro: boolean): boolean {
-    if (this.fresh && this.enclosed === 0) return false
+    if (this.fresh && this.enclosed === 0 && this.queries === 0) return false
     if (this.kind === K.macro_name) return true
     return (
       behindMacro &&

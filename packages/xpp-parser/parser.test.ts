@@ -100,6 +100,7 @@ describe('mistakes', () => {
   test.each([
     ['stray', 'error stray'],
     ['salesTable.', 'missing identifier'],
+    ['select salesTable where salesTable.', 'missing identifier'],
     ['salesTable.insert()', 'missing ;'],
     ['salesTable.insert(', 'missing )'],
     ['salesTable.insert(a,', 'missing expression'],

@@ -7,10 +7,10 @@ export abstract class Queries extends Expressions {
   protected abstract end(): void
 
   protected query(): void {
-    this.enclosed++
+    this.queries++
     this.source()
     this.joins()
-    this.enclosed--
+    this.queries--
   }
 
   protected selectStatement(mark: number): void {
@@ -44,7 +44,7 @@ export abstract class Queries extends Expressions {
 
   protected updateRecordset(mark: number): void {
     this.leaf()
-    this.enclosed++
+    this.queries++
     this.findOptions()
     this.buffer()
     this.findOptions()
@@ -54,7 +54,7 @@ export abstract class Queries extends Expressions {
     }
     this.clauses()
     this.joins()
-    this.enclosed--
+    this.queries--
     this.end()
     this.close(K.update_recordset_statement, mark)
   }

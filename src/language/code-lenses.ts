@@ -36,7 +36,7 @@ export function registerCodeLens(
     onDidChange: changed.event,
     async provideCodeLenses(model) {
       const answer = await documents.request('textDocument/codeLens', model).catch(() => null)
-      return { lenses: (answer ?? []).filter(({ command }) => command?.title).map(toEditorLens) }
+      return { lenses: (answer ?? []).map(toEditorLens) }
     },
     async resolveCodeLens(_model, lens: EditorLens) {
       const answer = (await bridge.lsp
@@ -51,14 +51,10 @@ export function registerCodeLens(
   bridge.aot.onIndexed(() => changed.fire(provider))
 }
 
-/** The code editor resolves only what has no command yet; the server's first one for references is a placeholder. */
+/** A lens without a command is still to be resolved. */
 function toEditorLens(lens: CodeLens): EditorLens {
-  const isPlaceholder = lens.data?.kind === 'references'
-  return {
-    range: toEditorRange(lens.range),
-    command: isPlaceholder ? undefined : toEditorCommand(lens.command!),
-    fromServer: lens,
-  }
+  const { range, command } = lens
+  return { range: toEditorRange(range), command: command && toEditorCommand(command), fromServer: lens }
 }
 
 const toEditorCommand = ({ command, title, arguments: values = [] }: Command) => ({
