@@ -16,6 +16,10 @@ export interface AotService {
   /** "" before the first root. */
   getAotRoot(): string
   isReady(): boolean
+  /** Why there is no index and none is being made; undefined otherwise. */
+  failure(): string | undefined
+  /** Indexes the present root again, after a failure. */
+  tryAgain(): Promise<IndexStats>
   currentIndexDbPath(): string
   /** Indexes exactly these files, given relative to the root, and tells every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
@@ -52,6 +56,7 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
   const worker = createIndexWorkerClient({ onEvent, onFailure })
   let target: MetadataRoot = { root: '', configId: null }
   let ready = false
+  let failure: string | undefined
   let loggedTier: number | null = null
   let backgroundActive = false
   const idleWaiters: (() => void)[] = []
@@ -107,28 +112,42 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
 
   function onFailure(error: Error) {
     console.error('[aot] worker error', error)
-    ready = false
-    log(`error: index worker failed: ${error.message}`)
+    fail(`index worker failed: ${error.message}`)
     backgroundEnded()
+  }
+
+  function fail(reason: string) {
+    ready = false
+    failure = reason
+    log(`error: ${reason}`)
+    status.aotIndexFailed(reason)
+    pushIndexed()
   }
 
   async function index(forceFull: boolean): Promise<IndexStats> {
     return worker.request('index', { root: target.root, dbPath: dbPath(), forceFull })
   }
 
-  return {
+  const service: AotService = {
     async setAotRoot(newTarget) {
       worker.abandon('index', SUPERSEDED)
       target = newTarget
       ready = false
+      failure = undefined
       status.aotIndexingStarted(target.root)
-      const stats = await index(false).catch((error: unknown) => {
-        if (target !== newTarget) throw new Error(SUPERSEDED, { cause: error })
-        console.error(`[aot] cache attach failed: ${messageOf(error)} — forcing full re-index`)
-        return index(true)
-      })
+      const stats = await index(false)
+        .catch((error: unknown) => {
+          if (target !== newTarget) throw new Error(SUPERSEDED, { cause: error })
+          console.error(`[aot] cache attach failed: ${messageOf(error)} — forcing full re-index`)
+          return index(true)
+        })
+        .catch((error: unknown) => {
+          if (target === newTarget) fail(messageOf(error))
+          throw error
+        })
       if (target !== newTarget) throw new Error(SUPERSEDED)
       ready = true
+      failure = undefined
       status.aotIndexCompleted(stats)
       if (stats.cached || stats.partial) backgroundActive = true
       router.broadcast('aot:indexed', stats)
@@ -137,6 +156,8 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
     },
     getAotRoot: () => target.root,
     isReady: () => ready,
+    failure: () => failure,
+    tryAgain: () => service.setAotRoot({ ...target }),
     currentIndexDbPath: dbPath,
     async reindexFiles(relPaths) {
       const result = await worker.request('indexFiles', { paths: relPaths })
@@ -162,6 +183,7 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
       await worker.stop()
     },
   }
+  return service
 }
 
 function describe(

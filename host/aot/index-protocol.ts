@@ -42,6 +42,8 @@ export interface IndexSummary {
   ready: boolean
   root: string
   modelTypes: ModelTypeCount[]
+  /** Why it isn't ready and won't be by itself. */
+  error?: string
   /** This and the models are told by the worker only. */
   tier4Complete?: boolean
   models?: IndexModelRow[]

@@ -24,7 +24,7 @@ export function startAotService(host: Dependencies): AotService {
   })
   router.handle('aot:listModels', () => listModelFolders(aot.getAotRoot()))
   router.handle('aot:summary', async () => {
-    if (!aot.isReady()) return { ready: false, root: aot.getAotRoot(), modelTypes: [] }
+    if (!aot.isReady()) return { ready: false, root: aot.getAotRoot(), modelTypes: [], error: aot.failure() }
     return aot.aotIndexRequest('summary')
   })
   router.handle('aot:elements', async (_from, filter) => {
@@ -35,7 +35,7 @@ export function startAotService(host: Dependencies): AotService {
     if (typeof relPath !== 'string' || relPath.includes('..')) throw new Error('invalid path')
     return readTextFile(resolveInside(aot.getAotRoot(), relPath))
   })
-  router.handle('aot:reindex', aot.reindexAot)
+  router.handle('aot:reindex', () => (aot.failure() === undefined ? aot.reindexAot() : aot.tryAgain()))
   router.handle('aot:searchSources', async (_from, query, limit) => {
     if (!aot.isReady()) return { hits: [], partial: true }
     return aot.aotIndexRequest('searchSources', { search: text(query), limit: count(limit) })

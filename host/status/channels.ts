@@ -25,6 +25,8 @@ export interface StatusSnapshot {
   aot: {
     root: string
     ready: boolean
+    /** Why there is no index while none is being made. */
+    failure?: string
     indexing: boolean
     elements: number
     methods: number

@@ -95,7 +95,10 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
 
     aotIndexingStarted(root: string) {
       logLine('aot', `indexing started: ${root}`)
-      feed('aot', { root, indexing: true, ready: false, progress: null })
+      feed('aot', { root, indexing: true, ready: false, progress: null, failure: undefined })
+    },
+    aotIndexFailed(failure: string) {
+      feed('aot', { indexing: false, ready: false, progress: null, failure })
     },
     aotIndexCompleted({ elements, methods, cached, partial, dbPath }: IndexCounts) {
       if (cached) logLine('aot', `loaded ${elements} elements from cache`)

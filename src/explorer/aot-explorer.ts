@@ -2,6 +2,7 @@ import './aot-explorer.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
+import type { IndexSummary } from '../../host/aot/index-protocol'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
@@ -35,7 +36,9 @@ export function createAotExplorer(host: ExplorerHost) {
   const menus = createElementMenus(open, host)
   /** Of what is drawn; of the index summary. */
   const [drawing, reading] = [createLatest(), createLatest()]
-  let summary: { root: string; modelTypes: ModelTypeCount[] } | undefined
+  let summary: IndexSummary | undefined
+  /** Why there is no index. */
+  let failure: string | undefined
   let debounce = 0
 
   const searchInput = h('input', {
@@ -87,10 +90,14 @@ export function createAotExplorer(host: ExplorerHost) {
 
   async function reload() {
     const isCurrent = reading.begin()
-    const answer = await bridge.aot.summary().catch(() => null)
-    if (!answer?.ready || !isCurrent()) return
-    summary = answer
-    await render()
+    const answer: IndexSummary = await bridge.aot
+      .summary()
+      .catch((error) => ({ ready: false, root: '', modelTypes: [], error: messageOf(error) }))
+    if (!isCurrent()) return
+    failure = answer.error
+    if (answer.ready) summary = answer
+    // Until another root is indexed, the tree of the one before it stays.
+    if (answer.ready || failure) await render()
   }
 
   async function render() {
@@ -101,7 +108,17 @@ export function createAotExplorer(host: ExplorerHost) {
     if (query) return search(query)
     drawing.cancel()
     if (isFolderShown) workspaceTree.show()
+    else if (failure) tree.show('failure', failureNodes(failure))
     else tree.show(`aot ${summary?.root}`, modelNodes())
+  }
+
+  function failureNodes(reason: string): TreeNode[] {
+    const tryAgain = () => {
+      tree.show('again', [messageNode('indexing...')])
+      // A failure comes back with the summary.
+      bridge.aot.reindex().catch(() => reload())
+    }
+    return [messageNode(`no index: ${reason}`), { key: 'again', label: 'Try again', activate: tryAgain }]
   }
 
   function modelNodes(): TreeNode[] {

@@ -10,6 +10,15 @@ const rows = (page: Page) =>
     all.filter((row) => row.checkVisibility()).map((row) => row.textContent!),
   )
 
+test('a metadata folder that is missing is named, and indexed once it is there', async () => {
+  const aotRoot = join(tempFolder(), 'away')
+  const { page } = await startApplication({ aotRoot })
+  await expect.poll(() => rows(page)).toEqual([expect.stringContaining(aotRoot), 'Try again'])
+  cpSync('samples', aotRoot, { recursive: true })
+  await page.click('#aot-tree .row:not(.tree-message)')
+  await expect.poll(() => rows(page)).toEqual(['ApplicationSuite', 'DemoFleet'])
+})
+
 test('by keyboard into a class; after its save the tree keeps its place and knows the new text', async () => {
   const aotRoot = tempFolder()
   cpSync('samples', aotRoot, { recursive: true })
@@ -40,5 +49,5 @@ test('by keyboard into a class; after its save the tree keeps its place and know
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('xpp:aot-reload')))
 
   await expect.poll(() => rows(page)).toHaveLength(open.length + 1)
-  expect(await page.$eval('#aot-tree .selected', ({ dataset }) => dataset.mark)).toBe('same row')
+  expect(await page.$eval('#aot-tree .selected', (row) => row.getAttribute('data-mark'))).toBe('same row')
 })

@@ -47,6 +47,7 @@ function indexText({
   elements,
   methods,
   cached,
+  failure,
 }: StatusSnapshot['aot']): StatusText {
   if (progress?.tier != null) {
     const { tier, label, rate, etaSeconds } = progress
@@ -60,7 +61,8 @@ function indexText({
     return { text: `AOT: indexing ${files} files (${rate}/s${share}${left})`, tone: 'busy' }
   }
   if (indexing) return { text: 'AOT: indexing...', tone: 'busy' }
-  if (!ready) return { text: 'AOT: starting...', tone: 'dim' }
+  if (!ready)
+    return failure ? { text: 'AOT: no index', tone: 'err' } : { text: 'AOT: starting...', tone: 'dim' }
   const origin = cached ? 'cache' : 'full'
   return { text: `AOT: ${formatCount(elements)} el / ${formatCount(methods)} m (${origin})`, tone: 'ok' }
 }

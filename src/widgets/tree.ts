@@ -69,6 +69,9 @@ interface Item {
 /** The browser lays out so many rows together, and only when they come near the screen. */
 const LIST_ROWS = 50
 
+/** Most answers are there before anyone could read that they are awaited. */
+const LOADING_MS = 100
+
 /** A tree of any size: rows exist once their branch has been opened, and cost next to nothing off the screen. */
 export function createTree(label: string): Tree {
   const element = h('div', { className: 'tree', role: 'tree', ariaLabel: label })
@@ -295,12 +298,15 @@ export function createTree(label: string): Tree {
     const isCurrent = item.latest.begin()
     let nodes = item.node.children!()
     if (nodes instanceof Promise) {
-      if (item.children.length === 0) showChildren(item, [messageNode('loading...', 'tree-loading')])
+      const waiting = setTimeout(() => {
+        if (item.children.length === 0) showChildren(item, [messageNode('loading...')])
+      }, LOADING_MS)
       nodes = await nodes.catch((error) => {
         // The next opening asks again.
         if (isCurrent()) item.isLoaded = false
         return [messageNode(messageOf(error))]
       })
+      clearTimeout(waiting)
     }
     if (isCurrent()) showChildren(item, nodes)
   }
@@ -368,8 +374,8 @@ const blankSummary = h('summary', { role: 'treeitem', tabIndex: -1 })
 const blankChevron = h('span', { className: 'tree-chevron' })
 
 /** A dim row that only tells something. */
-export function messageNode(label: string, rowClass = ''): TreeNode {
-  return { key: `message ${label}`, label, rowClass: `tree-message ${rowClass}` }
+export function messageNode(label: string): TreeNode {
+  return { key: `message ${label}`, label, rowClass: 'tree-message' }
 }
 
 /** Enter accepts the name, as does leaving the field; `onEnd` is called once, with null for none or the old one. */

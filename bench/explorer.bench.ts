@@ -1,0 +1,111 @@
+import { type Measure, median } from './figure'
+import { metadataFolder } from './metadata-folder'
+import { runInWorkbench } from './run-in-workbench'
+
+/** As many elements as the explorer shows of one type. */
+const ROWS = 1000
+const FRAME_MS = 16
+
+// Runs in the page. Every time ends with the painted frame.
+const script = `(async () => {
+  const tree = document.querySelector('#aot-tree')
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+  const until = (condition) => new Promise((resolve, reject) => {
+    const look = () => condition() && (observer.disconnect(), resolve())
+    const observer = new MutationObserver(look)
+    observer.observe(tree, { subtree: true, childList: true, characterData: true })
+    setTimeout(reject, 20_000, new Error('never came: ' + condition))
+    look()
+  })
+  const timed = async (work) => {
+    // A person's click falls anywhere between two frames.
+    await pause(100 + Math.random() * 16)
+    const start = performance.now()
+    await work()
+    await painted()
+    return performance.now() - start
+  }
+  const child = (parent, name) =>
+    [...parent.querySelectorAll(':scope > details')].find((node) => node.firstElementChild.textContent === name)
+
+  let summary
+  do { await pause(200); summary = await tarnForge.aot.summary() } while (!summary.tier4Complete)
+  const large = summary.modelTypes.filter(({ count }) => count >= ${ROWS})
+  if (large.length === 0) throw new Error('no type has ${ROWS} elements; measure with more files')
+  const field = document.querySelector('#aot-search')
+  const search = (text) => {
+    field.value = text
+    field.dispatchEvent(new Event('input'))
+  }
+
+  const opening = []
+  for (let turn = 0; turn < 10; turn++) {
+    // A cleared search closes the tree.
+    search('nothing has this name')
+    await until(() => tree.textContent === 'no matches')
+    search('')
+    const { model, type, count } = large[turn % large.length]
+    await until(() => child(tree, model))
+    const modelNode = child(tree, model)
+    modelNode.firstElementChild.click()
+    const typeNode = child(modelNode, type + ' (' + count + ')')
+    typeNode.scrollIntoView()
+    opening.push(await timed(async () => {
+      typeNode.firstElementChild.click()
+      await until(() => typeNode.querySelectorAll('li').length >= ${ROWS})
+    }))
+  }
+
+  const scrolling = []
+  for (let page = 1; page <= 60; page++)
+    scrolling.push(await timed(() => { tree.scrollTop = page * tree.clientHeight }))
+
+  const place = tree.scrollTop
+  const row = document.elementFromPoint(tree.getBoundingClientRect().x + 40, tree.getBoundingClientRect().y + 40)
+  const before = row.getBoundingClientRect().y
+  const saving = []
+  for (let save = 0; save < 9; save++) {
+    // Nothing of it is to be seen, so what counts is how long it keeps the page from anything else.
+    dispatchEvent(new CustomEvent('xpp:aot-reload'))
+    let longest = 0
+    for (let last = performance.now(), end = last + 300; last < end; ) {
+      await pause(0)
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    }
+    saving.push(longest)
+  }
+  if (tree.scrollTop !== place || row.getBoundingClientRect().y !== before) throw new Error('a save moved the tree')
+
+  const searching = []
+  for (const name of ['Fleet', 'Service', 'Table', 'Setup', 'Invoice', 'Branch', 'Damage', 'Event', 'Test']) {
+    for (const hit of tree.querySelectorAll('.aot-hit')) hit.dataset.old = ''
+    searching.push(await timed(async () => {
+      search(name)
+      await until(() => tree.querySelector('.aot-hit:not([data-old])'))
+    }))
+  }
+  return { opening, scrolling, saving, searching }
+})()`
+
+/** The AOT explorer in the real window, over the real index. */
+export const measure: Measure = async ({ files }) => {
+  const times = (await runInWorkbench(script, await metadataFolder(files))) as Record<string, number[]>
+  const figure = (name: string, what: string, aim: number) => ({
+    name,
+    value: median(times[what]!),
+    unit: 'ms' as const,
+    aim,
+  })
+  return [
+    figure(`opening a type of ${ROWS} elements`, 'opening', 50),
+    figure('one page further in the open list', 'scrolling', 2 * FRAME_MS),
+    figure('longest pause of the page while the tree follows a save', 'saving', 2 * FRAME_MS),
+    figure('from the last key to the first search results', 'searching', 300),
+  ]
+}
