@@ -32,12 +32,16 @@ function handle({ id, method, params }) {
     root = params.rootUri
     send({ id, result: { capabilities: {}, xpp: { languageFeatures: 'full' } } })
   } else if (method === 'root') send({ id, result: root })
+  else if (method === 'pid') send({ id, result: process.pid })
   else if (id === undefined) send({ method: 'textDocument/publishDiagnostics', params: { method, params } })
   else if (method !== 'hang') send({ id, result: { method, params } })
 }
 `
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 function startHost(server = SERVER) {
   const program = join(tempFolder({ 'server.mjs': server }), 'server.mjs')
@@ -53,6 +57,14 @@ function startHost(server = SERVER) {
 /** Real processes take real time, whatever the clock of the test says. */
 async function until(isSo: () => boolean) {
   while (!isSo()) await nextTurn()
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
 
 const fleet = { root: '/fleet', configId: null }
@@ -87,14 +99,14 @@ test('a root switch puts a new server on the new root, and the end of the old on
   const { client, request, pushes, lsp, log } = startHost()
   client.startXppLanguageServer(fleet)
   await until(() => lsp().state === 'connected')
+  const pid = (await request('xpp-lsp:request', 'pid', {})) as number
   const open = request('xpp-lsp:request', 'hang', {})
   client.restartXppLanguageServer(ships)
   await expect(open).rejects.toThrow()
   expect(pushes).toContainEqual(['xpp-lsp:restarted'])
-  await until(() => lsp().state === 'connected')
+  await until(() => lsp().state === 'connected' && !isRunning(pid))
   expect(await request('xpp-lsp:request', 'root', {})).toBe(pathToFileURL('/ships').href)
-  const printed = vi.mocked(console.error).mock.calls
-  await until(() => printed.flat().includes('[xpp-lsp] server exited with code null'))
+  expect(console.error).not.toHaveBeenCalled()
   expect(log()).toEqual([
     'attaching',
     'connected (dbAttached=null)',

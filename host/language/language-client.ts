@@ -69,10 +69,11 @@ export function createLanguageClient(
     })
     child.on('error', (error) => console.error('[xpp-lsp] server did not start', error))
     child.on('close', (code) => {
-      console.error(`[xpp-lsp] server exited with code ${code}`)
       connection.dispose()
+      // One that was stopped ends in good order: there is nothing to tell.
       if (server !== started) return
       server = null
+      console.error(`[xpp-lsp] server exited with code ${code}`)
       status.lspDown(`exit code ${code}`)
       if (code !== 0 && stderrTail !== '') {
         console.error(`[xpp-lsp] stderr tail: ${stderrTail}`)
