@@ -3,32 +3,20 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'vite'
+import { buildBareEditor } from './bare-editor-window'
 import { type Figure, median } from './figure'
 
 const RUNS = 7
 
 /** From the start of the host process to code that can be edited, with a browser that has been there before. */
 export async function measure(): Promise<Figure[]> {
-  const compiled = fileURLToPath(new URL('.', import.meta.url))
-  await build({
-    configFile: false,
-    root: 'bench/bare-editor',
-    base: './',
-    logLevel: 'warn',
-    build: {
-      outDir: join(compiled, 'bare-editor'),
-      emptyOutDir: true,
-      target: 'chrome120',
-      assetsInlineLimit: 0,
-    },
-    worker: { format: 'es' },
-  })
+  const program = fileURLToPath(new URL('start-program.mjs', import.meta.url))
+  await buildBareEditor()
   const dataFolders = { workbench: tempFolder(), bare: tempFolder() }
   const times: Record<keyof typeof dataFolders, number[]> = { workbench: [], bare: [] }
   for (let run = -1; run < RUNS; run++) {
     for (const what of ['bare', 'workbench'] as const) {
-      const time = await timeToInput(join(compiled, 'start-program.mjs'), what, dataFolders[what])
+      const time = await timeToInput(program, what, dataFolders[what])
       // The first start fills the browser's caches.
       if (run >= 0) times[what].push(time)
     }

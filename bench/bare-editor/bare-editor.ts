@@ -1,4 +1,10 @@
 import { editor, installEditorWorker } from '../../src/editor/code-editor'
 
 installEditorWorker()
-editor.create(document.getElementById('editor')!, { value: 'class Bare\n{\n}\n', automaticLayout: true })
+const codeEditor = editor.create(document.getElementById('editor')!, {
+  value: 'class Bare\n{\n}\n',
+  automaticLayout: true,
+})
+
+// For measurements.
+Object.assign(window, { showText: (text: string) => codeEditor.setModel(editor.createModel(text)) })

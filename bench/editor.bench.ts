@@ -1,0 +1,65 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { buildBareEditor } from './bare-editor-window'
+import { type Measure, median } from './figure'
+import { runInBareEditor, runInWorkbench } from './run-in-workbench'
+
+const TEXT_LENGTH = 1_000_000
+const FILES = 12
+const FOLDER = 'Fleet/Fleet/AxClass'
+
+/** A large class in the workbench, from the request to painted code, and in the code editor alone. */
+export const measure: Measure = async () => {
+  const root = mkdtempSync(join(tmpdir(), 'tarn-forge-bench-'))
+  await mkdir(join(root, FOLDER), { recursive: true })
+  for (let file = 0; file < FILES; file++) {
+    writeFileSync(join(root, FOLDER, `Large${file}.xml`), largeClass(`Large${file}`))
+  }
+  await buildBareEditor()
+
+  const text = JSON.stringify(largeClass('Large'))
+  const bare = await runInBareEditor(openEach(`showText(${text}.replaceAll('Large', name))`))
+  const path = `'${FOLDER}/' + name + '.xml'`
+  const workbench = await runInWorkbench(
+    openEach(`dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath: ${path} } }))`),
+    root,
+  )
+  rmSync(root, { recursive: true })
+  return [
+    {
+      name: 'opening an element file of 1 MB',
+      value: median(workbench as number[]),
+      unit: 'ms',
+      limit: { name: 'the bare code editor with the same text', value: median(bare as number[]) },
+      aim: 2.5,
+    },
+  ]
+}
+
+/** Runs in the page and answers the milliseconds until each text was painted; the first one warms up. */
+const openEach = (open: string) => `(async () => {
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  const times = []
+  for (let file = 0; file < ${FILES}; file++) {
+    const name = 'Large' + file
+    // What the last one has set going is over.
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    await painted()
+    const start = performance.now()
+    ${open}
+    while (!document.querySelector('.view-lines')?.textContent.includes(name)) await painted()
+    times.push(performance.now() - start)
+  }
+  return times.slice(1)
+})()`
+
+/** The sample service with its methods over and over. */
+function largeClass(name: string): string {
+  const text = readFileSync('samples/DemoFleet/DemoFleet/AxClass/DemoRentalService.xml', 'utf8')
+  const [head, methods, tail] = text
+    .replaceAll('DemoRentalService', name)
+    .split(/(?<=<Methods>)|(?=<\/Methods>)/)
+  return head + methods!.repeat(Math.ceil(TEXT_LENGTH / methods!.length)) + tail
+}
