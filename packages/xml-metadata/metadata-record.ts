@@ -75,9 +75,9 @@ function readRecord(text: string): MetadataRecord {
     if (error instanceof XmlError) return { type: 'Unknown', name: '', raw: {} }
     throw error
   }
-  const type = ROOTS.find((tag) => isNode(raw[tag]))
-  if (!type) return { type: 'Unknown', name: '', raw }
-  const root = raw[type] as XmlNode
+  const [type = '', ...others] = Object.keys(raw)
+  const root = raw[type]
+  if (others.length > 0 || !ROOTS.has(type) || !isNode(root)) return { type: 'Unknown', name: '', raw }
   const name = textOf(root.Name)
   if (type === 'AxEnum') return { type, name, elements: readEnumElements(root), raw }
   if (type === 'AxEdt') return { type, name, ...readEdt(root), raw }
@@ -93,11 +93,13 @@ function readRecord(text: string): MetadataRecord {
   return { type, name, ...(methods.length > 0 && { methods }), ...declaration, raw }
 }
 
-const ROOTS = (
-  'AxClass AxEnum AxEdt AxTable AxTableExtension AxEnumExtension AxEdtExtension AxMenu AxMenuItemDisplay ' +
-  'AxMenuItemAction AxMenuItemOutput AxQuery AxView AxReport AxSecurityRole AxSecurityPrivilege AxSecurityDuty ' +
-  'AxService AxForm AxFormExtension'
-).split(' ')
+const ROOTS = new Set(
+  (
+    'AxClass AxEnum AxEdt AxTable AxTableExtension AxEnumExtension AxEdtExtension AxMenu AxMenuItemDisplay ' +
+    'AxMenuItemAction AxMenuItemOutput AxQuery AxView AxReport AxSecurityRole AxSecurityPrivilege AxSecurityDuty ' +
+    'AxService AxForm AxFormExtension'
+  ).split(' '),
+)
 
 const MODIFIERS = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),

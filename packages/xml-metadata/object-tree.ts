@@ -53,6 +53,7 @@ export function readElement(
   const node = attributes ?? {}
   let at = span.openEnd
   for (const child of span.children) {
+    if (!isChildTag(child.tag)) throw new XmlError(`<${child.tag}> is no element's name`, text, child.start)
     addText(node, text, at, child.start)
     addValue(node, child.tag, readElement(text, child, lists), lists.has(child.tag))
     at = child.end
@@ -60,18 +61,6 @@ export function readElement(
   addText(node, text, at, end)
   const isText = isLeaf && !attributes && node.__cdata === undefined // beside nothing but comments
   return isText ? (node['#text'] ?? '') : node
-}
-
-/** What a scanned element holds beside its children: attributes, text and CDATA. */
-export function readOwnPart(text: string, span: ElementSpan): XmlNode {
-  const node = readAttributes(text, span) ?? {}
-  let at = span.openEnd
-  for (const child of span.children) {
-    addText(node, text, at, child.start)
-    at = child.end
-  }
-  if (!span.selfClosed) addText(node, text, at, contentEnd(text, span))
-  return node
 }
 
 /** A scanned element's attributes as a node, or undefined when it has none. */

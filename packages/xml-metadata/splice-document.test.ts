@@ -81,6 +81,16 @@ test('a file with CR LF gets its new code with CR LF, and split CDATA sections s
   )
 })
 
+test('a long row takes time in step with its length', { timeout: 5000 }, () => {
+  const fields = Array.from({ length: 10_000 }, (_, number) => field(`F${number}`, 'String'))
+  const every = (text: string, index: number) => (index % 2 === 0 ? text : '')
+  const text = table(fields.join(''))
+  const half = table(fields.map(every).join(''))
+  const tree = parseXml(text)
+  expect(spliceDocument(half, tree)).toBe(text)
+  expect(spliceDocument(text, parseXml(half))).toBe(half)
+})
+
 test.each([
   [
     'an empty element opens',
@@ -99,6 +109,12 @@ test.each([
     '<A><B>1</B><C/></A>',
     { A: { B: ['1', '<2>'] } },
     '<A><B>1</B><B>&lt;2&gt;</B></A>',
+  ],
+  [
+    'and keeps its line ends',
+    '<?xml?>\r\n<A><B>1</B></A>\r\n',
+    { A: { B: { __cdata: 'x\ny' } } },
+    '<?xml?>\r\n<A><B><![CDATA[x\r\ny]]></B></A>\r\n',
   ],
   [
     'mingled siblings are sorted out',

@@ -1,20 +1,9 @@
 import { childOrder, childPlace, generalOrder, type PlacedChild } from './child-order'
-import {
-  ATTRIBUTE,
-  isChildTag,
-  isNode,
-  readElement,
-  readOwnPart,
-  textOf,
-  withLineFeeds,
-  type XmlNode,
-  type XmlValue,
-} from './object-tree'
+import { ATTRIBUTE, isNode, readElement, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { type ElementSpan, groupByTag, scanDocument, XmlError } from './scan-xml'
 import {
   holdsElements,
   isNamespaceDeclaration,
-  isSameOwnContent,
   isSameValue,
   type Layout,
   lineStart,
@@ -26,29 +15,43 @@ import {
   writeElement,
 } from './write-xml'
 
-/**
- * The stored text with just the edits that make it say what the tree says; the stored text itself when
- * nothing differs. Null when that can't be: the text doesn't parse, or its root is another element.
- * A partial tree knows only some texts: attributes, and children of tags that it lacks, stay as stored.
- */
-export function spliceDocument(stored: string, tree: XmlNode, isPartial = false): string | null {
-  const next = rootOf(tree)
-  if (!next) return null
+/** A document's text, with the place and the value of its root element. */
+export interface StoredDocument {
+  text: string
+  root: StoredElement
+  style?: Omit<Layout, 'indent'>
+}
+
+interface StoredElement {
+  span: ElementSpan
+  value: XmlValue
+}
+
+/** Null for a text that isn't a readable document with one root element. */
+export function readStored(text: string): StoredDocument | null {
   try {
-    const [root, ...others] = scanDocument(stored)
-    if (root!.tag !== next.tag || others.length > 0) return null
-    return applyEdits(stored, editElement({ text: stored, root: root!, isPartial }, root!, next.value))
+    const [span, ...others] = scanDocument(text)
+    return others.length > 0 ? null : { text, root: { span: span!, value: readElement(text, span!) } }
   } catch (error) {
     if (error instanceof XmlError) return null
     throw error
   }
 }
 
-interface Source {
-  text: string
-  root: ElementSpan
-  isPartial: boolean
-  style?: Omit<Layout, 'indent'>
+/**
+ * The stored text with just the edits that make it say what the tree says; the stored text itself when
+ * nothing differs. Null when that can't be: the text doesn't parse, or its root is another element.
+ */
+export function spliceDocument(storedText: string, tree: XmlNode): string | null {
+  const stored = readStored(storedText)
+  return stored && spliceStored(stored, tree)
+}
+
+/** As `spliceDocument`. Values that the tree has in common with the stored one cost next to nothing. */
+export function spliceStored(stored: StoredDocument, tree: XmlNode): string | null {
+  const next = rootOf(tree)
+  if (next?.tag !== stored.root.span.tag) return null
+  return applyEdits(stored.text, editElement(stored, stored.root, next.value))
 }
 
 /** Puts `text` where the characters from `start` to `end` stand. Lists of edits go in the order of the text. */
@@ -68,15 +71,15 @@ function applyEdits(text: string, edits: Edit[], from = 0, to = text.length): st
   return result + text.slice(at, to)
 }
 
-function editElement(source: Source, span: ElementSpan, value: XmlValue): Edit[] {
-  const { text } = source
-  if (span.children.length === 0 && isUnchanged(source, span, value)) return []
+function editElement(source: StoredDocument, element: StoredElement, value: XmlValue): Edit[] {
+  const { span } = element
+  if (span.children.length === 0 && isSameValue(element.value, value)) return []
+  const stored = readContent(element.value)
   const next = readContent(value)
-  if (span.children.length === 0 || next.children.length === 0) return [replaceElement(source, span, value)]
-
-  const edits = editChildren(source, span, value, next.children)
-  if (source.isPartial && edits) return edits
-  const stored = readContent(readOwnPart(text, span))
+  const edits =
+    stored.children.length > 0 && next.children.length > 0
+      ? editChildren(source, span, stored.children, value, next.children)
+      : undefined
   // The tree holds children by tag and can't tell how those of several tags, or text and children, were mingled.
   const isMingled = stored.text !== next.text || (edits?.length !== 0 && !isGrouped(span.children))
   if (!edits || isMingled) return [replaceElement(source, span, value)]
@@ -86,54 +89,22 @@ function editElement(source: Source, span: ElementSpan, value: XmlValue): Edit[]
   const attributes = new Map(stored.attributes)
   const hasOthers =
     attributes.size > next.attributes.length &&
-    span !== source.root &&
-    nameOfSpan(text, span) !== nameOf(value)
+    element !== source.root &&
+    nameOf(element.value) !== nameOf(value)
   if (hasOthers || next.attributes.some(([name, written]) => attributes.get(name) !== written)) {
-    const startTag = text.slice(span.start, span.openEnd - 1)
+    const startTag = source.text.slice(span.start, span.openEnd - 1)
     const updated = updateStartTag(startTag, next.attributes, layoutAt(source, span), hasOthers)
     edits.unshift({ start: span.start, end: span.openEnd, text: `${updated}>` })
   }
   return edits
 }
 
-/**
- * A quick look, since one edit leaves nearly everything as it is. It goes by the order of the tree's keys, and
- * may therefore miss that an element is the same.
- */
-function isUnchanged(source: Source, span: ElementSpan, value: XmlValue): boolean {
-  const { text, isPartial } = source
-  const { children } = span
-  if (children.length === 0) {
-    const stored = readElement(text, span)
-    const hasSameText = isPartial && !holdsElements(value) && textOf(stored) === withLineFeeds(textOf(value))
-    return hasSameText || isSameValue(stored, value)
-  }
-  if (!isNode(value)) return false
-  let next = 0
-  const isNext = (tag: string, child: XmlValue | undefined) => {
-    const stored = children[next++]
-    return stored?.tag === tag && child !== undefined && isUnchanged(source, stored, child)
-  }
-  const own = readOwnPart(text, span)
-  let hasOwnPart = Object.keys(own).length > 0
-  for (const key of Object.keys(value)) {
-    const child = value[key]
-    if (!isChildTag(key)) hasOwnPart = true
-    else if (!(Array.isArray(child) ? child.every((item) => isNext(key, item)) : isNext(key, child)))
-      return false
-  }
-  if (next !== children.length) return false
-  return !hasOwnPart || isSameOwnContent(readContent(own), readContent(value))
-}
-
-function replaceElement(source: Source, span: ElementSpan, value: XmlValue): Edit {
+function replaceElement(source: StoredDocument, span: ElementSpan, value: XmlValue): Edit {
   const layout = layoutAt(source, span)
   const [child] = span.children
   if (child && layoutAt(source, child).indent === undefined) layout.indent = undefined
   const stored = source.text.slice(span.start, span.openEnd - (span.selfClosed ? 2 : 1)).trimEnd()
-  const startTag = source.isPartial
-    ? stored
-    : updateStartTag(stored, readContent(value).attributes, layout, true)
+  const startTag = updateStartTag(stored, readContent(value).attributes, layout, true)
   return { start: span.start, end: span.end, text: writeElement(span.tag, value, layout, startTag) }
 }
 
@@ -151,12 +122,19 @@ interface MatchedGroup extends SiblingGroup {
 
 /** Undefined when no stored child stays, so that nothing shows where and how to write the new ones. */
 function editChildren(
-  source: Source,
+  source: StoredDocument,
   parent: ElementSpan,
+  storedGroups: SiblingGroup[],
   value: XmlValue,
   groups: SiblingGroup[],
 ): Edit[] | undefined {
-  const stored = groupByTag(parent.children)
+  const spans = groupByTag(parent.children)
+  const stored = new Map(
+    storedGroups.map(({ tag, values }) => [
+      tag,
+      values.map((value, index) => ({ span: spans.get(tag)![index]!, value })),
+    ]),
+  )
   const matched = groups.map(({ tag, values }): MatchedGroup => {
     return { tag, values, matches: matchSiblings(source, stored.get(tag) ?? [], values) }
   })
@@ -165,11 +143,6 @@ function editChildren(
   for (const match of matched.flatMap(({ matches }) => matches)) {
     if (match?.isInPlace) kept.set(match.span, match.edits)
     else isRowComplete = false
-  }
-  if (source.isPartial) {
-    for (const [tag, spans] of stored) {
-      if (!groups.some((group) => group.tag === tag)) for (const span of spans) kept.set(span, [])
-    }
   }
   if (kept.size === 0) return undefined
 
@@ -189,7 +162,7 @@ function editChildren(
 
 /** The text to put behind each child of the stored row; the one for `undefined` comes before all of them. */
 function placeAdditions(
-  source: Source,
+  source: StoredDocument,
   parent: ElementSpan,
   value: XmlValue,
   groups: MatchedGroup[],
@@ -244,55 +217,53 @@ function removeElement(text: string, { start, end }: ElementSpan): Edit {
  * Finds the stored element for each value of one tag: by name first, so that removing one field leaves the
  * next ones alone, the rest by position between those found.
  */
-function matchSiblings(source: Source, spans: ElementSpan[], values: XmlValue[]): (Match | undefined)[] {
-  const matches: (Match | undefined)[] = values.map(() => undefined)
-  const match = (index: number, span: ElementSpan, isInPlace = true) => {
-    matches[index] = { span, edits: editElement(source, span, values[index]!), isInPlace }
-  }
-  if (spans.length === 1 && values.length === 1) {
-    match(0, spans[0]!)
-    return matches
-  }
-
+function matchSiblings(
+  source: StoredDocument,
+  stored: StoredElement[],
+  values: XmlValue[],
+): (Match | undefined)[] {
   // Most edits touch one spot of a long row, so what is the same before and behind it is quickly dealt with.
-  const keep = (span: ElementSpan | undefined, index: number) => {
-    if (!span || !isUnchanged(source, span, values[index]!)) return false
-    matches[index] = { span, edits: [], isInPlace: true }
-    return true
-  }
+  const isLone = stored.length === 1 && values.length === 1
+  const isSame = (position: number, index: number) =>
+    !isLone && isSameValue(stored[position]!.value, values[index]!)
+  const longer = stored.length - values.length
   let from = 0
-  while (from < values.length && keep(spans[from], from)) from++
-  const longer = spans.length - values.length
   let to = values.length
-  while (to > from && to + longer > from && keep(spans[to + longer - 1], to - 1)) to--
+  while (from < Math.min(to, to + longer) && isSame(from, from)) from++
+  while (Math.min(to, to + longer) > from && isSame(to + longer - 1, to - 1)) to--
 
-  const free = new Set(spans.slice(from, to + longer))
-  const positions = indexNames([...free].map((span) => nameOfSpan(source.text, span)))
-  const nextPositions = indexNames(values.slice(from, to).map(nameOf))
-  let last = -1
-  for (const [name, index] of (positions && nextPositions) ?? []) {
-    const position = positions!.get(name)
-    if (position === undefined) continue
-    const span = spans[from + position]!
-    match(from + index, span, position > last)
-    free.delete(span)
-    last = Math.max(last, position)
+  const positions = values.map((_, index) =>
+    index < from ? index : index >= to ? index + longer : undefined,
+  )
+
+  const storedNames = indexNames(stored.slice(from, to + longer).map(({ value }) => nameOf(value)))
+  const names = indexNames(values.slice(from, to).map(nameOf))
+  const taken = new Set<number>()
+  const moved = new Set<number>()
+  let last = from
+  for (const [name, index] of (storedNames && names) ?? []) {
+    const found = storedNames!.get(name)
+    if (found === undefined) continue
+    const position = from + found
+    positions[from + index] = position
+    taken.add(position)
+    if (position < last) moved.add(position)
+    else last = position
   }
 
-  let spanFrom = from
-  let unmatched: number[] = []
-  for (let index = from; index <= to; index++) {
-    const found = index < to ? matches[index] : undefined
-    if (index < to && !found) unmatched.push(index)
-    if (index < to && !found?.isInPlace) continue
-    const spanTo = found ? spans.indexOf(found.span, spanFrom) : to + longer
-    const rest = spans.slice(spanFrom, spanTo).filter((span) => free.has(span))
-    for (const [position, span] of rest.slice(0, unmatched.length).entries())
-      match(unmatched[position]!, span)
-    unmatched = []
-    spanFrom = spanTo + 1
+  let next = from
+  for (let index = from; index < to; index++) {
+    const position = positions[index]
+    while (moved.has(next)) next++
+    if (position !== undefined) next = Math.max(next, position + 1)
+    else if (next < to + longer && !taken.has(next)) positions[index] = next++
   }
-  return matches
+  return positions.map((position, index) => {
+    if (position === undefined) return undefined
+    const element = stored[position]!
+    const edits = index < from || index >= to ? [] : editElement(source, element, values[index]!)
+    return { span: element.span, edits, isInPlace: !moved.has(position) }
+  })
 }
 
 /** The position of each name, or undefined when one occurs twice. Elements without a name are left out. */
@@ -305,11 +276,6 @@ function indexNames(names: string[]): Map<string, number> | undefined {
   return positions
 }
 
-function nameOfSpan(text: string, span: ElementSpan): string {
-  const name = span.children.find(({ tag }) => tag === 'Name')
-  return name ? textOf(readElement(text, name)) : ''
-}
-
 function nameOf(value: XmlValue): string {
   return isNode(value) ? textOf(value.Name) : ''
 }
@@ -319,9 +285,9 @@ function isGrouped(spans: ElementSpan[]): boolean {
   return runs.length === new Set(runs.map(({ tag }) => tag)).size
 }
 
-function layoutAt(source: Source, span: ElementSpan): Layout {
+function layoutAt(source: StoredDocument, span: ElementSpan): Layout {
   const { text, root } = source
-  source.style ??= readStyle(text, root)
+  source.style ??= readStyle(text, root.span)
   const unit = indentUnit(text, span) ?? source.style.unit
   return { ...source.style, unit, indent: lineIndent(text, span.start) }
 }

@@ -132,8 +132,8 @@ export function isNamespaceDeclaration(attribute: string): boolean {
 
 /** Whether two values say the same; the order of attributes and of children of different tags doesn't count. */
 export function isSameValue(one: XmlValue, other: XmlValue): boolean {
-  if (typeof one === 'string' && typeof other === 'string') return one === other
-  if (isNode(one) && isNode(other) && isSameFlat(one, other)) return true
+  if (isIdentical(one, other)) return true
+  if (typeof one === 'string' && typeof other === 'string') return false
   const [a, b] = [readContent(one), readContent(other)]
   if (a.children.length !== b.children.length || !isSameOwnContent(a, b)) return false
   const children = new Map(a.children.map(({ tag, values }) => [tag, values]))
@@ -145,17 +145,18 @@ export function isSameValue(one: XmlValue, other: XmlValue): boolean {
   })
 }
 
-/** The quick answer for elements that hold nothing but texts, which most do. */
-function isSameFlat(one: XmlNode, other: XmlNode): boolean {
+/** The quick answer for what nobody touched. */
+function isIdentical(one: XmlValue | undefined, other: XmlValue | undefined): boolean {
+  if (one === other) return true
+  if (Array.isArray(one) && Array.isArray(other))
+    return one.length === other.length && one.every((item, index) => isIdentical(item, other[index]))
+  if (!isNode(one) || !isNode(other)) return false
   const keys = Object.keys(one)
-  return (
-    keys.length === Object.keys(other).length &&
-    keys.every((key) => typeof one[key] === 'string' && one[key] === other[key])
-  )
+  return keys.length === Object.keys(other).length && keys.every((key) => isIdentical(one[key], other[key]))
 }
 
 /** Whether two elements have the same attributes and text. */
-export function isSameOwnContent(one: Content, other: Content): boolean {
+function isSameOwnContent(one: Content, other: Content): boolean {
   if (one.text !== other.text || one.attributes.length !== other.attributes.length) return false
   const attributes = new Map(one.attributes)
   return other.attributes.every(([name, value]) => attributes.get(name) === value)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { emitDocument, readMetadata, writeAxEdt, writeAxMenu, writeMetadata } from './index'
+import { emitDocument, type MethodEntry, readMetadata, writeAxEdt, writeAxMenu, writeMetadata } from './index'
 
 const declaration = '<?xml version="1.0" encoding="utf-8"?>\n'
 const i = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
@@ -55,6 +55,18 @@ test('a class keeps what its record does not know', () => {
   expect(writeMetadata({ ...record, methods: [] })).toContain('\t\t<Methods />\n')
   const { type, name, sourceText } = record
   expect(writeMetadata({ type, name, sourceText })).toBe(sourceText)
+  const [{ source: _, ...method }] = record.methods as [MethodEntry]
+  const fromOutside = JSON.parse(JSON.stringify({ ...record, declaration: null, methods: [method] }))
+  expect(writeMetadata(fromOutside)).toBe(sourceText)
+})
+
+test.each([
+  '<AxClass>\n\t<Name>C</Name>\n</AxClass>',
+  '<AxClass><SourceCode><Declaration><b />code</Declaration><Methods><Method /></Methods></SourceCode></AxClass>',
+  '<AxEnum>\n\t<Name>E</Name>\n</AxEnum>',
+  '<AxEdt>\n\t<Label>L</Label>\n</AxEdt>',
+])('an unusual element is written as it was: %j', (text) => {
+  expect(writeMetadata(readMetadata(text))).toBe(text)
 })
 
 test('enum values keep their other properties and their container', () => {
@@ -67,8 +79,10 @@ test('enum values keep their other properties and their container', () => {
 		</AxEnumElement>
 	</EnumElements>
 </AxEnum>`
+  const record = readMetadata(text)
+  expect(writeMetadata({ ...record, elements: [{ name: 'X' }] })).toBe(text.replace('>A<', '>X<'))
   const elements = [{ name: 'A', value: '0', label: 'L' }, { name: 'B' }]
-  expect(writeMetadata({ ...readMetadata(text), elements })).toBe(
+  expect(writeMetadata({ ...record, elements })).toBe(
     text.replace(
       '</ConfigurationKey>\n\t\t</AxEnumElement>',
       '</ConfigurationKey>\n\t\t\t<Label>L</Label>\n\t\t\t<Value>0</Value>\n\t\t</AxEnumElement>\n' +

@@ -1,8 +1,8 @@
-import { EDT_TYPES, enumContainer, type MetadataRecord, type MethodEntry, nodesOf } from './metadata-record'
-import { isNode, parseXml, textOf, XMLNS_I, type XmlNode, type XmlValue } from './object-tree'
+import { EDT_TYPES, enumContainer, type MetadataRecord, nodesOf } from './metadata-record'
+import { isNode, parseXml, textOf, withLineFeeds, XMLNS_I, type XmlNode } from './object-tree'
 import { XmlError } from './scan-xml'
-import { spliceDocument } from './splice-document'
-import { rootOf, serializeDocument } from './write-xml'
+import { readStored, type StoredDocument, spliceDocument, spliceStored } from './splice-document'
+import { isSameValue, rootOf, serializeDocument } from './write-xml'
 
 /** The document's text: the stored one with just the differences, or a new one where that can't be. */
 export function emitDocument(tree: XmlNode, storedText?: string): string {
@@ -18,8 +18,9 @@ export function writeMetadata(record: MetadataRecord): string {
 }
 
 function writeClass(record: MetadataRecord): string {
-  const tree = buildClassDocument(record)
-  return (record.sourceText ? spliceDocument(record.sourceText, tree, true) : null) ?? serializeDocument(tree)
+  const stored = record.sourceText ? readStored(record.sourceText) : null
+  const tree = buildClassDocument(record, stored)
+  return (stored && spliceStored(stored, tree)) ?? serializeDocument(tree)
 }
 
 function writeEnum(record: MetadataRecord): string {
@@ -67,33 +68,28 @@ export {
   writeTree as writeAxView,
 }
 
-/** The tree of a class, with no more in it than the record knows. */
-export function buildClassDocument({ name, declaration, methods, sourceText }: MetadataRecord): XmlNode {
-  const code: XmlNode = {}
-  if (declaration != null) code.Declaration = { __cdata: declaration }
-  if (methods?.length) code.Methods = { Method: methods.map(buildMethod) }
-  else if (methods || !sourceText) code.Methods = ''
-  const root = { '@_xmlns:i': XMLNS_I, Name: name }
-  // An empty element would mean that a stored class has no code any more.
-  return { AxClass: Object.keys(code).length > 0 ? { ...root, SourceCode: code } : root }
+/** The tree of a class: the stored one with what the record says. */
+export function buildClassDocument(record: MetadataRecord, stored: StoredDocument | null = null): XmlNode {
+  const { name, declaration, methods } = record
+  const value = stored?.root.span.tag === 'AxClass' ? stored.root.value : undefined
+  const root: XmlNode = isNode(value) ? { ...value } : { '@_xmlns:i': XMLNS_I, SourceCode: { Methods: '' } }
+  if (name) setText(root, 'Name', name)
+  const code = isNode(root.SourceCode) ? { ...root.SourceCode } : {}
+  setCode(code, 'Declaration', declaration)
+  setItems(code, 'Methods', 'Method', methods, (method, { source }) => setCode(method, 'Source', source))
+  if (Object.keys(code).length > 0) root.SourceCode = code
+  return { AxClass: root }
 }
 
-/** A record from outside may name a method and leave out its source: then the stored one stays. */
-function buildMethod({ name, source }: MethodEntry): XmlNode {
-  return source == null ? { Name: name } : { Name: name, Source: { __cdata: source } }
-}
-
-/** The tree of an enum. A value that it had already keeps what the record doesn't know of it. */
+/** The tree of an enum: that of the record with the values it lists. */
 export function buildEnumDocument({ name, elements, raw }: MetadataRecord): XmlNode {
-  const root: XmlNode = isNode(raw?.AxEnum) ? { ...raw.AxEnum } : { '@_xmlns:i': XMLNS_I }
-  setText(root, 'Name', name)
+  const root: XmlNode = isNode(raw?.AxEnum) ? { ...raw.AxEnum } : { '@_xmlns:i': XMLNS_I, EnumValues: '' }
+  if (name) setText(root, 'Name', name)
   const [container, item] = enumContainer(root)
-  if (elements) {
-    root[container] = replaceNamed(root[container], item, elements, (node, { value, label }) => {
-      setText(node, 'Value', value)
-      setText(node, 'Label', label)
-    })
-  }
+  setItems(root, container, item, elements, (element, { value, label }) => {
+    setText(element, 'Value', value)
+    setText(element, 'Label', label)
+  })
   return { AxEnum: root }
 }
 
@@ -112,32 +108,45 @@ export function buildEdtDocument(record: MetadataRecord): XmlNode {
   } else if (type || !(hasAttribute || sourceText)) {
     root['@_i:type'] = type ?? 'AxEdtString'
   }
-  setText(root, 'Name', name)
+  if (name) setText(root, 'Name', name)
   setText(root.StringSize === undefined ? properties : root, 'StringSize', stringSize)
   setText(root.Label === undefined ? properties : root, 'Label', label)
   return { AxEdt: root }
 }
 
-/** A container with one element per entry. An element that was stored under the entry's name goes on from there. */
-function replaceNamed<Entry extends { name: string }>(
-  container: XmlValue | undefined,
+/** Gives a list one element per entry. One that was there, be it under another name, keeps what entries don't know. */
+function setItems<Entry extends { name: string }>(
+  parent: XmlNode,
+  list: string,
   tag: string,
-  entries: Entry[],
+  entries: Entry[] | undefined,
   fill: (element: XmlNode, entry: Entry) => void,
-): XmlNode {
-  const nodes = nodesOf(container, tag).reverse() // so that the first of a name wins
-  const stored = new Map(nodes.map((element) => [textOf(element.Name), element]))
-  const elements = entries.map((entry) => {
-    const element = { ...stored.get(entry.name) }
-    setText(element, 'Name', entry.name)
+) {
+  if (!entries) return
+  const stored = nodesOf(parent[list], tag)
+  const storedByName = new Map(stored.toReversed().map((element) => [textOf(element.Name), element]))
+  const names = new Set(entries.map(({ name }) => name))
+  const elements = entries.map((entry, index) => {
+    const isRenamed = entries.length === stored.length && !names.has(textOf(stored[index]!.Name))
+    const element = { ...(isRenamed ? stored[index] : storedByName.get(entry.name)) }
+    if (entry.name) setText(element, 'Name', entry.name)
     fill(element, entry)
     return element
   })
-  return { ...(isNode(container) && container), [tag]: elements }
+  // Stored lists may hold more than records do, such as elements without content.
+  if (isSameValue({ [tag]: elements }, { [tag]: stored })) return
+  parent[list] = { ...(isNode(parent[list]) && parent[list]), [tag]: elements }
 }
 
 /** Sets or removes a child's text. A child that says the same already stays in the form it was stored in. */
 function setText(node: XmlNode, tag: string, text: string | undefined) {
-  if (text === undefined) delete node[tag]
+  if (text == null) delete node[tag]
   else if (node[tag] === undefined || textOf(node[tag]) !== text) node[tag] = text
+}
+
+/** Sets a child's X++ code. Records from outside may leave out what they don't change. */
+function setCode(node: XmlNode, tag: string, code: string | undefined) {
+  const stored = node[tag]
+  if (code == null || textOf(stored) === withLineFeeds(code)) return
+  node[tag] = isNode(stored) ? { ...stored, '#text': undefined, __cdata: code } : { __cdata: code }
 }
