@@ -25,6 +25,15 @@ export function eventsNode(element: IndexElementRow, open: Open): TreeNode {
   }
 }
 
+interface ElementEvent {
+  /** As menus and titles call it. */
+  name: string
+  label: string
+  tooltip: string
+  signature: HandlerSignatureRequest
+  handlers: { attribute: string; target: string; event: string }
+}
+
 async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNode[]> {
   const { name, type, file_path } = element
   const list = await bridge.events.list({ name, type }).catch((error) => refuse(messageOf(error)))
@@ -34,51 +43,51 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
     return [messageNode(ready ? 'no events or delegates' : 'index unavailable — no delegates')]
 
   // What extends a table handles the events of that table: `tableStr(CustTable.Extension)` doesn't compile.
-  const targetName = type === 'AxTableExtension' ? name.split('.')[0]! : name
-  const eventNode = (
-    label: string,
-    tooltip: string,
-    menu: Omit<EventMenu, 'label' | 'element'>,
-  ): TreeNode => ({
-    key: label,
-    label,
-    tooltip,
-    activate: () => open(file_path),
-    openMenu: (x, y) => showEventMenu({ ...menu, label: menu.eventName ?? label, element: name }, x, y, open),
-  })
-  return [
-    ...frameworkEvents.map((event) =>
-      eventNode(frameworkLabel(event), event.sourceMethod ? `wraps ${event.sourceMethod}` : event.eventType, {
-        eventName: event.name,
-        signature: { source: 'framework', targetName, eventName: event.name, family: 'table' },
-        handlers: { attribute: 'DataEventHandler', target: targetName, event: event.eventType },
-      }),
-    ),
-    ...delegates.map(({ name: delegate, signature, params }: ElementDelegate) =>
-      eventNode(`${delegate} (delegate)`, signature || delegate, {
-        signature: { source: 'delegate', targetName, delegate, delegateParams: params, targetKind: kind },
-        handlers: { attribute: 'SubscribesTo', target: targetName, event: delegate },
-      }),
-    ),
+  const target = type === 'AxTableExtension' ? name.split('.')[0]! : name
+  const events = [
+    ...frameworkEvents.map((event) => frameworkEvent(event, target)),
+    ...delegates.map((delegate) => delegateEvent(delegate, target, kind)),
   ]
+  return events.map((event) => ({
+    key: event.label,
+    label: event.label,
+    tooltip: event.tooltip,
+    activate: () => open(file_path),
+    openMenu: (x, y) => showEventMenu(name, event, x, y, open),
+  }))
 }
 
-function frameworkLabel({ name, argsType, preCommitOnly }: FrameworkEvent): string {
-  return `${name} (${argsType ?? 'sender only'})${preCommitOnly ? ' — pre-commit' : ''}`
+function frameworkEvent(event: FrameworkEvent, target: string): ElementEvent {
+  const { name, eventType, argsType, sourceMethod, preCommitOnly } = event
+  return {
+    name,
+    label: `${name} (${argsType ?? 'sender only'})${preCommitOnly ? ' — pre-commit' : ''}`,
+    tooltip: sourceMethod ? `wraps ${sourceMethod}` : eventType,
+    signature: { source: 'framework', targetName: target, eventName: name, family: 'table' },
+    handlers: { attribute: 'DataEventHandler', target, event: eventType },
+  }
 }
 
-interface EventMenu {
-  element: string
-  label: string
-  eventName?: string
-  signature: HandlerSignatureRequest
-  handlers: { attribute: string; target: string; event: string }
+function delegateEvent(
+  { name, signature, params }: ElementDelegate,
+  target: string,
+  targetKind: 'table' | 'class',
+): ElementEvent {
+  const label = `${name} (delegate)`
+  return {
+    name: label,
+    label,
+    tooltip: signature || name,
+    signature: { source: 'delegate', targetName: target, delegate: name, delegateParams: params, targetKind },
+    handlers: { attribute: 'SubscribesTo', target, event: name },
+  }
 }
 
-function showEventMenu({ element, label, signature, handlers }: EventMenu, x: number, y: number, open: Open) {
+function showEventMenu(element: string, event: ElementEvent, x: number, y: number, open: Open) {
+  const { name, signature, handlers } = event
   showExplorerMenu(x, y, [
-    { label: `Copy event handler method (${label})`, run: copySignature },
-    { label: `Find event handlers (${label})`, run: findHandlers },
+    { label: `Copy event handler method (${name})`, run: copySignature },
+    { label: `Find event handlers (${name})`, run: findHandlers },
   ])
 
   async function copySignature() {
@@ -94,7 +103,7 @@ function showEventMenu({ element, label, signature, handlers }: EventMenu, x: nu
 
   async function findHandlers() {
     const answer = await bridge.events.findHandlers(handlers).catch((error) => refuse(messageOf(error)))
-    const title: MenuRow = { label: `Handlers for ${element} › ${label}`, enabled: false }
+    const title: MenuRow = { label: `Handlers for ${element} › ${name}`, enabled: false }
     const rows = answer.ok
       ? handlerRows(answer, open)
       : [{ label: `unavailable: ${answer.reason ?? 'unknown error'}`, enabled: false }]

@@ -122,7 +122,7 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
 }
 
 /** The two folders that a new element beside this one goes into. */
-export function prefillFromRelPath(relPath: string): { model: string; module: string } {
+function prefillFromRelPath(relPath: string): { model: string; module: string } {
   const [model = '', module = ''] = relPath.split(/[\\/]/)
   return { model, module }
 }
