@@ -296,9 +296,6 @@ export enum Field {
   superclass,
   body,
   function,
-  condition,
-  /** The table variable of a data statement. */
-  buffer,
 }
 
 /** The names of the syntax nodes, punctuation and keywords apart. */

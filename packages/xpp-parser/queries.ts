@@ -1,5 +1,5 @@
 import { Expressions } from './expressions'
-import { Field, isWord, K, Trait, traits } from './kinds'
+import { isWord, K, Trait, traits } from './kinds'
 
 /** The data statements that are built into the language, and the queries in them. */
 export abstract class Queries extends Expressions {
@@ -30,7 +30,7 @@ export abstract class Queries extends Expressions {
   protected insertRecordset(mark: number): void {
     this.leaf()
     this.findOptions()
-    this.buffer()
+    this.fieldItem()
     if (this.kind === K.paren_open) {
       const fields = this.open()
       this.list(K.paren_close, this.fieldItem)
@@ -46,7 +46,7 @@ export abstract class Queries extends Expressions {
     this.leaf()
     this.queries++
     this.findOptions()
-    this.buffer()
+    this.fieldItem()
     this.findOptions()
     if (this.expect(K.setting)) {
       do this.setItem()
@@ -73,9 +73,7 @@ export abstract class Queries extends Expressions {
     }
     if (isList || this.kind === K.from) {
       this.close(K.field_list, mark)
-      if (this.expect(K.from)) this.buffer()
-    } else {
-      this.tag(Field.buffer)
+      if (this.expect(K.from)) this.fieldItem()
     }
     this.clauses()
   }
@@ -152,13 +150,10 @@ export abstract class Queries extends Expressions {
     }
   }
 
-  /** The table variable: nearly always a plain name. */
-  private buffer(): void {
-    this.fieldItem()
-    this.tag(Field.buffer)
-  }
-
-  /** A field, an aggregate of one, or, in the select of an insert_recordset, any variable or literal. */
+  /**
+   * A table variable, a field, an aggregate of one, or, in the select of an insert_recordset, any variable or
+   * literal.
+   */
   private fieldItem(): void {
     if (this.kind >= K.integer_literal && this.kind <= K.string_literal) this.leaf()
     else if (this.fresh && this.isNextStatement()) this.missing(K.identifier)

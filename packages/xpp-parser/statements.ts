@@ -218,7 +218,6 @@ export abstract class Statements extends Queries {
         if (!isWord(next) || this.next(2) === K.paren_open || this.freshLines[this.pos + 1]) return false
         this.leaf()
         this.name()
-        this.tag(Field.buffer)
         this.end()
         this.close(K.next_record_statement, mark)
         return true
@@ -372,7 +371,6 @@ export abstract class Statements extends Queries {
     for (;;) {
       this.leaf()
       this.parenthesized()
-      this.tag(Field.condition)
       this.body()
       if (!this.accept(K.else)) break
       if (this.kind !== K.if) {
