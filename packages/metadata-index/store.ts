@@ -25,11 +25,13 @@ export function openIndex(path?: string): IndexHandle {
   if (path) mkdirSync(dirname(path), { recursive: true })
   const db = new Database(path ?? ':memory:', { timeout: BUSY_TIMEOUT_MS })
   return orClose(db, () => {
+    // Larger pages than usual, since most rows come in order. Only a new file takes them.
+    db.pragma('page_size = 8192')
     db.pragma('journal_mode = WAL')
     db.pragma('synchronous = NORMAL')
     db.pragma('cache_size = -65536')
     // Indexing rewrites the same pages over and over; a long log spares most of them the way into the file.
-    db.pragma('wal_autocheckpoint = 16000')
+    db.pragma('wal_autocheckpoint = 8000')
     const isNew = db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get() === undefined
     if (isNew) db.transaction(() => createSchema(db)).immediate()
   })
