@@ -47,8 +47,7 @@ export class XppParser extends Statements {
     }
     if (this.has(Trait.modifier)) return isWord(next) || this.has(Trait.memberOnly)
     if (next === K.paren_open) {
-      const isStatement = this.kind === K.changecompany || this.kind === K.unchecked || this.kind === K.using
-      return this.has(Trait.name) && !isStatement && kinds[partners[pos + 1]! + 1] === K.brace_open
+      return this.has(Trait.name) && !this.beginsGuard() && kinds[partners[pos + 1]! + 1] === K.brace_open
     }
     if (this.declares()) return true
     // A method without a body, as in an interface.

@@ -202,10 +202,17 @@ export abstract class Expressions extends Cursor {
    * expression before it was left unfinished.
    */
   protected beginsStatement(): boolean {
+    if (this.beginsGuard()) return true
     if (this.kind !== K.identifier && !this.has(Trait.primitive) && this.kind !== K.this) return false
     const after = this.pathEnd()
     if (traits[this.kinds[after]!]! & Trait.assignment) return true
     return this.kinds[after] === K.identifier && !this.freshLines[after]
+  }
+
+  /** Whether a statement such as "using (…)" begins here. Alone the word is a name. */
+  protected beginsGuard(): boolean {
+    const isWord = this.kind === K.changecompany || this.kind === K.unchecked || this.kind === K.using
+    return isWord && this.next() === K.paren_open
   }
 
   /** The index of the token behind `name.member[1]::value` and the like. */
