@@ -90,7 +90,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       try {
         return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
       } catch (error) {
-        return { hits: [], partial: !tier4Complete, error: messageOf(error) }
+        return { hits: [], partial: !tier4Complete, error: reasonFor(error) }
       }
     },
     delegates: ({ name = '' }) => {
@@ -108,7 +108,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       try {
         return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
       } catch (error) {
-        return { ...state, ...NO_TESTS, error: messageOf(error) }
+        return { ...state, ...NO_TESTS, error: reasonFor(error) }
       }
     },
     references: ({ name = '', limit }) => {
@@ -139,8 +139,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
         post({ id, result: answer(args) })
         if (method === 'shutdown') end()
       } catch (error) {
-        post({ id, error: messageOf(error) })
-        if (isDamage(error)) rebuild()
+        post({ id, error: reasonFor(error) })
       }
     },
   }
@@ -269,15 +268,20 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       if (!run.isStale()) await work()
     } catch (error) {
       if (run.isStale() || error instanceof IndexCancelledError) return
-      post({ type: 'reindex-error', error: messageOf(error) })
-      if (isDamage(error)) rebuild()
+      post({ type: 'reindex-error', error: reasonFor(error) })
     }
   }
 
+  function reasonFor(error: unknown): string {
+    if (isDamage(error)) setImmediate(rebuild, generation)
+    return messageOf(error)
+  }
+
   /** A damaged index would fail again and again, so it is made anew; once, in case the disk is at fault. */
-  function rebuild() {
-    if (rebuiltFor === dbPath) return
+  function rebuild(damaged: number) {
+    if (damaged !== generation || rebuiltFor === dbPath) return
     rebuiltFor = dbPath
+    post({ type: 'reindex-error', error: `index ${dbPath} is damaged, rebuilding` })
     close()
     index = openEmpty()
     const run = startRun(index, false)

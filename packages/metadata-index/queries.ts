@@ -18,7 +18,7 @@ const DEFAULT_HANDLERS = 200
 const MAX_TEST_CLASSES = 2000
 
 /** Among elements of one name, code and data come before what shows them. */
-const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
+export const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
   WHEN 'AxView' THEN 5 WHEN 'AxQuery' THEN 6 WHEN 'AxMap' THEN 7 ELSE 8 END`
 
 export function listModelTypes({ db }: IndexHandle): ModelTypeCount[] {

@@ -1,4 +1,5 @@
 import { nameInWord } from './property-words'
+import { TYPE_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import type { SearchScope } from './search'
 import { areInNames, createHit } from './search-hit'
@@ -72,7 +73,7 @@ function* elementsNamed(
     const { sql, values } = allOf([step, ...conditions])
     const elements = db
       .prepare<(string | number)[], ElementRow>(
-        `${SELECT_ELEMENTS} elements e WHERE ${sql} ORDER BY e.name LIMIT ?`,
+        `${SELECT_ELEMENTS} elements e WHERE ${sql} ORDER BY e.name, ${TYPE_RANK} LIMIT ?`,
       )
       .all(...values, limit)
     for (const element of elements) {

@@ -24,6 +24,7 @@ export function searchMetadata(
   { limit = DEFAULT_LIMIT }: { limit?: number } = {},
 ): MetadataSearchHit[] {
   const query = parseQuery(text)
+  if (Object.values(query).every((filter) => filter.length === 0)) return []
   const scope = readScope(index, query)
   const hits: MetadataSearchHit[] = []
   if (!scope || limit <= 0) return hits

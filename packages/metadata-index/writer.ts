@@ -109,6 +109,8 @@ export function createIndexWriter({ db }: IndexHandle) {
       const baseClass = element.type === 'AxClass' && declaration ? parseExtendsTarget(declaration) : null
       completeElement.run(at.line, at.column, baseClass, declaration, id)
       let handlers = 0
+      if (element.methods.length > 0) addType('Method', 1)
+      if (element.enumValues.length > 0) addType('AxEnumValue', 1)
       element.methods.forEach((method, ordinal) => {
         const { signature, modifiers, attributes } = readMethodHeader(method.source)
         const isTest = attributes.some(isTestAttribute) ? 1 : 0

@@ -1,0 +1,210 @@
+import { readFileSync, unlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../host/testing/temp-folder'
+import { indexFile, indexFolder } from './indexing'
+import { discoverTests, findEventHandlers, listElementDelegates, listElements } from './queries'
+import type { MetadataSearchHit } from './rows'
+import { searchMetadata } from './search'
+import { candidateFilesForSourceWord, searchSources } from './search-files'
+import { openIndex } from './store'
+
+const method = (name: string, source: string) =>
+  `<Method>\n<Name>${name}</Name>\n<Source><![CDATA[\n${source}\n]]></Source>\n</Method>`
+const element = (type: string, name: string, content = '') => ({
+  [`Suite/Foundation/${type}/${name}.xml`]: `<${type}>\n<Name>${name}</Name>\n${content}\n</${type}>`,
+})
+
+const FILES = {
+  'Suite/Descriptor/Foundation.xml':
+    '<AxModelInfo><DisplayName>Application Suite</DisplayName><ModelModule>Suite</ModelModule></AxModelInfo>',
+  ...element(
+    'AxTable',
+    'CustTable',
+    `<SourceCode><Methods>
+      ${method('insert', 'public void insert()\n{\n    ttsbegin;\n    super();\n}')}
+      ${method('find', 'static CustTable find(str _id)\n{\n    return null; // 100% of _ids\n}')}
+    </Methods></SourceCode>
+    <TableGroup>Main</TableGroup><Label></Label>
+    <Fields>
+      <AxTableField><Name>AccountNum</Name><AllowEdit>No</AllowEdit><Mandatory>Yes</Mandatory></AxTableField>
+      <AxTableField><Name>Blocked</Name><Mandatory>Yes</Mandatory></AxTableField>
+    </Fields>`,
+  ),
+  ...element(
+    'AxTable',
+    'VendTable',
+    `<SourceCode><Methods>${method('doInsert', 'void doInsert() { ttsBegin; my_var = 1; }')}</Methods></SourceCode>
+    <TableGroup>Main</TableGroup>`,
+  ),
+  ...element('AxTableExtension', 'CustTable.Fleet'),
+  ...element(
+    'AxClass',
+    'CustPost',
+    `<SourceCode><Declaration><![CDATA[class CustPost { int myXvar; }]]></Declaration><Methods>
+      ${method('insert', 'void insert() { this.post(return, null); }')}
+      ${method('posted', 'delegate void posted(CustTable _cust, int _count)')}
+    </Methods></SourceCode>`,
+  ),
+  ...element('AxEnum', 'Status', '<EnumValues><AxEnumValue><Name>Insert</Name></AxEnumValue></EnumValues>'),
+  ...element('AxMenuItemDisplay', 'CustTable', '<Object>CustTable</Object>'),
+  ...element('AxMenuItemDisplay', 'CustAll', '<Object>CustTable2</Object>'),
+}
+
+function openSamples(files: Record<string, string> = FILES) {
+  const root = tempFolder(files)
+  const index = openIndex()
+  indexFolder(index, root)
+  return { root, index }
+}
+
+const label = ({ element, subelement }: MetadataSearchHit) =>
+  `${element.type.slice(2)} ${element.name}${subelement ? ` › ${subelement.name}` : ''}`
+
+test.each<[string, string[]]>([
+  ['custtable', ['Table CustTable', 'MenuItemDisplay CustTable', 'TableExtension CustTable.Fleet']],
+  ['Table.Fl', ['TableExtension CustTable.Fleet']],
+  ['name:vend,status', ['Enum Status', 'Table VendTable']],
+  ['name:CustTable type:AxTable model:Foundation', ['Table CustTable']],
+  ['type:table,method name:insert', ['Table CustTable › insert', 'Table VendTable › doInsert']],
+  ['type:method name:post', ['Class CustPost › posted']],
+  ['type:value', ['Enum Status › Insert']],
+  ['VendTable insert', ['Table VendTable › doInsert']],
+  ['type:menuitem cust', ['MenuItemDisplay CustAll', 'MenuItemDisplay CustTable']],
+  ['type:nothing', []],
+  ['model:"application suite" type:enum', ['Enum Status']],
+  ['model:Other type:enum', []],
+  ['property:TableGroup=Main', ['Table CustTable', 'Table VendTable']],
+  ['property:Mandatory=yes,AllowEdit=No', ['Table CustTable › AccountNum']],
+  ['property:mandatory type:field block', ['Table CustTable › Blocked']],
+  ['property:Label=', ['Table CustTable']],
+  ['type:AxMenuItemDisplay property:Object=CustTable', ['MenuItemDisplay CustTable']],
+  ['code:"ttsbegin"', ['Table CustTable › insert', 'Table VendTable › doInsert']],
+  ['code:ttsb name:vend', ['Table VendTable › doInsert']],
+  ['code:"return null"', ['Table CustTable › find']],
+  ['code:"100% of _ids"', ['Table CustTable › find']],
+  ['code:my_var', ['Table VendTable › doInsert']],
+  ['code:CustPost', ['Class CustPost']],
+  ['code:"=="', []],
+  ['%', []],
+  ['name:"', []],
+])('%s finds %j', (query, expected) => {
+  const { index, root } = openSamples()
+  const hits = searchMetadata(index, query)
+  expect(hits.map(label)).toEqual(expected)
+  for (const { filePath, line, snippet, subelement, element } of hits) {
+    const text = readFileSync(join(root, filePath), 'utf8').split('\n')[line! - 1]
+    expect(text).toContain(snippet?.replace(/^(\w+)=/, '<$1>').split(',')[0] ?? (subelement ?? element).name)
+  }
+})
+
+test('a hit tells how and where it was found', () => {
+  const { index } = openSamples()
+  expect(searchMetadata(index, 'code:super', { limit: 1 })).toEqual([
+    {
+      via: 'code',
+      element: { name: 'CustTable', type: 'AxTable', model: 'Foundation' },
+      subelement: { name: 'insert', type: 'Method' },
+      snippet: 'super();',
+      aotPath: 'Foundation/AxTable/CustTable/insert',
+      filePath: 'Suite/Foundation/AxTable/CustTable.xml',
+      line: 10,
+    },
+  ])
+})
+
+test('files that changed since they were indexed are shown as they are', () => {
+  const { index, root } = openSamples()
+  unlinkSync(join(root, 'Suite/Foundation/AxTable/VendTable.xml'))
+  writeFileSync(
+    join(root, 'Suite/Foundation/AxTable/CustTable.xml'),
+    '<AxTable><Name>CustTable</Name></AxTable>',
+  )
+  expect(searchMetadata(index, 'code:ttsbegin')).toEqual([])
+  expect(searchMetadata(index, 'property:TableGroup=Main')).toEqual([])
+})
+
+test('exact names come first, however many others hold them, and types can be told apart', () => {
+  const others = Array.from({ length: 60 }, (_, n) => element('AxEdt', `ATax${n}`))
+  const taxes = ['AxForm', 'AxTable', 'AxMenuItemDisplay', 'AxClass'].map((type) => element(type, 'Tax'))
+  const { index } = openSamples(Object.assign({}, ...others, ...taxes))
+  const found = listElements(index, { search: 'tax', limit: 6 }).map(({ type, name }) => `${type} ${name}`)
+  expect(found.slice(0, 2)).toEqual(['AxClass Tax', 'AxTable Tax'])
+  expect(found.slice(4)).toEqual(['AxEdt ATax0', 'AxEdt ATax1'])
+  expect(listElements(index, { search: 'tax', type: 'AxForm' })).toMatchObject([{ type: 'AxForm' }])
+  expect(listElements(index, { search: 'tax', limit: 3, offset: 3 }).map(({ name }) => name)).toEqual([
+    'Tax',
+    'ATax0',
+    'ATax1',
+  ])
+  expect(listElements(index, { search: 'T_x' })).toEqual([])
+})
+
+test('sources are found by text, and files by whole words', () => {
+  const { index } = openSamples()
+  expect(searchSources(index, 'TTSBEGIN;', { model: 'foundation', limit: 1 })).toEqual([
+    {
+      methodName: 'insert',
+      filePath: 'Suite/Foundation/AxTable/CustTable.xml',
+      line: 9,
+      snippet: 'ttsbegin;',
+    },
+  ])
+  expect(candidateFilesForSourceWord(index, 'my_var', 9)).toEqual(['Suite/Foundation/AxTable/VendTable.xml'])
+  expect(candidateFilesForSourceWord(index, 'my', 9)).toEqual([])
+  expect(candidateFilesForSourceWord(index, 'a" OR "b', 9)).toEqual([])
+})
+
+test('delegates, event handlers and tests are found', () => {
+  const { index, root } = openSamples()
+  expect(listElementDelegates(index, 'custpost')).toEqual([
+    {
+      name: 'posted',
+      signature: 'delegate void posted(CustTable _cust, int _count)',
+      params: [
+        { type: 'CustTable', name: '_cust' },
+        { type: 'int', name: '_count' },
+      ],
+    },
+  ])
+  const classes: Record<string, string> = {
+    Handlers: method(
+      'onInsert',
+      '[DataEventHandler(tableStr(CustTable), DataEventType::Inserted)]\nvoid onInsert()',
+    ),
+    BaseTest: method('setUp', 'void setUp()'),
+    CustTest: method('testFind', 'void testFind()') + method('checks', '[SysTestMethod]\nvoid checks()'),
+  }
+  const bases: Record<string, string> = {
+    Handlers: '',
+    BaseTest: 'extends SysTestCase',
+    CustTest: 'extends basetest',
+  }
+  for (const [name, methods] of Object.entries(classes)) {
+    const declaration = `<Declaration><![CDATA[class ${name} ${bases[name]} {}]]></Declaration>`
+    const [[path, text]] = Object.entries(
+      element('AxClass', name, `<SourceCode>${declaration}<Methods>${methods}</Methods></SourceCode>`),
+    ) as [[string, string]]
+    writeFileSync(join(root, path), text)
+    indexFile(index, root, path)
+  }
+  const query = { attribute: 'DataEventHandler', target: 'CUSTTABLE' }
+  const handler = { methodName: 'onInsert', filePath: 'Suite/Foundation/AxClass/Handlers.xml', line: 3 }
+  expect(findEventHandlers(index, { ...query, event: 'inserted' })).toEqual([handler])
+  expect(findEventHandlers(index, { ...query, event: 'Deleted' })).toEqual([])
+  expect(discoverTests(index)).toEqual({
+    classes: [
+      {
+        model: 'Foundation',
+        name: 'CustTest',
+        filePath: 'Suite/Foundation/AxClass/CustTest.xml',
+        baseClass: 'basetest',
+        methods: [
+          { name: 'testFind', line: 3, viaAttribute: false },
+          { name: 'checks', line: 8, viaAttribute: true },
+        ],
+      },
+    ],
+    truncated: false,
+  })
+})

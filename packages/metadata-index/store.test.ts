@@ -1,0 +1,87 @@
+import { closeSync, openSync, statSync, writeSync } from 'node:fs'
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../../host/testing/temp-folder'
+import { indexFolder } from './indexing'
+import { listElements } from './queries'
+import { INDEX_SCHEMA_VERSION } from './schema'
+import {
+  fingerprintMatches,
+  openEmptyIndex,
+  openIndex,
+  openIndexForReading,
+  readFingerprint,
+  writeFingerprint,
+} from './store'
+
+function storedIndex() {
+  const root = tempFolder({ 'Fleet/Fleet/AxClass/Car.xml': '<AxClass><Name>Car</Name></AxClass>' })
+  const path = join(tempFolder(), 'aot-index', 'x.db')
+  const index = openIndex(path)
+  indexFolder(index, root)
+  return { root, path, index }
+}
+
+test('the fingerprint names the root only once it is written, and others read it at once', () => {
+  const { root, path, index } = storedIndex()
+  const reader = openIndexForReading(path)
+  expect(readFingerprint(reader)).toEqual({
+    schemaVersion: INDEX_SCHEMA_VERSION,
+    root: null,
+    startedRoot: root,
+  })
+  writeFingerprint(index, `${root}/`)
+  expect(fingerprintMatches(reader, root)).toBe(true)
+  expect(fingerprintMatches(reader, `${root}2`)).toBe(false)
+  expect(listElements(reader)).toHaveLength(1)
+  expect(() => reader.db.exec('DELETE FROM elements')).toThrow('readonly')
+  reader.close()
+  index.close()
+})
+
+test('readers refuse what they cannot read, and make nothing', () => {
+  const folder = tempFolder({ 'text.db': 'no database, but long enough to have a header'.repeat(9) })
+  const old = new Database(join(folder, 'old.db'))
+  old.exec('CREATE TABLE elements (id); PRAGMA user_version = 99')
+  old.close()
+  expect(() => openIndexForReading(join(folder, 'old.db'))).toThrow('has schema 99')
+  expect(() => openIndexForReading(join(folder, 'text.db'))).toThrow('not a database')
+  expect(() => openIndexForReading(join(folder, 'none.db'))).toThrow('unable to open')
+  expect(statSync(join(folder, 'none.db'), { throwIfNoEntry: false })).toBeUndefined()
+})
+
+const inUse = () => {
+  throw new Error('EBUSY: resource busy or locked')
+}
+
+test.each([
+  ['deleted', undefined, false],
+  ['emptied in place while others have it open', inUse, false],
+  ['emptied in place although it is damaged', inUse, true],
+])('an index to be made anew is %s', (_, remove, isDamaged) => {
+  const { path, index } = storedIndex()
+  writeFingerprint(index, '/old')
+  index.close()
+  const reader = openIndexForReading(path)
+  if (isDamaged) damage(path)
+  const anew = openEmptyIndex(path, remove)
+  expect(readFingerprint(anew)).toEqual({
+    schemaVersion: INDEX_SCHEMA_VERSION,
+    root: null,
+    startedRoot: null,
+  })
+  expect(listElements(anew)).toEqual([])
+  expect(anew.db.pragma('integrity_check', { simple: true })).toBe('ok')
+  if (remove) expect(listElements(reader)).toEqual([])
+  reader.close()
+  anew.close()
+})
+
+/** Overwrites all but the first page. */
+function damage(path: string) {
+  const file = openSync(path, 'r+')
+  const from = 8192
+  writeSync(file, Buffer.alloc(statSync(path).size - from, 'x'), 0, undefined, from)
+  closeSync(file)
+}
