@@ -49,6 +49,7 @@ export function registerCodeLens(
   languages.registerCodeLensProvider(XPP_LANGUAGES, provider)
   // The numbers follow the index.
   bridge.aot.onIndexed(() => changed.fire(provider))
+  documents.onDidReplay(() => changed.fire(provider))
 }
 
 /** A lens without a command is still to be resolved. */

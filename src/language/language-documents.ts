@@ -1,3 +1,4 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type {
   CodeLens,
@@ -30,6 +31,8 @@ export interface LanguageDocuments {
   attachDocument(model: TextModel): void
   /** Tells a new server of all documents that are still open. */
   replayOpenDocuments(): void
+  /** What the last server didn't answer can be asked again. */
+  onDidReplay(listener: () => void): () => void
   /** The answer is for the document's present text. Fails while the server is down. */
   request<M extends keyof Answers>(
     method: M,
@@ -45,6 +48,7 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
   /** In the order in which they were first announced. */
   const announced = new Set<string>()
   const followed = new WeakSet<TextModel>()
+  const replayed = createEmitter<[]>()
   /** The timers of changes that the server has yet to hear of. */
   const pending = new Map<TextModel, number>()
 
@@ -92,7 +96,9 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
         const model = editor.getModel(Uri.parse(uri))
         if (model) announce(model)
       }
+      replayed.emit()
     },
+    onDidReplay: replayed.on,
 
     async request<M extends keyof Answers>(method: M, model: TextModel, params?: object) {
       if (pending.has(model)) sendChange(model)

@@ -1,7 +1,9 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { DocumentSymbol } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
 import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
 import type { LanguageDocuments } from './language-documents'
 import { markupFolds } from './markup-folds'
 import {
@@ -18,12 +20,14 @@ export const XPP_LANGUAGES = ['xpp', 'xml']
 
 /** Gives the code editor what the language server knows of a document. */
 export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: LanguageDocuments): void {
-  const { languages } = monaco
+  const { languages, Emitter } = monaco
   bridge.lsp.onDiagnostics((published) => showMarkers(monaco, published))
 
   languages.registerHoverProvider(XPP_LANGUAGES, {
     async provideHover(model, position) {
-      const hover = await documents.request('textDocument/hover', model, { position: toPosition(position) })
+      const hover = await documents
+        .request('textDocument/hover', model, { position: toPosition(position) })
+        .catch(nothing)
       const value = (hover?.contents as { value?: string } | undefined)?.value
       return value ? { contents: [{ value }] } : null
     },
@@ -31,7 +35,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
 
   languages.registerDocumentSymbolProvider(XPP_LANGUAGES, {
     async provideDocumentSymbols(model) {
-      const symbols = await documents.request('textDocument/documentSymbol', model)
+      const symbols = await documents.request('textDocument/documentSymbol', model).catch(nothing)
       return (symbols ?? []).map(toEditorSymbol)
     },
   })
@@ -41,7 +45,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     async provideCompletionItems(model, position) {
       const answer = await documents
         .request('textDocument/completion', model, { position: toPosition(position) })
-        .catch(() => null)
+        .catch(nothing)
       const { items, isIncomplete } = Array.isArray(answer)
         ? { items: answer, isIncomplete: false }
         : (answer ?? { items: [], isIncomplete: false })
@@ -60,9 +64,11 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     },
   })
 
-  languages.registerFoldingRangeProvider(XPP_LANGUAGES, {
+  const foldsChanged = new Emitter<Monaco.languages.FoldingRangeProvider>()
+  const foldingProvider: Monaco.languages.FoldingRangeProvider = {
+    onDidChange: foldsChanged.event,
     async provideFoldingRanges(model) {
-      const ranges = await documents.request('textDocument/foldingRange', model)
+      const ranges = await documents.request('textDocument/foldingRange', model).catch(nothing)
       const folds = (ranges ?? []).map(({ startLine, endLine, kind }) => ({
         start: startLine + 1,
         end: endLine + 1,
@@ -70,29 +76,40 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       }))
       return model.getLanguageId() === 'xml' ? [...folds, ...markupFolds(model.getValue())] : folds
     },
-  })
+  }
+  languages.registerFoldingRangeProvider(XPP_LANGUAGES, foldingProvider)
+  documents.onDidReplay(() => foldsChanged.fire(foldingProvider))
 
   languages.registerDefinitionProvider(XPP_LANGUAGES, {
     async provideDefinition(model, position) {
-      const answer = await documents.request('textDocument/definition', model, {
-        position: toPosition(position),
-      })
+      const answer = await documents
+        .request('textDocument/definition', model, { position: toPosition(position) })
+        .catch(sayWhy)
       return [answer ?? []].flat().map((location) => toEditorLink(monaco, location))
     },
   })
 
   languages.registerReferenceProvider(XPP_LANGUAGES, {
     async provideReferences(model, position) {
-      const answer = await documents.request('textDocument/references', model, {
-        position: toPosition(position),
-        context: { includeDeclaration: true },
-      })
+      const context = { includeDeclaration: true }
+      const answer = await documents
+        .request('textDocument/references', model, { position: toPosition(position), context })
+        .catch(sayWhy)
       return (answer ?? []).map(({ uri, range }) => ({
         uri: monaco.Uri.parse(uri),
         range: toEditorRange(range),
       }))
     },
   })
+}
+
+/** For what the code editor asks by itself: the status bar tells when the server is down. */
+const nothing = () => null
+
+/** For what the user asks. */
+function sayWhy(error: unknown) {
+  showToast(messageOf(error), 'error')
+  return null
 }
 
 /** Diagnostics of documents that this page doesn't hold are another window's. */
