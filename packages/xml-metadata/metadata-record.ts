@@ -64,17 +64,16 @@ const ENUM_CONTAINERS = [
 
 /** Reads an element document. Text that can't be read gives a record of type "Unknown" with an empty tree. */
 export function readMetadata(text: string): MetadataRecord {
-  return { ...readRecord(text), sourceText: text }
-}
-
-function readRecord(text: string): MetadataRecord {
-  let raw: XmlNode
   try {
-    raw = parseXml(text)
+    return { ...readTree(parseXml(text)), sourceText: text }
   } catch (error) {
-    if (error instanceof XmlError) return { type: 'Unknown', name: '', raw: {} }
+    if (error instanceof XmlError) return { type: 'Unknown', name: '', raw: {}, sourceText: text }
     throw error
   }
+}
+
+/** The record of a document's tree. */
+export function readTree(raw: XmlNode): MetadataRecord {
   const [type = '', ...others] = Object.keys(raw)
   const root = raw[type]
   if (others.length > 0 || !ROOTS.has(type) || !isNode(root)) return { type: 'Unknown', name: '', raw }

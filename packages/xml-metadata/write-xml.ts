@@ -60,7 +60,7 @@ export function rootOf(tree: XmlNode): { tag: string; value: XmlValue } | undefi
 export function readContent(value: XmlValue): Content {
   const content: Content = { attributes: [], text: '', isCdata: false, children: [] }
   if (!isNode(value)) {
-    content.text = String(value)
+    content.text = String(value ?? '')
     return content
   }
   for (const key of Object.keys(value)) {
@@ -186,7 +186,7 @@ function escapeCharacter(character: string): string {
 
 /** Trees also come from outside; a name that holds markup must not become some. */
 function checkName(name: string): string {
-  if (!/^[^\s<>&"'/=]+$/.test(name)) throw new XmlError(`"${name}" is no name for XML`, name, 0)
+  if (!/^[\p{L}_:][\p{L}\p{N}_:.-]*$/u.test(name)) throw new XmlError(`"${name}" is no name for XML`, name, 0)
   return name
 }
 

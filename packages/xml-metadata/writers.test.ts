@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { emitDocument, type MethodEntry, readMetadata, writeAxEdt, writeAxMenu, writeMetadata } from './index'
+import {
+  emitDocument,
+  type MethodEntry,
+  readMetadata,
+  writeAxEdt,
+  writeAxMenu,
+  writeMetadata,
+  type XmlNode,
+} from './index'
 
 const declaration = '<?xml version="1.0" encoding="utf-8"?>\n'
 const i = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
@@ -105,9 +113,19 @@ test.each([
   expect(writeAxEdt({ ...record, baseType: 'int', label: 'L' })).toBe(expected)
 })
 
+test('an edit counts in the fields of a record and in its tree', () => {
+  const text = (name: string, label: string, code: string) =>
+    `<AxTable><Name>${name}</Name><SourceCode><Methods><Method><Name>m</Name><Source>${code}</Source></Method></Methods></SourceCode><Label>${label}</Label></AxTable>`
+  const record = readMetadata(text('T', 'L', 'old'))
+  const raw = { AxTable: { ...(record.raw!.AxTable as XmlNode), Name: 'X', Label: 'new' } }
+  const methods = [{ name: 'm', source: 'new' }]
+  expect(writeMetadata({ ...record, raw, methods })).toBe(text('X', 'new', '<![CDATA[new]]>'))
+  expect(writeMetadata({ ...record, name: 'Y' })).toBe(text('Y', 'L', 'old'))
+})
+
 test('a record without an element is never written', () => {
   const broken = readMetadata('<AxMenu>\n<Name')
   expect(() => writeMetadata(broken)).toThrow('unterminated start tag <Name> at line 2, column 1')
   expect(() => writeAxMenu({ type: 'AxMenu', name: 'M' })).toThrow("can't be written")
-  expect(() => emitDocument({ 'a><b': '' })).toThrow('is no name')
+  for (const tag of ['a><b', '!--']) expect(() => emitDocument({ [tag]: '' })).toThrow('is no name')
 })

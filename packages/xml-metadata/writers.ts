@@ -1,4 +1,11 @@
-import { EDT_TYPES, enumContainer, type MetadataRecord, nodesOf } from './metadata-record'
+import {
+  EDT_TYPES,
+  enumContainer,
+  type MetadataRecord,
+  nodesOf,
+  readMetadata,
+  readTree,
+} from './metadata-record'
 import { isNode, parseXml, textOf, withLineFeeds, XMLNS_I, type XmlNode } from './object-tree'
 import { XmlError } from './scan-xml'
 import { readStored, type StoredDocument, spliceDocument, spliceStored } from './splice-document'
@@ -24,15 +31,19 @@ function writeClass(record: MetadataRecord): string {
 }
 
 function writeEnum(record: MetadataRecord): string {
-  return emitDocument(buildEnumDocument(record), record.sourceText)
+  return emitDocument(buildEnumDocument(mergeEdits(record)), record.sourceText)
 }
 
 function writeEdt(record: MetadataRecord): string {
-  return emitDocument(buildEdtDocument(record), record.sourceText)
+  return emitDocument(buildEdtDocument(mergeEdits(record)), record.sourceText)
 }
 
-function writeTree({ raw, sourceText }: MetadataRecord): string {
-  if (raw && rootOf(raw)) return emitDocument(raw, sourceText)
+function writeTree(record: MetadataRecord): string {
+  const { raw, sourceText } = record
+  const root = raw && rootOf(raw)
+  if (root && isNode(root.value) && sourceText)
+    return emitDocument({ [root.tag]: setCommonFields(root.value, mergeEdits(record)) }, sourceText)
+  if (root) return emitDocument(raw, sourceText)
   // Anything written now would take the place of a file that nobody could read.
   let reason = 'it has no tree with one root element'
   try {
@@ -68,17 +79,36 @@ export {
   writeTree as writeAxView,
 }
 
+/**
+ * Records show much of an element twice, in fields of their own and in the tree. An edit counts wherever it was
+ * made: a field that says what the source text said gives way to the tree.
+ */
+function mergeEdits(record: MetadataRecord): MetadataRecord {
+  const { raw, sourceText } = record
+  if (!raw || !sourceText) return record
+  const before = readMetadata(sourceText)
+  const now = readTree(raw)
+  const fields = ['name', 'declaration', 'methods', 'elements', 'baseType', 'stringSize', 'label'] as const
+  const untouched = fields.filter((field) => JSON.stringify(record[field]) === JSON.stringify(before[field]))
+  return { ...record, ...Object.fromEntries(untouched.map((field) => [field, now[field]])) }
+}
+
 /** The tree of a class: the stored one with what the record says. */
 export function buildClassDocument(record: MetadataRecord, stored: StoredDocument | null = null): XmlNode {
-  const { name, declaration, methods } = record
   const value = stored?.root.span.tag === 'AxClass' ? stored.root.value : undefined
-  const root: XmlNode = isNode(value) ? { ...value } : { '@_xmlns:i': XMLNS_I, SourceCode: { Methods: '' } }
+  const root = isNode(value) ? value : { '@_xmlns:i': XMLNS_I, SourceCode: { Methods: '' } }
+  return { AxClass: setCommonFields(root, record) }
+}
+
+/** The element with the record's name and X++ code. */
+function setCommonFields(element: XmlNode, { name, declaration, methods }: MetadataRecord): XmlNode {
+  const root = { ...element }
   if (name) setText(root, 'Name', name)
   const code = isNode(root.SourceCode) ? { ...root.SourceCode } : {}
   setCode(code, 'Declaration', declaration)
   setItems(code, 'Methods', 'Method', methods, (method, { source }) => setCode(method, 'Source', source))
   if (Object.keys(code).length > 0) root.SourceCode = code
-  return { AxClass: root }
+  return root
 }
 
 /** The tree of an enum: that of the record with the values it lists. */
@@ -127,8 +157,10 @@ function setItems<Entry extends { name: string }>(
   const storedByName = new Map(stored.toReversed().map((element) => [textOf(element.Name), element]))
   const names = new Set(entries.map(({ name }) => name))
   const elements = entries.map((entry, index) => {
-    const isRenamed = entries.length === stored.length && !names.has(textOf(stored[index]!.Name))
-    const element = { ...(isRenamed ? stored[index] : storedByName.get(entry.name)) }
+    const storedName = textOf(stored[index]?.Name)
+    const isInPlace =
+      entries.length === stored.length && (storedName === entry.name || !names.has(storedName))
+    const element = { ...(isInPlace ? stored[index] : storedByName.get(entry.name)) }
     if (entry.name) setText(element, 'Name', entry.name)
     fill(element, entry)
     return element
