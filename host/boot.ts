@@ -1,3 +1,4 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected, setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import { watchAos } from './aos/aos-ping'
 import { registerOpenAotFolder } from './aot/open-aot-folder'
@@ -103,7 +104,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startWebLinksService(host)
 
   splash.showStatus('Preparing workbench…')
-  await windows.open()
+  try {
+    await windows.open()
+  } catch (error) {
+    if (host.selfTest || !splash.hasFailed()) throw error
+    // The splash shows it, and the application ends when the user has read it.
+    return console.error(messageOf(error))
+  }
   shell.onActivated(() => {
     if (shell.windows().length === 0) windows.open().catch(reportUnexpected)
   })

@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { startApplication } from './testing/application'
+import type { Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { dismissSplash, startApplication, startHost } from './testing/application'
 
 test('a damaged settings file is kept aside, the log says so, and the workbench opens', async () => {
   const { dataFolder } = await startApplication({ dataFiles: { 'settings.json': '[' } })
@@ -29,4 +30,38 @@ test('the application ends with its last window and leaves no process behind', a
 
   expect(await exited).toBe(0)
   expect(() => process.kill(browser, 0)).toThrow('ESRCH')
+})
+
+test('panel sizes and theme are back after a restart', async () => {
+  const look = (page: Page) =>
+    page.evaluate(() => [
+      document.documentElement.dataset.theme,
+      document.getElementById('dock-left')!.offsetWidth,
+    ])
+  const { page, dataFolder, exited } = await startApplication({
+    dataFiles: { 'settings.json': '{"colorTheme":"light","themeChosen":true}' },
+  })
+  const { x, y } = (await (await page.$('#sash-left'))!.boundingBox())!
+  await page.mouse.move(x + 1, y + 100)
+  await page.mouse.down()
+  await page.mouse.move(x + 61, y + 100)
+  await page.mouse.up()
+  const before = await look(page)
+  await page.evaluate(() => window.tarnForge.win.close())
+  await exited
+
+  const next = await startApplication({ dataFolder })
+  await vi.waitFor(async () => expect(await look(next.page)).toEqual(before))
+  expect(before).toEqual(['light', 340])
+})
+
+test('a page that can’t be loaded is told by the splash, until the user has read it', async () => {
+  const { browser, host, exited } = await startHost({ env: { XPP_DEV_SERVER: 'http://localhost:1/' } })
+  const [splash] = await browser.pages()
+  await splash!.waitForSelector('body.failed')
+  expect(host.exitCode).toBeNull()
+  expect(await dismissSplash(browser)).toMatch(
+    /^Startup failed — http:\/\/localhost:1\/ can't be loaded .*\. Click or press Enter to quit\.$/,
+  )
+  expect(await exited).toBe(0)
 })

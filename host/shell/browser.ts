@@ -62,7 +62,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const tooLate = setTimeout(kill, START_TIMEOUT_MS)
+  let isTooLate = false
+  const limit = setTimeout(() => {
+    isTooLate = true
+    kill()
+  }, START_TIMEOUT_MS)
   try {
     await devtools.send('Browser.getVersion') // any answer means that it is up
     return {
@@ -80,11 +84,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       },
     }
   } catch (error) {
-    throw new Error(`the browser ${options.program} did not start: ${await ended}\n${lastWords}`, {
+    const how = await ended
+    const reason = isTooLate ? `no answer within ${START_TIMEOUT_MS / 1000} seconds` : how
+    throw new Error(`The browser ${options.program} did not start: ${reason}\n${lastWords}`.trim(), {
       cause: error,
     })
   } finally {
-    clearTimeout(tooLate)
+    clearTimeout(limit)
   }
 }
 
