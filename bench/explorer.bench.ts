@@ -18,7 +18,7 @@ const script = `(async () => {
   const until = (condition) => new Promise((resolve, reject) => {
     const look = () => condition() && (observer.disconnect(), resolve())
     const observer = new MutationObserver(look)
-    observer.observe(tree, { subtree: true, childList: true, characterData: true })
+    observer.observe(document.querySelector('#dock-left'), { subtree: true, childList: true, characterData: true })
     setTimeout(reject, 20_000, new Error('never came: ' + condition))
     look()
   })
@@ -37,8 +37,8 @@ const script = `(async () => {
   do { await pause(200); summary = await tarnForge.aot.summary() } while (!summary.tier4Complete)
   const large = summary.modelTypes.filter(({ count }) => count >= ${ROWS})
   if (large.length === 0) throw new Error('no type has ${ROWS} elements; measure with more files')
-  const field = document.querySelector('#aot-search')
-  const search = (text) => {
+  const search = (text, input = '#aot-search') => {
+    const field = document.querySelector(input)
     field.value = text
     field.dispatchEvent(new Event('input'))
   }
@@ -82,15 +82,21 @@ const script = `(async () => {
   }
   if (tree.scrollTop !== place || row.getBoundingClientRect().y !== before) throw new Error('a save moved the tree')
 
-  const searching = []
-  for (const name of ['Fleet', 'Service', 'Table', 'Setup', 'Invoice', 'Branch', 'Damage', 'Event', 'Test']) {
-    for (const hit of tree.querySelectorAll('.aot-hit')) hit.dataset.old = ''
-    searching.push(await timed(async () => {
-      search(name)
-      await until(() => tree.querySelector('.aot-hit:not([data-old])'))
-    }))
+  const timeSearches = async (input, hitClass) => {
+    const times = []
+    for (const name of ['Fleet', 'Service', 'Table', 'Setup', 'Invoice', 'Branch', 'Damage', 'Event', 'Test']) {
+      for (const hit of document.querySelectorAll(hitClass)) hit.dataset.old = ''
+      times.push(await timed(async () => {
+        search(name, input)
+        await until(() => document.querySelector(hitClass + ':not([data-old])'))
+      }))
+    }
+    return times
   }
-  return { opening, scrolling, saving, searching }
+  const searching = await timeSearches('#aot-search', '.aot-hit')
+  document.querySelector('[data-activity=search]').click()
+  const finding = await timeSearches('#search-view-input', '.search-view-hit')
+  return { opening, scrolling, saving, searching, finding }
 })()`
 
 /** The AOT explorer in the real window, over the real index. */
@@ -107,5 +113,6 @@ export const measure: Measure = async ({ files }) => {
     figure('one page further in the open list', 'scrolling', 2 * FRAME_MS),
     figure('longest pause of the page while the tree follows a save', 'saving', 2 * FRAME_MS),
     figure('from the last key to the first search results', 'searching', 300),
+    figure('the same in the Search view', 'finding', 300),
   ]
 }
