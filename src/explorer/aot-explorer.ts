@@ -149,7 +149,7 @@ export function createAotExplorer(host: ExplorerHost) {
   function elementNode(element: IndexElementRow): TreeNode {
     const { name, type, file_path } = element
     return {
-      key: name,
+      key: file_path,
       label: name,
       tooltip: file_path,
       activate: () => open(file_path),
@@ -193,7 +193,7 @@ export function createAotExplorer(host: ExplorerHost) {
   function hitNode(hit: MetadataSearchHit): TreeNode {
     const label = searchHitLabel(hit)
     return {
-      key: `${hit.line} ${label}`,
+      key: `${hit.filePath} ${hit.line} ${label}`,
       label,
       tooltip: hit.aotPath,
       rowClass: 'aot-hit',
