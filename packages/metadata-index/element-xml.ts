@@ -126,8 +126,8 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
 
   /** X++, and where it begins in the text when it stands there letter by letter. */
   function readSource(element: Element, start: number, end: number): [source: string, start: number | null] {
-    const section = text.indexOf(CDATA, start)
-    if (section !== -1 && section < end) {
+    const section = text.indexOf('<', start)
+    if (section < end && text.startsWith(CDATA, section)) {
       const from = section + CDATA.length
       const to = text.indexOf(CDATA_END, from)
       if (to === -1) return [text.slice(from), from]
@@ -181,6 +181,8 @@ const BANG = 33
 const QUESTION = 63
 const QUOTE = 34
 const APOSTROPHE = 39
+/** How many tags may have been left open before an end tag; a broken file can have any number. */
+const MAX_UNCLOSED = 100
 const CDATA = '<![CDATA['
 const CDATA_END = ']]>'
 
@@ -223,9 +225,10 @@ function resolveEntities(text: string): string {
 
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
-/** What is open after the end tag at `at`. An end tag that closes nothing is passed over. */
+/** What is open after the end tag at `at`. An end tag that closes nothing near is passed over. */
 function afterEndTag(open: OpenElement | null, text: string, at: number): OpenElement | null {
-  for (let element = open; element; element = element.parent) {
+  let depth = 0
+  for (let element = open; element && depth < MAX_UNCLOSED; element = element.parent, depth++) {
     if (text.startsWith(element.tag, at) && !isNamePart(text.charCodeAt(at + element.tag.length))) {
       return element.parent
     }

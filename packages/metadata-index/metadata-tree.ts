@@ -102,7 +102,8 @@ export function openMetadataTree(root: string): MetadataTree {
   }
 }
 
-function isWalked(name: string): boolean {
+/** Whether a folder of this name may hold elements. */
+export function isWalked(name: string): boolean {
   return !name.startsWith('.') && !PASSED_OVER.has(name.toLowerCase())
 }
 

@@ -18,7 +18,7 @@ const FILES_AT_A_TIME = 100
 /** Shorter beginnings belong to so many words that looking for them all would take long. */
 const SHORTEST_WORD_START = 3
 
-/** The places where the text stands in X++, in any letter case; it begins where a word begins. */
+/** The places where the text stands in X++, in any letter case; it begins with a word, or after its underscore. */
 export function searchSources(
   index: IndexHandle,
   text: string,
@@ -128,7 +128,11 @@ function* codePlaces(
   if (!texts.every((text) => /[\p{L}\p{N}_]/u.test(text))) return
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const wholeWords = texts.map(phrase)
-  const wordStarts = texts.map((text) => (endsInLongWord(text) ? `${phrase(text)} *` : phrase(text)))
+  const wordStarts = texts.map((text) => {
+    const rest = endsInLongWord(text) ? ' *' : ''
+    // Parameters are named like variables, with an underscore before.
+    return `(${phrase(text)}${rest} OR ${phrase(`_${text}`)}${rest})`
+  })
   const seen = new Set<string>()
   for (const words of [wholeWords, wordStarts]) {
     for (const { element, text } of filesWith(index, 'source_words', words.join(' AND '), names, where)) {

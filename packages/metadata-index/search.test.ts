@@ -84,6 +84,7 @@ test.each<[string, string[]]>([
   ['code:"return null"', ['Table CustTable › find']],
   ['code:"100% of _ids"', ['Table CustTable › find']],
   ['code:my_var', ['Table VendTable › doInsert']],
+  ['code:count', ['Class CustPost › posted']],
   ['code:CustPost', ['Class CustPost']],
   ['code:"=="', []],
   ['%', []],

@@ -1,0 +1,119 @@
+import { statSync } from 'node:fs'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { nameOfFile, readWhole, typeOfFolder } from './file-contents'
+import { type MetadataFolder, openMetadataTree } from './metadata-tree'
+import { isMicrosoftModel, listModels } from './models'
+import type { ReindexStats } from './rows'
+import type { KnownFile, Pieces, Run } from './run'
+import { addNames } from './tiers'
+import type { IndexedFolder } from './writer'
+
+const MISMATCH_SAMPLES = 5
+
+export interface SweepOptions {
+  /** New files are read at once; otherwise their names and places tell enough until the next tier. */
+  readNew: boolean
+  /** Also reads the files that a tiered run has listed and not read yet. */
+  readPending?: boolean
+  onFile?: () => void
+}
+
+/** Compares the folders on disk with the index, and brings the index up to date. */
+export function* sweep(run: Run, options: SweepOptions): Pieces<ReindexStats> {
+  const { db } = run.index
+  const tree = openMetadataTree(run.root)
+  const [{ id: newestFolder }] = db
+    .prepare<[], { id: number }>('SELECT coalesce(max(id), 0) AS id FROM folders')
+    .all() as [{ id: number }]
+  const seen = new Set<number>()
+  const stats: ReindexStats = {
+    reindexed: 0,
+    removed: 0,
+    skipped: 0,
+    mismatchSamples: [],
+    unreadable: run.unreadable,
+  }
+
+  for (const folder of tree.descriptors) {
+    seen.add(yield* sweepFolder(run, folder, { ...options, readNew: true }, stats))
+  }
+  run.writer.assignModels()
+  // What people write themselves comes before what they only look up.
+  const ownPackages = new Set(
+    listModels(run.index)
+      .filter(({ name, publisher }) => !isMicrosoftModel(name, publisher))
+      .map(({ descriptor_path }) => descriptor_path.split('/')[0]),
+  )
+  for (const folder of tree.elements((packageFolder) => ownPackages.has(packageFolder))) {
+    seen.add(yield* sweepFolder(run, folder, options, stats))
+  }
+
+  for (const { path, error } of tree.unreadable) run.unreadable.push(`${path}: ${messageOf(error)}`)
+  const isUnreadable = (path: string) =>
+    tree.unreadable.some((folder) => path === folder.path || path.startsWith(`${folder.path}/`))
+  const folders = db
+    .prepare<[number], IndexedFolder>('SELECT id, path, model FROM folders WHERE id <= ?')
+    .all(newestFolder)
+  for (const folder of folders) {
+    if (seen.has(folder.id) || isUnreadable(folder.path)) continue
+    for (const { id } of run.filesIn(folder).values()) {
+      run.writer.removeFile(id)
+      stats.removed++
+      yield
+    }
+    run.writer.removeFolder(folder.id)
+  }
+  run.writer.assignModels()
+  if (options.readNew) yield* addNames(run)
+  return stats
+}
+
+function* sweepFolder(
+  run: Run,
+  { path, files }: MetadataFolder,
+  { readNew, readPending, onFile }: SweepOptions,
+  stats: ReindexStats,
+): Pieces<number> {
+  const { writer } = run
+  const folder = writer.folder(path)
+  const type = typeOfFolder(path)
+  let known: Map<string, KnownFile> | null = run.filesIn(folder)
+  if (known.size > files.filter((name) => known?.has(name)).length) {
+    const onDisk = new Set(files)
+    for (const { id, name } of known.values()) {
+      if (onDisk.has(name)) continue
+      writer.removeFile(id)
+      stats.removed++
+    }
+  }
+  for (const name of files) {
+    known ??= run.filesIn(folder)
+    const file = known.get(name)
+    if (!file) {
+      const id = writer.addFile(folder, name)
+      if (type && !readNew) writer.addElement(id, folder, name, type, nameOfFile(name))
+      else readWhole(run, { id, folder, name })
+      stats.reindexed++
+    } else if (file.size === null && file.tier === 1) {
+      if (readPending) readWhole(run, { id: file.id, folder, name })
+    } else {
+      const change = findChange(run, folder, file)
+      if (change) {
+        readWhole(run, { id: file.id, folder, name })
+        stats.reindexed++
+        if (stats.mismatchSamples.length < MISMATCH_SAMPLES) stats.mismatchSamples.push(change)
+      } else stats.skipped++
+    }
+    onFile?.()
+    if (yield) known = null
+  }
+  return folder.id
+}
+
+function findChange(run: Run, folder: IndexedFolder, { name, size, modified }: KnownFile): string | null {
+  const path = `${folder.path}/${name}`
+  const now = statSync(`${run.root}/${path}`, { throwIfNoEntry: false })
+  if (!now) return `${path} is gone`
+  if (now.size !== size) return `${path}: ${size ?? 'no'} bytes before, ${now.size} now`
+  return now.mtimeMs === modified ? null : `${path}: written ${now.mtime.toISOString()}`
+}
