@@ -45,6 +45,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   'editor.lineHighlightBorder': ['#00000000', '#00000000'],
   'editor.selectionBackground': ['#264f78', '#add6ff'],
   'editor.inactiveSelectionBackground': ['#3a3d41', '#e5ebf1'],
+  'editor.rangeHighlightBackground': ['#ffffff12', '#0000000f'],
   'editor.findMatchBackground': ['#613214', '#ffdf5d'],
   'editorCursor.foreground': ['#d4d4d4', '#1f1f1f'],
   'editorWhitespace.foreground': ['#ffffff29', '#00000033'],

@@ -1,3 +1,4 @@
+import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { markedLine, showBookmarkGlyphs } from '../bookmarks/bookmark-glyphs'
@@ -11,6 +12,7 @@ import { listen } from '../dom/listen'
 import { registerCodeLens } from '../language/code-lenses'
 import type { LanguageDocuments } from '../language/language-documents'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
+import { showToast } from '../toast/toast'
 
 export interface UxShellHost {
   monaco: typeof Monaco
@@ -47,8 +49,15 @@ function startCodeLenses({ monaco, activeEditor, languageDocuments }: UxShellHos
       editor.focus()
       editor.trigger('codeLens', 'editor.action.referenceSearch.trigger', null)
     },
-    runTest: (request) => void bridge.tests.start(request).catch(reportUnexpected),
+    runTest: (request) => void runTest(request).catch(reportUnexpected),
   })
+}
+
+/** A run that begins tells of itself in the Testing view. */
+async function runTest(request: object) {
+  const answer = await bridge.tests.start(request)
+  if (!isRecord(answer) || answer.ok !== false) return
+  showToast(`could not run the test: ${answer.detail ?? answer.reason}`, 'error')
 }
 
 function startBookmarks({ monaco, activeEditor, layout, keyChords, reveal }: UxShellHost) {

@@ -1,16 +1,22 @@
 import type { WorkbenchLayout } from '../layout/workbench-layout'
 
+interface SideBarView {
+  element: HTMLElement
+  /** Where the user goes on who has chosen the view. */
+  focus(): void
+}
+
 /** The views of the side bar, one shown at a time. Source control lies at the foot of the explorer. */
 export function createSideBar(layout: WorkbenchLayout) {
-  const views = new Map<string, HTMLElement>()
+  const views = new Map<string, SideBarView>()
   let current = 'explorer'
 
   const sideBar = {
     /** Adds a view beside the explorer. */
-    add(id: string, element: HTMLElement) {
-      element.hidden = true
-      views.set(id, element)
-      layout.registerPanel('sidebar', id, element)
+    add(id: string, view: SideBarView) {
+      view.element.hidden = true
+      views.set(id, view)
+      layout.registerPanel('sidebar', id, view.element)
     },
 
     /** Choosing the view that shows already hides the side bar. */
@@ -23,10 +29,11 @@ export function createSideBar(layout: WorkbenchLayout) {
     reveal(id: string) {
       current = id
       const chosen = views.get(id)
-      for (const view of views.values()) view.hidden = view !== chosen
+      for (const view of views.values()) view.element.hidden = view !== chosen
       const explorer = document.getElementById('aot-sidebar')
       if (explorer) explorer.hidden = chosen !== undefined
       if (!layout.isVisible('sidebar')) layout.toggleSidebar()
+      chosen?.focus()
     },
   }
   return sideBar

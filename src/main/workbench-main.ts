@@ -93,8 +93,7 @@ registerXppLanguageFeatures(monaco, languageDocuments)
 bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
 const explorer = createAotExplorer(opener)
 layout.registerPanel('sidebar', 'AOT Explorer', explorer.element)
-const searchView = createSearchView(opener)
-sideBar.add('search', searchView.element)
+sideBar.add('search', createSearchView(opener))
 
 const statusBar = createStatusBar()
 initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
@@ -143,7 +142,6 @@ function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
 function showFindInFiles() {
   sideBar.reveal('search')
   activityBar.setActive('search')
-  searchView.focus()
 }
 
 /** The views that tell about the active editor. */
