@@ -22,6 +22,7 @@ const KEPT_NODES = 1 << 20
  */
 export class Cursor {
   protected text = ''
+  protected tokens = new Tokens()
   /** The index of the next token, and its kind. */
   protected pos = 0
   protected kind = K.end_of_file
@@ -43,7 +44,6 @@ export class Cursor {
   private errorPos = -1
   private errorEnd = -1
 
-  private tokens = new Tokens()
   private brackets = new Brackets()
   private lines?: LineStarts
   private nextExtra = 0
@@ -55,10 +55,6 @@ export class Cursor {
   private nodeStarts = new Int32Array(0)
   private nodeEnds = new Int32Array(0)
   private sizes = new Int32Array(0)
-
-  protected get hasConditions(): boolean {
-    return this.tokens.hasConditions
-  }
 
   protected begin(text: string, leaveOut?: Condition): void {
     const { tokens, brackets } = this

@@ -1,5 +1,6 @@
 import { Field, isWord, K, Trait, traits } from './kinds'
 import type { Condition } from './lexer'
+import { isMacroText } from './macro-text'
 import { followsName, Statements } from './statements'
 import type { XppTree } from './tree'
 
@@ -8,7 +9,9 @@ export class XppParser extends Statements {
   /** The syntax tree of any text. Mistakes become ERROR and missing nodes in it; nothing is ever thrown. */
   parse(text: string): XppTree {
     const tree = this.attempt(text)
-    if (tree.errorCount === 0 || !this.hasConditions) return tree
+    if (tree.errorCount === 0) return tree
+    if (isMacroText(this.tokens)) return this.flat(text)
+    if (!this.tokens.hasConditions) return tree
     // Under #if and #ifnot there may be two versions of one piece of code, which fit only one at a time. Each
     // version must do without errors of its own.
     const versions = [this.attempt(text, '#ifnot'), this.attempt(text, '#if')]
@@ -27,6 +30,15 @@ export class XppParser extends Statements {
       else if (this.beginsDeclaration()) this.member()
       else this.statement()
     }
+    return this.finish(K.source_file)
+  }
+
+  /** The tokens of a text that no grammar fits. */
+  private flat(text: string): XppTree {
+    this.begin(text)
+    const mark = this.open()
+    while (this.kind !== K.end_of_file) this.skipOne()
+    this.close(K.skipped_text, mark)
     return this.finish(K.source_file)
   }
 
@@ -158,6 +170,7 @@ export class XppParser extends Statements {
       if (this.unclosedBraces > 0 && this.beginsOuterClass(opening)) break
       if (this.kind === K.semicolon) this.leaf()
       else if (this.kind === K.stray_brace) this.skip(() => true)
+      else if (this.kind === K.using && isWord(this.next())) this.usingDirective()
       else if (this.kind === K.macro_name && !this.isMacroType()) this.loneMacro(this.open())
       else this.member()
     }

@@ -55,7 +55,11 @@ export abstract class Expressions extends Cursor {
       do {
         before = this.pos
         item.call(this)
-      } while (this.separator(opening, before))
+        // A comma may stand behind the last value of a container.
+      } while (
+        this.separator(opening, before) &&
+        !(this.isAt(K.bracket_close) && closing === K.bracket_close)
+      )
     }
     this.leaveBracket(outer)
     this.closeBracket(opening, closing)
@@ -97,9 +101,9 @@ export abstract class Expressions extends Cursor {
   protected type(): void {
     const mark = this.open()
     if (this.has(Trait.primitive) && this.next() !== K.dot) {
-      const hasLength = this.kind === K.str && this.next() === K.integer_literal
+      const hasLength = this.hasLength(this.pos)
       this.leafAs(K.primitive_type)
-      if (hasLength) this.leaf()
+      if (hasLength) this.operand()
     } else if (this.kind === K.macro_name) {
       this.macroUse()
     } else if (this.has(Trait.name)) {
@@ -157,11 +161,19 @@ export abstract class Expressions extends Cursor {
     let at = from + 1
     if (first === K.macro_name) return this.isMacroArguments(at) ? (this.partners[at] || at) + 1 : at
     if (!(traits[first]! & Trait.typeName)) return 0
-    if (first === K.str && kinds[at] === K.integer_literal) return at + 1
+    if (this.hasLength(from)) return at + 1
     while (this.isQualified(at - 1)) at += 2
     if (kinds[at] === K.less) at = this.typeArgumentsEnd(at) || at
     while (this.isRank(at)) at = this.partners[at]! + 1
     return at
+  }
+
+  /** Whether the type is a "str" with its greatest length, a number or a macro: `str 20 name`. */
+  private hasLength(at: number): boolean {
+    const { kinds } = this
+    if (kinds[at] !== K.str) return false
+    if (kinds[at + 1] !== K.macro_name) return kinds[at + 1] === K.integer_literal
+    return isWord(kinds[at + 2]!) && !this.freshLines[at + 2]
   }
 
   protected macroUse(): void {
@@ -209,10 +221,9 @@ export abstract class Expressions extends Cursor {
     return this.kinds[after] === K.identifier && !this.freshLines[after]
   }
 
-  /** Whether a statement such as "using (…)" begins here. Alone the word is a name. */
+  /** Whether a statement such as "using (…)" begins here. */
   protected beginsGuard(): boolean {
-    const isWord = this.kind === K.changecompany || this.kind === K.unchecked || this.kind === K.using
-    return isWord && this.next() === K.paren_open
+    return guards.has(this.kind) && this.next() === K.paren_open
   }
 
   /** The index of the token behind `name.member[1]::value` and the like. */
@@ -265,12 +276,13 @@ export abstract class Expressions extends Cursor {
 
   /** A macro may hold half an expression, so that an operand stands beside it without an operator. */
   private continuesMacro(behindMacro: boolean): boolean {
-    if (this.fresh && this.enclosed === 0 && this.queries === 0) return false
+    const isOutside = this.fresh && this.enclosed === 0
+    if (isOutside && this.queries === 0) return false
     if (this.kind === K.macro_name) return true
-    return (
-      behindMacro &&
-      (this.kind === K.identifier || (this.kind >= K.integer_literal && this.kind <= K.string_literal))
-    )
+    if (!behindMacro) return false
+    if (this.kind !== K.identifier) return this.kind >= K.integer_literal && this.kind <= K.string_literal
+    // On a line of its own behind a query, a name may as well begin the statement that the query governs.
+    return !isOutside || precedence[this.kinds[this.pathEnd()]!] !== 0
   }
 
   protected operand(): void {
@@ -524,6 +536,9 @@ export abstract class Expressions extends Cursor {
 
 /** In tokens; a search without end would be slow in a text full of "<". */
 const LONGEST_TYPE = 100
+
+/** Words that are statements before a "(", with the statement that they govern behind it, and names elsewhere. */
+export const guards = new Set<K>([K.changecompany, K.changesite, K.unchecked, K.using])
 
 const endsExpression = new Set<K>([
   K.comma,

@@ -106,6 +106,7 @@ export enum K {
   reverse,
   setting,
   sum,
+  tablelock,
   validtimestate,
   where,
 
@@ -114,6 +115,7 @@ export enum K {
   breakpoint,
   byref,
   changecompany,
+  changesite,
   client,
   delegate,
   display,
@@ -133,6 +135,7 @@ export enum K {
   false,
   unchecked,
   using,
+  window,
 
   // Types.
   anytype,
@@ -404,7 +407,7 @@ mark(Trait.name, range(K.identifier, K.void))
 mark(Trait.typeName, [
   ...range(K.identifier, K.at),
   ...range(K.anytype, K.void),
-  ...[K.client, K.delegate, K.display, K.edit, K.enum, K.server],
+  ...[K.client, K.delegate, K.display, K.edit, K.enum, K.server, K.window],
 ])
 mark(Trait.operand, [
   ...range(K.identifier, K.void),
@@ -442,7 +445,7 @@ const findOptions = [
   ...[K.crosscompany, K.firstfast, K.firstonly, K.firstonly1, K.firstonly10, K.firstonly100, K.firstonly1000],
   ...[K.forceliterals, K.forcenestedloop, K.forceplaceholders, K.forceselectorder, K.forupdate],
   ...[K.generateonly, K.nofetch, K.optimisticlock, K.pessimisticlock, K.repeatableread, K.reverse],
-  K.validtimestate,
+  ...[K.tablelock, K.validtimestate],
 ]
 mark(Trait.findOption, findOptions)
 mark(Trait.clause, [K.group, K.index, K.order, K.where, K.macro_name, ...findOptions])

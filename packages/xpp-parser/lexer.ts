@@ -136,8 +136,8 @@ export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): vo
           const extra = readDirective(text, start, nameEnd, directive, search)
           if (directive === Directive.condition) {
             tokens.hasConditions = true
-            const condition = text.slice(start, nameEnd).toLowerCase()
-            if (condition === leaveOut) extra.end = conditionEnd(text, extra.end)
+            const isLeftOut = text.slice(start, nameEnd).toLowerCase() === leaveOut
+            if (isLeftOut || isNever(text.slice(start, extra.end))) extra.end = conditionEnd(text, extra.end)
           }
           extras.push(extra)
           at = extra.end
@@ -329,7 +329,7 @@ function wordKind(text: string, start: number, end: number, hash: number): K {
 
 const datetime = /\d{4}-\d{1,2}-\d{1,2}T\d{1,2}:\d{1,2}(:\d{1,2})?/iy
 const date = /\d{1,2}\\\d{1,2}\\\d{1,4}/y
-const number = /0x[\da-f]+[ul]*|(\d+(\.(?![.\p{L}_])\d*)?|\.\d+)(e[+-]?\d+)?[ul]*/iuy
+const number = /0x[\da-f]+[ul]*|(\d+(\.(?=e[+-]?\d|[^.\p{L}_]|$)\d*)?|\.\d+)(e[+-]?\d+)?[ul]*/iuy
 
 function numberEnd(text: string, at: number): number {
   // Nearly all numbers are a few digits.
@@ -354,12 +354,15 @@ function numberKind(text: string, start: number, end: number): K {
   return K.integer_literal
 }
 
-/** The end of the string that begins at `at`, or -1 when its line ends first. */
+/** The end of the string that begins at `at`, or -1 when its line ends first. A doubled quote mark goes on with it. */
 function stringEnd(text: string, at: number): number {
   const quote = text.charCodeAt(at)
   for (let end = at + 1; end < text.length; end++) {
     const c = text.charCodeAt(end)
-    if (c === quote) return end + 1
+    if (c === quote) {
+      if (text.charCodeAt(end + 1) !== quote) return end + 1
+      end++
+    }
     if (c === NEWLINE) return -1
     if (c === BACKSLASH && text.charCodeAt(end + 1) !== NEWLINE) end++
   }
@@ -443,6 +446,8 @@ function valueEnd(text: string, open: number): number {
   let first = -1
   for (let at = open; at < end; at++) {
     const c = text[at]
+    // A parenthesis in quote marks is text: #define.Close(')')
+    if ((c === '"' || c === "'") && text[at + 2] === c) at += 2
     if (c === '(') depth++
     if (c !== ')') continue
     if (first < 0) first = at + 1
@@ -453,6 +458,11 @@ function valueEnd(text: string, open: number): number {
   const rest = /[(){};#]/g
   rest.lastIndex = end
   return rest.exec(text)?.[0] === ')' ? rest.lastIndex : -1
+}
+
+/** `#if.never` is how old code is put aside: nothing defines that name, and any text may follow. */
+function isNever(condition: string): boolean {
+  return /^#if\s*\.\s*never$/i.test(condition)
 }
 
 /** The end of the `#endif` that belongs to the condition ending at `from`. */

@@ -1,5 +1,5 @@
 import { Expressions } from './expressions'
-import { isWord, K, Trait, traits } from './kinds'
+import { isWord, K, precedence, Trait, traits } from './kinds'
 
 /** The data statements that are built into the language, and the queries in them. */
 export abstract class Queries extends Expressions {
@@ -71,7 +71,7 @@ export abstract class Queries extends Expressions {
         this.fieldItem()
       }
     }
-    if (isList || this.kind === K.from) {
+    if (isList || (this.kind === K.from && !this.beginsAction())) {
       this.close(K.field_list, mark)
       if (this.expect(K.from)) this.fieldItem()
     }
@@ -110,7 +110,9 @@ export abstract class Queries extends Expressions {
         this.name()
         this.close(K.index_clause, mark)
       } else if (this.kind === K.macro_name) {
-        this.macroUse()
+        // "#Where && vehicle.Rate > 0": the macro holds the beginning of a condition.
+        if (precedence[this.kinds[this.typeEnd(this.pos)]!]) this.expression()
+        else this.macroUse()
       } else if (this.has(Trait.findOption) && !this.fresh) {
         this.findOptions()
         if (this.has(Trait.findOption)) this.leaf()
@@ -122,11 +124,14 @@ export abstract class Queries extends Expressions {
 
   /** Whether the word begins a clause here; it could also be a variable that begins the next statement. */
   private isClause(word: K): boolean {
-    if (this.kind !== word) return false
+    return this.kind === word && this.next() !== K.semicolon && !this.beginsAction()
+  }
+
+  /** Whether a name begins a statement here, such as `order.insert()`, `from = 1` or `index++`. */
+  private beginsAction(): boolean {
     const next = this.next()
-    return (
-      !(traits[next]! & Trait.assignment) && next !== K.dot && next !== K.semicolon && next !== K.double_colon
-    )
+    if (next === K.bracket_open) return this.kind !== K.where
+    return (traits[next]! & Trait.assignment) !== 0 || behindVariable.has(next)
   }
 
   private findOptions(): void {
@@ -185,7 +190,7 @@ export abstract class Queries extends Expressions {
 
   private orderItem(): void {
     this.fieldItem()
-    if (!this.accept(K.asc)) this.accept(K.desc)
+    if ((this.kind === K.asc || this.kind === K.desc) && !this.beginsAction()) this.leaf()
   }
 
   private setItem(): void {
@@ -200,3 +205,5 @@ export abstract class Queries extends Expressions {
     this.close(K.set_item, mark)
   }
 }
+
+const behindVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])

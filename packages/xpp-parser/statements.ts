@@ -1,3 +1,4 @@
+import { guards } from './expressions'
 import { Field, isWord, K, precedence, Trait, traits } from './kinds'
 import { Queries } from './queries'
 
@@ -78,13 +79,14 @@ export abstract class Statements extends Queries {
     const name = this.typeEnd(pos)
     if (name === 0 || !(traits[kinds[name]!]! & Trait.name)) return false
     const after = kinds[name + 1]!
+    if (after === K.paren_open) {
+      const close = this.partners[name + 1]!
+      const isFunction = close > 0 && kinds[close + 1] === K.brace_open && !guards.has(kinds[name]!)
+      return isFunction ? 'function' : false
+    }
     // A name left alone on its line is no type for the next line's first word, unless that stands deeper.
     const isUnfinished = freshLines[name] && !this.has(Trait.primitive)
     if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
-    if (after === K.paren_open) {
-      const close = this.partners[name + 1]!
-      return close > 0 && kinds[close + 1] === K.brace_open ? 'function' : false
-    }
     if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
       return 'variable'
     }
@@ -229,19 +231,17 @@ export abstract class Statements extends Queries {
         this.end()
         this.close(K.flush_statement, mark)
         return true
+      case K.window:
+        // The older "window 80, 20 at 1, 1" set the size of what "print" writes into.
+        if (next !== K.integer_literal) return false
+        this.printStatement(mark)
+        return true
       case K.print:
         if (!(traits[next]! & Trait.operand) || next === K.paren_open || precedence[next]) return false
-        this.leaf()
-        do this.expression()
-        while (this.accept(K.comma))
-        if (this.accept(K.at)) {
-          do this.expression()
-          while (this.accept(K.comma))
-        }
-        this.end()
-        this.close(K.print_statement, mark)
+        this.printStatement(mark)
         return true
       case K.changecompany:
+      case K.changesite:
       case K.unchecked:
         if (next !== K.paren_open) return false
         this.guarded(this.kind === K.unchecked ? K.unchecked_statement : K.changecompany_statement, mark)
@@ -253,6 +253,18 @@ export abstract class Statements extends Queries {
       default:
         return false
     }
+  }
+
+  private printStatement(mark: number): void {
+    this.leaf()
+    do this.expression()
+    while (this.accept(K.comma))
+    if (this.accept(K.at)) {
+      do this.expression()
+      while (this.accept(K.comma))
+    }
+    this.end()
+    this.close(K.print_statement, mark)
   }
 
   private declarationOrAction(mark: number): void {
@@ -330,8 +342,18 @@ export abstract class Statements extends Queries {
   private attribute(): void {
     const mark = this.open()
     this.qualifiedName(K.identifier, K.qualified_name)
-    if (this.kind === K.paren_open) this.arguments()
+    if (this.kind === K.paren_open) {
+      const list = this.open()
+      this.list(K.paren_close, this.attributeArgument)
+      this.close(K.argument_list, list)
+    }
     this.close(K.attribute, mark)
+  }
+
+  /** A value, or `name = value`. */
+  private attributeArgument(): void {
+    if (isWord(this.kind) && this.next() === K.equals) this.action()
+    else this.expression()
   }
 
   /** A macro may hold a whole statement, several, or none; its ";" is optional. */
