@@ -167,30 +167,22 @@ export function createTree(label: string): Tree {
 
   function draw(item: Item, asDetails: boolean) {
     const { node, depth } = item
-    item.row = (asDetails ? blankSummary : blankRow).cloneNode() as HTMLElement
-    item.row.ariaLevel = `${depth + 1}`
-    if (node.children) {
-      const chevron = blankChevron.cloneNode() as HTMLElement
-      if (node.chevronTooltip) chevron.title = node.chevronTooltip
-      item.row.ariaExpanded = 'false'
-      item.row.append(chevron)
-    }
+    item.row = blankRow(asDetails ? 'summary' : 'li', depth, node)
     item.row.append(node.label)
     itemOfRow.set(item.row, item)
     item.details = asDetails ? h('details', {}, item.row) : null
     item.element = item.details ?? item.row
     if (item.details && node.isListItem) item.element = h('li', { role: 'none' }, item.details)
     else if (item.details) item.element.style.setProperty('--depth', `${depth}`)
-    Object.assign(item.element.dataset, node.data)
+    if (node.data) Object.assign(item.element.dataset, node.data)
     dress(item)
   }
 
   /** Sets what may change while the row stays, but for the label. */
   function dress({ node: { className, rowClass, tooltip }, row, element }: Item) {
     if (element !== row) element.className = className ?? ''
-    row.className = ['row', rowClass, element === row && className, row.ariaSelected && 'selected']
-      .filter(Boolean)
-      .join(' ')
+    const own = element === row && className ? ` ${className}` : ''
+    row.className = `row${own}${rowClass ? ` ${rowClass}` : ''}${row.ariaSelected ? ' selected' : ''}`
     row.title = tooltip ?? ''
   }
 
@@ -368,10 +360,22 @@ export function createTree(label: string): Tree {
   }
 }
 
-// Copying an element takes a fraction of the time that making one takes.
-const blankRow = h('li', { role: 'treeitem', tabIndex: -1 })
-const blankSummary = h('summary', { role: 'treeitem', tabIndex: -1 })
-const blankChevron = h('span', { className: 'tree-chevron' })
+const blankRows = new Map<string, HTMLElement>()
+
+/** A row without its label. Copying one takes a fraction of the time that making one takes. */
+function blankRow(tag: 'summary' | 'li', depth: number, { children, chevronTooltip = '' }: TreeNode) {
+  const kind = `${tag} ${depth} ${children ? chevronTooltip : null}`
+  let blank = blankRows.get(kind)
+  if (!blank) {
+    blank = h(tag, { className: 'row', role: 'treeitem', ariaLevel: `${depth + 1}`, tabIndex: -1 })
+    if (children) {
+      blank.ariaExpanded = 'false'
+      blank.append(h('span', { className: 'tree-chevron', title: chevronTooltip }))
+    }
+    blankRows.set(kind, blank)
+  }
+  return blank.cloneNode(true) as HTMLElement
+}
 
 /** A dim row that only tells something. */
 export function messageNode(label: string): TreeNode {
