@@ -272,18 +272,24 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }
   }
 
+  /** What went wrong, for the one who asked. A damaged index is made anew right after. */
   function reasonFor(error: unknown): string {
     if (isDamage(error)) setImmediate(rebuild, generation)
     return messageOf(error)
   }
 
-  /** A damaged index would fail again and again, so it is made anew; once, in case the disk is at fault. */
-  function rebuild(damaged: number) {
-    if (damaged !== generation || rebuiltFor === dbPath) return
+  function rebuild(damagedGeneration: number) {
+    // Once for each database: if it fails again, the disk is at fault.
+    if (damagedGeneration !== generation || rebuiltFor === dbPath) return
     rebuiltFor = dbPath
     post({ type: 'reindex-error', error: `index ${dbPath} is damaged, rebuilding` })
     close()
-    index = openEmpty()
+    try {
+      index = openEmpty()
+    } catch (error) {
+      post({ type: 'reindex-error', error: messageOf(error) })
+      return
+    }
     const run = startRun(index, false)
     void inBackground(run, async () => {
       await indexFolderTiered(run.index, run.root, { ...runOptions(run), stopAfterTier: 1 })
