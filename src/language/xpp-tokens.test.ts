@@ -37,7 +37,7 @@ test('a declaration with its types, names and signs', () => {
 
 test.each([
   ['number', '42 0x1F 0x80000000u', ['42', '0x1F', '0x80000000u']],
-  ['number.float', '3.14 1.2345e+03', ['3.14', '1.2345e+03']],
+  ['number.float', '3.14 1.2345e+03 a=.5 1e-3 b=1.;', ['3.14', '1.2345e+03', '.5', '1e-3', '1.']],
   ['number.date', '21\\11\\2025 2025-07-20T13:34:45', ['21\\11\\2025', '2025-07-20T13:34:45']],
   ['string', String.raw`'it''s' "say 'no'" @'\'`, ['it', 's', "say 'no'", '\\']],
   ['string.escape', String.raw`'\'' "\n"`, ["\\'", '\\n']],

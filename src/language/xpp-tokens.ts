@@ -53,11 +53,11 @@ const LEXEMES: [scopes: string, pattern: RegExp][] = [
   ['delimiter.parenthesis', /[()]/y],
   ['delimiter.curly', /[{}]/y],
   ['delimiter.bracket', /[[\]]/y],
+  ['number.date', /\d{4}-\d\d?-\d\d?T\d\d?:\d\d?(?::\d\d?)?|\d\d?\\\d\d?\\\d{1,4}/iy],
+  ['number.float', /(?:\d*\.\d+|\d+\.(?![.\p{L}_]))(?:e[+-]?\d+)?|\d+\.?e[+-]?\d+/iuy],
+  ['number', /(?:0x[\da-f]+|\d+)[ul]*/iy],
   ['delimiter', /::|[.,;:]/y],
   ['operator', /[-+*/%=!<>&|^~?]/y],
-  ['number.date', /\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d|\d{1,2}\\\d{1,2}\\\d{4}/y],
-  ['number.float', /\d+\.\d+(?:e[+-]?\d+)?/iy],
-  ['number', /(?:0x[\da-f]+|\d+)u?/iy],
   ['keyword.directive', /#\w+/y],
   ['identifier', /./suy],
 ]
@@ -99,7 +99,9 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
 
   /** The rest of a comment or verbatim string, which may go on in the next line. */
   function addSection(scopes: string, end: string) {
-    const found = line.indexOf(end, at)
+    let found = line.indexOf(end, at)
+    // A doubled quote mark goes on with its string.
+    while (found >= 0 && end !== '*/' && line[found + 1] === end) found = line.indexOf(end, found + 2)
     add(scopes, (found < 0 ? line.length : found) - at)
     if (found < 0) return
     add(`${scopes}.quote`, end.length)
