@@ -1,8 +1,8 @@
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
-import { dismissSplash, startApplication, startHost } from './testing/application'
+import { browserOf, dismissSplash, startApplication, startHost } from './testing/application'
 
 test('a damaged settings file is kept aside, the log says so, and the workbench opens', async () => {
   const { dataFolder } = await startApplication({ dataFiles: { 'settings.json': '[' } })
@@ -17,12 +17,7 @@ test('a damaged settings file is kept aside, the log says so, and the workbench 
 
 test('the application ends with its last window and leaves no process behind', async () => {
   const { page, pages, dataFolder, exited } = await startApplication()
-  // Named "<machine>-<process>".
-  const browser = Number(
-    readlinkSync(join(dataFolder, 'browser', 'SingletonLock'))
-      .split('-')
-      .at(-1),
-  )
+  const browser = browserOf(dataFolder)
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
   while ((await pages()).length < 2) await new Promise((resolve) => setTimeout(resolve, 50))
 

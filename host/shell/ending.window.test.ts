@@ -1,18 +1,9 @@
-import { spawnSync } from 'node:child_process'
-import { readlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { spawn, spawnSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
-import { startApplication } from '../testing/application'
+import { browserOf, startApplication } from '../testing/application'
+import { tempFolder } from '../testing/temp-folder'
 
-/** The lock names "<machine>-<process>". */
-function browserOf(dataFolder: string): number {
-  return Number(
-    readlinkSync(join(dataFolder, 'browser', 'SingletonLock'))
-      .split('-')
-      .at(-1),
-  )
-}
 const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
@@ -49,4 +40,15 @@ test.each([
   host.kill(signal)
   expect(await exited).toBe(code)
   await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000)
+})
+
+test('the application ends with the npm that started it', async () => {
+  const dataFolder = tempFolder()
+  const npm = spawn('npm', ['start'], {
+    env: { ...process.env, XPP_DATA_FOLDER: dataFolder },
+    stdio: 'ignore',
+  })
+  const browser = await vi.waitFor(() => browserOf(dataFolder), 30_000)
+  npm.kill('SIGTERM')
+  await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 10_000)
 })

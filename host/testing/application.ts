@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { onTestFinished } from 'vitest'
@@ -113,6 +113,12 @@ async function waitFor<T>(
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   throw new Error(`${what} did not come up; the host printed:\n${output()}`)
+}
+
+/** The process of the browser that draws the windows: its lock is named "<machine>-<process>". */
+export function browserOf(dataFolder: string): number {
+  const lock = readlinkSync(join(dataFolder, 'browser', 'SingletonLock'))
+  return Number(lock.split('-').at(-1))
 }
 
 /** The application itself opens no port; a test's browser does, through a start script of its own. */
