@@ -277,7 +277,7 @@ export abstract class Expressions extends Cursor {
   /** A macro may hold half an expression, so that an operand stands beside it without an operator. */
   private continuesMacro(behindMacro: boolean): boolean {
     const isOutside = this.fresh && this.enclosed === 0
-    if (isOutside && this.queries === 0) return false
+    if (isOutside && this.queries === 0 && !this.isDeeperThan(this.statementStart)) return false
     if (this.kind === K.macro_name) return true
     if (!behindMacro) return false
     if (this.kind !== K.identifier) return this.kind >= K.integer_literal && this.kind <= K.string_literal
@@ -456,8 +456,9 @@ export abstract class Expressions extends Cursor {
       this.list(K.bracket_close, this.expression)
       this.close(K.array_size, size)
     }
+    // A macro has taken the parentheses as its own.
     if (this.kind === K.paren_open) this.arguments()
-    else this.missing(K.paren_open)
+    else if (this.lastKind !== K.macro_use) this.missing(K.paren_open)
     this.close(K.new_expression, mark)
   }
 

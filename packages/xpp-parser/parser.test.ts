@@ -23,6 +23,8 @@ describe('valid text', () => {
     ['a method', '\n    public static void main(Args _args)\n    {\n    }\n\n'],
     ['statements', 'DemoTable demo;\nselect firstonly demo;\n[a, b] = demo.pack();\ninfo(demo.Id);'],
     ['a macro library', '#define.First(1)\n#define.Second(2)'],
+    ['the code that a macro holds', 'join Id from %2\n    where %2.Id == %1 || ! %3'],
+    ['the list that a macro holds', 'fromDate,\ntoDate'],
   ])('%s is a text of its own', (_name, text) => expect(parseXpp(text).errorCount).toBe(0))
 })
 

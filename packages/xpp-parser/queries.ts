@@ -137,11 +137,15 @@ export abstract class Queries extends Expressions {
   private findOptions(): void {
     while (this.has(Trait.findOption)) {
       const next = this.next()
+      // A field may have an option's name: select Reverse from journal.
+      if (next === K.from && isWord(this.next(2)) && !(traits[this.next(2)]! & Trait.clause)) return
       const mark = this.open()
       if (this.kind === K.crosscompany && next === K.colon) {
         this.leaf()
-        this.leaf()
-        this.operand()
+        do {
+          this.leaf()
+          this.operand()
+        } while (this.isAt(K.plus))
         this.close(K.find_option, mark)
       } else if (this.kind === K.validtimestate && next === K.paren_open) {
         this.leaf()
@@ -206,4 +210,5 @@ export abstract class Queries extends Expressions {
   }
 }
 
-const behindVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])
+/** Behind a name these tell that a statement works on a variable, as an assignment does. */
+export const behindVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])

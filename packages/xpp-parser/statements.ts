@@ -1,6 +1,6 @@
 import { guards } from './expressions'
 import { Field, isWord, K, precedence, Trait, traits } from './kinds'
-import { Queries } from './queries'
+import { behindVariable, Queries } from './queries'
 
 /** Statements, and the pieces of declarations that occur in them. */
 export abstract class Statements extends Queries {
@@ -85,12 +85,12 @@ export abstract class Statements extends Queries {
       return isFunction ? 'function' : false
     }
     // A name left alone on its line is no type for the next line's first word, unless that stands deeper.
-    const isUnfinished = freshLines[name] && !this.has(Trait.primitive)
+    const isUnfinished = freshLines[name] && !this.has(Trait.primitive) && after !== K.comma
     if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
       return 'variable'
     }
-    if (after === K.dot || after === K.double_colon || traits[after]! & Trait.assignment) return false
+    if (behindVariable.has(after) || traits[after]! & Trait.assignment) return false
     // Here something is missing: the ";", or a good deal in "stray int x".
     return traits[kinds[name]!]! & Trait.primitive && !freshLines[name + 1] ? false : 'variable'
   }
@@ -237,7 +237,7 @@ export abstract class Statements extends Queries {
         this.printStatement(mark)
         return true
       case K.print:
-        if (!(traits[next]! & Trait.operand) || next === K.paren_open || precedence[next]) return false
+        if (!this.printsValue()) return false
         this.printStatement(mark)
         return true
       case K.changecompany:
@@ -253,6 +253,15 @@ export abstract class Statements extends Queries {
       default:
         return false
     }
+  }
+
+  /** Whether "print" is the statement here; a variable or a method may have that name too. */
+  private printsValue(): boolean {
+    const next = this.next()
+    if (next === K.plus_plus || next === K.minus_minus) return false
+    if (next !== K.paren_open && next !== K.bracket_open) return (traits[next]! & Trait.operand) !== 0
+    const behind = this.kinds[this.partners[this.pos + 1]! + 1]!
+    return behind === K.comma || behind === K.at || precedence[behind] !== 0
   }
 
   private printStatement(mark: number): void {
@@ -363,12 +372,7 @@ export abstract class Statements extends Queries {
     const isFresh = this.freshLines[after] === 1
     if (!isFresh && this.declares()) {
       this.declarationOrAction(mark)
-    } else if (
-      next === K.dot ||
-      next === K.double_colon ||
-      traits[next]! & Trait.assignment ||
-      precedence[next]
-    ) {
+    } else if (behindVariable.has(next) || traits[next]! & Trait.assignment || precedence[next]) {
       this.actionStatement(mark)
     } else {
       this.loneMacro(mark)
