@@ -2,8 +2,8 @@ import { isWord, K } from './kinds'
 import type { Tokens } from './lexer'
 
 /**
- * Whether the text is what a macro holds: a piece of code with placeholders, as in `where %1.RecId == %2`, or a
- * list of names. It goes into statements elsewhere, and only there it is X++.
+ * Whether the text is what a macro holds: a piece of code with placeholders, as in `where %1.RecId == %2`, the rest
+ * of a statement, or a list of names. It goes into statements elsewhere, and only there it is X++.
  */
 export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
   let hasPlaceholder = false
@@ -19,8 +19,14 @@ export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
     hasComma ||= kind === K.comma
     isList &&= isWord(kind) ? at === 0 || !isWord(kinds[at - 1]!) : kind === K.comma || kind === K.dot
   }
-  return hasPlaceholder || (hasComma && isList)
+  return hasPlaceholder || (hasComma && isList) || continuations.has(kinds[0]!)
 }
+
+/** What goes on with a statement, and begins none. */
+const continuations = new Set<K>([
+  ...[K.and_and, K.or_or, K.comma],
+  ...[K.join, K.exists, K.notexists, K.outer, K.where],
+])
 
 const values = new Set<K>([
   ...[K.identifier, K.macro_name, K.integer_literal, K.real_literal],

@@ -171,7 +171,7 @@ export abstract class Queries extends Expressions {
 
   private isNextStatement(): boolean {
     if (this.has(Trait.name)) return this.beginsStatement()
-    return isWord(this.kind) && this.next() !== K.comma && this.next() !== K.from
+    return isWord(this.kind) && !behindField.has(this.next())
   }
 
   private fieldPath(): void {
@@ -209,6 +209,8 @@ export abstract class Queries extends Expressions {
     this.close(K.set_item, mark)
   }
 }
+
+const behindField = new Set<K>([K.comma, K.from, K.paren_close])
 
 /** Behind a name these tell that a statement works on a variable, as an assignment does. */
 export const behindVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])

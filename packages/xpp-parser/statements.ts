@@ -84,8 +84,10 @@ export abstract class Statements extends Queries {
       const isFunction = close > 0 && kinds[close + 1] === K.brace_open && !guards.has(kinds[name]!)
       return isFunction ? 'function' : false
     }
-    // A name left alone on its line is no type for the next line's first word, unless that stands deeper.
-    const isUnfinished = freshLines[name] && !this.has(Trait.primitive) && after !== K.comma
+    // A name left alone on its line is no type for the next line's first word, unless that stands deeper or would
+    // be no statement by itself.
+    const isBareName = after === K.comma || (after === K.semicolon && kinds[name] === K.identifier)
+    const isUnfinished = freshLines[name] && !this.has(Trait.primitive) && !isBareName
     if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
       return 'variable'
