@@ -81,8 +81,8 @@ export abstract class Statements extends Queries {
     const after = kinds[name + 1]!
     if (after === K.paren_open) {
       const close = this.partners[name + 1]!
-      const isFunction = close > 0 && kinds[close + 1] === K.brace_open && !guards.has(kinds[name]!)
-      return isFunction ? 'function' : false
+      const isGuard = freshLines[name] && guards.has(kinds[name]!)
+      return close > 0 && kinds[close + 1] === K.brace_open && !isGuard ? 'function' : false
     }
     // A name left alone on its line is no type for the next line's first word, unless that stands deeper or would
     // be no statement by itself.
