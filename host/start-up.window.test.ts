@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { browserOf, dismissSplash, startApplication, startHost } from './testing/application'
+import { tempFolder } from './testing/temp-folder'
 
 test('a damaged settings file is kept aside, the log says so, and the workbench opens', async () => {
   const { dataFolder } = await startApplication({ dataFiles: { 'settings.json': '[' } })
@@ -48,6 +49,12 @@ test('panel sizes and theme are back after a restart', async () => {
   const next = await startApplication({ dataFolder })
   await vi.waitFor(async () => expect(await look(next.page)).toEqual(before))
   expect(before).toEqual(['light', 340])
+})
+
+test('a browser that was cut off when the machine had another name doesn’t block the start', async () => {
+  const dataFolder = tempFolder({ 'browser/Local State': '{}' })
+  symlinkSync('old-name-1234', join(dataFolder, 'browser', 'SingletonLock'))
+  await startApplication({ dataFolder })
 })
 
 test('a page that can’t be loaded is told by the splash, until the user has read it', async () => {

@@ -1,4 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { readlinkSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevtools, type Devtools } from './devtools'
 
@@ -30,6 +33,7 @@ const CLOSE_TIMEOUT_MS = 3_000
 const LAST_WORDS = 2_000
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  removeForeignLock(options.profileFolder)
   const child = spawn(options.program, browserArguments(options), {
     // Its own process group: Ctrl+C in the terminal reaches the host alone, and the whole group can be ended.
     detached: process.platform !== 'win32',
@@ -91,6 +95,19 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     })
   } finally {
     clearTimeout(limit)
+  }
+}
+
+/**
+ * The browser takes a lock that an earlier run left under another name of this machine for that of another machine,
+ * and doesn't start. The profile lies in the data folder, which is ours alone by now.
+ */
+function removeForeignLock(profileFolder: string) {
+  const lock = join(profileFolder, 'SingletonLock')
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+  } catch {
+    // There is none, as always on Windows.
   }
 }
 
