@@ -1,12 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildBareEditor } from './bare-editor-window'
 import { type Measure, median } from './figure'
+import { largeClass } from './large-class'
 import { runInBareEditor, runInWorkbench } from './run-in-workbench'
 
-const TEXT_LENGTH = 1_000_000
 const FILES = 12
 const FOLDER = 'Fleet/Fleet/AxClass'
 
@@ -54,12 +54,3 @@ const openEach = (open: string) => `(async () => {
   }
   return times.slice(1)
 })()`
-
-/** The sample service with its methods over and over. */
-function largeClass(name: string): string {
-  const text = readFileSync('samples/DemoFleet/DemoFleet/AxClass/DemoRentalService.xml', 'utf8')
-  const [head, methods, tail] = text
-    .replaceAll('DemoRentalService', name)
-    .split(/(?<=<Methods>)|(?=<\/Methods>)/)
-  return head + methods!.repeat(Math.ceil(TEXT_LENGTH / methods!.length)) + tail
-}

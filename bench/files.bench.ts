@@ -1,17 +1,14 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { textStamp } from '@tarn-forge/common/text-stamp'
+import { dirname, join } from 'node:path'
 import { createFsOps } from '../host/explorer/fs-ops'
-import { saveText } from '../host/files/save-text'
-import { type Figure, timed } from './figure'
+import { type Figure, median, timed } from './figure'
+import { largeClass } from './large-class'
+import { runInWorkbench } from './run-in-workbench'
 
 const ENTRIES = 10_000
-/** A save may take 100 ms until its mark is gone; the text's road from the page takes most of that. */
-const SAVE_AIM_MS = 25
 
-/** What the host does for a save and for an unfolded folder; the road to the page is measured elsewhere. */
 export async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'tarn-forge-bench-'))
   try {
@@ -21,13 +18,43 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-async function measureSave(folder: string): Promise<Figure> {
-  const text = 'str name = "fleet";\n'.repeat(50_000)
-  const path = join(folder, 'Foo.xpp')
-  writeFileSync(path, text)
-  const value = await timed(() => saveText(path, text, textStamp(text)), 15)
-  return { name: 'saving a file of 1 MB', value, unit: 'ms', aim: SAVE_AIM_MS }
+/** In the real window: from the command to the moment when the document is no longer marked as changed. */
+async function measureSave(aotRoot: string): Promise<Figure> {
+  const path = join(aotRoot, 'Fleet/Fleet/AxClass/Large.xml')
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, largeClass('Large'))
+  const times = await runInWorkbench(saveAgainAndAgain(path), aotRoot)
+  return { name: 'saving a class of 1 MB', value: median(times as number[]), unit: 'ms', aim: 100 }
 }
+
+const saveAgainAndAgain = (path: string) => `(async () => {
+  const title = (text) => new Promise((resolve) => {
+    const look = () => document.title.includes(text) && (observer.disconnect(), resolve())
+    const observer = new MutationObserver(look)
+    observer.observe(document.head, { subtree: true, childList: true, characterData: true })
+    look()
+  })
+  tarnForge.menuRelay('menu:workspace-open-file', ${JSON.stringify(path)})
+  await title('Large.xml')
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  const times = []
+  for (let save = 0; save < 15; save++) {
+    // Ctrl+Enter puts in a line.
+    const enter = { key: 'Enter', code: 'Enter', keyCode: 13, ctrlKey: true, bubbles: true, cancelable: true }
+    document.activeElement.dispatchEvent(new KeyboardEvent('keydown', enter))
+    await title('● ')
+    // The language server hears of the change and answers with what it found.
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+    const start = performance.now()
+    tarnForge.menuRelay('menu:save')
+    await new Promise((resolve) => {
+      const look = () => document.title.startsWith('●') ? setTimeout(look) : resolve()
+      look()
+    })
+    times.push(performance.now() - start)
+  }
+  return times
+})()`
 
 async function measureListing(folder: string): Promise<Figure> {
   for (let entry = 0; entry < ENTRIES; entry++) writeFileSync(join(folder, `Element${entry}.xml`), '')

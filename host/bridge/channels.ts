@@ -1,5 +1,7 @@
 import type { ActiveModelRequests } from '../active-model/channels'
 import type { AotPushes, AotRequests } from '../aot/channels'
+import type { BuildPushes, BuildRequests } from '../build/channels'
+import type { DebugPushes } from '../debug/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
@@ -19,6 +21,7 @@ import type { bridgeTable } from './table'
 export interface Requests
   extends ActiveModelRequests,
     AotRequests,
+    BuildRequests,
     EventsRequests,
     ExplorerRequests,
     FilesRequests,
@@ -33,6 +36,8 @@ export interface Requests
 export interface Sends extends LanguageSends, MenuSends, WindowSends {}
 export interface Pushes
   extends AotPushes,
+    BuildPushes,
+    DebugPushes,
     ExplorerPushes,
     FilesPushes,
     LanguagePushes,

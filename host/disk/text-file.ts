@@ -1,13 +1,18 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 
 export const BYTE_ORDER_MARK = '\uFEFF'
+
+/** More doesn't reach a page: its browser drops messages that are too long, without a word. */
+const TEXT_CAP = 50 * 1024 * 1024
 
 /**
  * The text of a file that somebody may edit and save again. A byte-order mark is no part of it. Fails for bytes
  * that are no UTF-8 text: shown with replacement characters, the next save would write those over the letters.
  */
 export async function readTextFile(path: string): Promise<string> {
+  const { size } = await stat(path)
+  if (size > TEXT_CAP) throw new Error(`${basename(path)} is too large to open here`)
   return decodeText(await readFile(path), path)
 }
 

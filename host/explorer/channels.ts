@@ -18,6 +18,12 @@ export interface ExplorerRequests {
   'fsops:remove': (entry: string, permanent?: boolean) => ErrorResult<{ trashed: boolean }>
   'fsops:reveal': (entry: string) => ErrorResult
 }
+export interface FolderChange {
+  parent: string
+  /** Absolute paths, when an entry of the folder has another name now. */
+  renamed?: { from: string; to: string }
+}
+
 export interface ExplorerPushes {
-  'fsops:changed': (change: { parent: string }) => void
+  'fsops:changed': (change: FolderChange) => void
 }

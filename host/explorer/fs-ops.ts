@@ -5,7 +5,7 @@ import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { escapes, leadsInside, relativeInside, resolveInside } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
-import type { FsEntry } from './channels'
+import type { FolderChange, FsEntry } from './channels'
 
 export interface FsOpsDeps {
   /** The folder that every path is relative to; null while there is none. */
@@ -18,7 +18,7 @@ export interface FsOpsDeps {
   /** Looks for every change under the metadata root. */
   reindexAll(): Promise<unknown>
   /** Told of every changed folder, relative to the browse root. */
-  onChanged(parent: string): void
+  onChanged(change: FolderChange): void
   log(line: string): void
 }
 
@@ -67,9 +67,9 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     return { path, parent: (relativeInside(root, dirname(path)) ?? '').replaceAll(sep, '/') }
   }
 
-  function finish(parent: string, touched: string[], isStructural: boolean) {
+  function finish(change: FolderChange, touched: string[], isStructural: boolean) {
     reindex(touched, isStructural)
-    deps.onChanged(parent)
+    deps.onChanged(change)
   }
 
   function reindex(touched: string[], isStructural: boolean) {
@@ -102,7 +102,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await open(folder), name)
       await writeFile(path, '', { flag: 'wx' })
       deps.log(`explorer: created file ${path}`)
-      finish(folder, [path], false)
+      finish({ parent: folder }, [path], false)
     },
 
     async createFolder(folder, name) {
@@ -110,7 +110,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await open(folder), name)
       await mkdir(path)
       deps.log(`explorer: created folder ${path}`)
-      finish(folder, [path], true)
+      finish({ parent: folder }, [path], true)
     },
 
     async rename(entry, newName) {
@@ -120,7 +120,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       if (await exists(target)) throw new Error(`"${newName}" already exists`)
       await rename(path, target)
       deps.log(`explorer: renamed ${path} -> ${target}`)
-      finish(parent, [path, target], true)
+      finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
     },
 
     async remove(entry, permanent) {
@@ -134,7 +134,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
         })
         deps.log(`explorer: moved to recycle bin: ${path}`)
       }
-      finish(parent, [path], true)
+      finish({ parent }, [path], true)
       return { trashed: !permanent }
     },
 

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { textSetting } from '../settings/envelope'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
+import type { FolderChange } from './channels'
 import { registerExplorer } from './start'
 
 /** The metadata root is the folder AOT of the browse root. */
@@ -46,7 +47,7 @@ test('folders come first, then files by name; hidden ones stay hidden', async ()
 
 test('every change is announced and reaches the index when it touches the metadata', async () => {
   const { root, request, pushes, reindexFiles, reindexAot } = setUp({ 'AOT/Pkg/a': '', 'docs/a': '' })
-  const changes = () => pushes.splice(0).map(([, change]) => (change as { parent: string }).parent)
+  const changes = () => pushes.splice(0).map(([, change]) => (change as FolderChange).parent)
 
   expect(await request('fsops:createFile', 'AOT/Pkg', 'Foo.xml')).toEqual({ ok: true })
   expect(changes()).toEqual(['AOT/Pkg'])
@@ -98,6 +99,13 @@ test.each([
   expect(pushes).toEqual([])
   expect(readFileSync(join(root, 'a/x'), 'utf8')).toBe('kept')
   expect(readdirSync(outside)).toEqual(['secret'])
+})
+
+test('every page hears the new name of what was renamed', async () => {
+  const { root, request, pushes } = setUp({ 'docs/a/x': '' })
+  await request('fsops:rename', 'docs/a', 'b')
+  const renamed = { from: join(root, 'docs/a'), to: join(root, 'docs/b') }
+  expect(pushes).toEqual([['fsops:changed', { parent: 'docs', renamed }]])
 })
 
 test('a link is removed without what it leads to', async () => {

@@ -23,7 +23,7 @@ export function registerExplorer(
     trash: shell.moveToRecycleBin,
     reindexFiles,
     reindexAll: reindexAot,
-    onChanged: (parent) => router.broadcast('fsops:changed', { parent }),
+    onChanged: (change) => router.broadcast('fsops:changed', change),
     log: (line) => status.logLine('aot', line),
   })
 

@@ -16,7 +16,8 @@ export interface FilesRequests {
   'files:open-dialog': () => { fsPath: string; content: string } | null
   /** Writes nothing; a relative name is proposed inside the metadata root. */
   'files:save-as-dialog': (defaultFileName: string) => string | null
-  'files:read': (fsPath: string) => string
+  /** Null when the text is still the one whose `textStamp` is given. */
+  'files:read': (fsPath: string, knownAs?: string) => string | null
   /** The index of the pressed button; Escape presses the last one. */
   'files:confirm': (question: ConfirmQuestion) => number
   'files:auto-save': () => boolean

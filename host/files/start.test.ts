@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textStamp } from '@tarn-forge/common/text-stamp'
@@ -53,6 +53,12 @@ test('only files under the metadata root are indexed, and a missing index fails 
   expect(status.channelEntries('aot').at(-1)?.msg).toBe('re-index of a failed: not indexed yet')
 })
 
+test('a save does not wait for an index that is busy', async () => {
+  const { save, reindexFiles } = setUp({ 'AOT/a': '' })
+  reindexFiles.mockReturnValue(new Promise(() => {}))
+  expect(await save('AOT/a', 'x')).toMatchObject({ reindexed: 0 })
+})
+
 test('what is no file, or has no folder, is not saved', async () => {
   const { request, save } = setUp()
   await expect(request('file:save', 'untitled:Untitled-1', 'x')).rejects.toThrow(
@@ -82,8 +88,17 @@ test('a byte-order mark survives an open and a save; what is no UTF-8 is not ope
   await save('Labels.txt', 'b', textStamp('a'))
   expect(textOf('Labels.txt')).toBe('\uFEFFb')
 
-  writeFileSync(join(root, 'Old.xpo'), Buffer.from([0xe9]))
-  await expect(request('files:read', join(root, 'Old.xpo'))).rejects.toThrow('Old.xpo is not UTF-8 text')
+  const old = join(root, 'Old.xpo')
+  writeFileSync(old, Buffer.from([0xe9]))
+  await expect(request('files:read', old)).rejects.toThrow('Old.xpo is not UTF-8 text')
+  truncateSync(old, 1e9)
+  await expect(request('files:read', old)).rejects.toThrow('Old.xpo is too large to open here')
+})
+
+test('a text that the page has already is not sent again', async () => {
+  const { root, request } = setUp({ 'Foo.xml': 'a\r\n' })
+  const read = (known: string) => request('files:read', join(root, 'Foo.xml'), textStamp(known))
+  expect([await read('a\n'), await read('b\n')]).toEqual([null, 'a\r\n'])
 })
 
 test('dialogs propose a place in the metadata root, and Escape is the last button', async () => {

@@ -1,6 +1,8 @@
 import { isAbsolute, join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
+import { textStamp } from '@tarn-forge/common/text-stamp'
 import { relativeInside } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
@@ -16,6 +18,9 @@ interface Index {
   /** Paths relative to the metadata root; fails while there is no index. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
+
+/** A usual element takes 5 ms. The page shows the document as unsaved until the answer comes. */
+const INDEX_PATIENCE_MS = 30
 
 const OPEN_FILTERS = [
   { name: 'X++ source', extensions: ['xpp', 'xpo'] },
@@ -38,17 +43,22 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
     return { fsPath, reindexed: await reindex(fsPath) }
   })
 
-  /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
+  /**
+   * How many files the index took in; 0 when it is busy, and takes them in later. The text is safe already, so
+   * a failure here is no failure of the save.
+   */
   async function reindex(fsPath: string): Promise<number> {
     const root = getAotRoot()
     const relPath = root && relativeInside(root, fsPath)
     if (!relPath) return 0
-    try {
-      return (await reindexFiles([relPath])).indexed
-    } catch (error) {
-      status.logLine('aot', `re-index of ${relPath} failed: ${messageOf(error)}`)
-      return 0
-    }
+    const indexed = reindexFiles([relPath]).then(
+      (answer) => answer.indexed,
+      (error) => {
+        status.logLine('aot', `re-index of ${relPath} failed: ${messageOf(error)}`)
+        return 0
+      },
+    )
+    return Promise.race([indexed, setTimeout(INDEX_PATIENCE_MS, 0)])
   }
 
   router.handle('files:open-dialog', async (from) => {
@@ -72,9 +82,10 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
     )
   })
 
-  router.handle('files:read', (_from, fsPath) => {
+  router.handle('files:read', async (_from, fsPath, knownAs) => {
     if (typeof fsPath !== 'string') throw new Error('files:read needs a path')
-    return readTextFile(fsPath)
+    const text = await readTextFile(fsPath)
+    return typeof knownAs === 'string' && textStamp(text) === knownAs ? null : text
   })
 
   router.handle('files:confirm', async (from, question) => {

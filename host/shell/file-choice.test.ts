@@ -33,6 +33,9 @@ test('only what is there can be opened, and nothing is replaced without a yes', 
   expect(await checkChoice('save', join(folder, 'no', 'x'), false)).toEqual(
     refused('There is no such folder.'),
   )
+  expect(await checkChoice('save', join(folder, 'CON'), false)).toEqual(
+    refused('"CON" is a reserved Windows device name'),
+  )
   expect(await checkChoice('save', file, false)).toMatchObject({ mayReplace: true })
   expect(await checkChoice('save', file, true)).toEqual(taken)
 })

@@ -2,6 +2,7 @@ import { access, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { validateName } from '@tarn-forge/common/validate-name'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']
@@ -60,6 +61,9 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
   if (purpose === 'save') {
     if (!(await isFolder(folder))) return refuse('There is no such folder.')
     if (stats && !replace) return refuse(`“${basename(path)}” exists already. Replace it?`, true)
+    // "a:b" would write a hidden part of the file "a" on Windows, "CON" would write nowhere.
+    const nameRefusal = stats ? undefined : validateName(basename(path))
+    if (nameRefusal) return refuse(nameRefusal)
   }
   return { path: resolve(path), folder }
 }

@@ -140,10 +140,10 @@ function followBuildAndDebugger() {
   let run = { cancelEnabled: false, restartEnabled: false }
   let debug = { stepEnabled: false }
   bridge.build.onState((state) => {
-    run = computeRunEnablement(state as Parameters<typeof computeRunEnablement>[0])
+    run = computeRunEnablement(state)
   })
   bridge.debug.onState((state) => {
-    debug = computeDebugEnablement(state as Parameters<typeof computeDebugEnablement>[0])
+    debug = computeDebugEnablement(state)
   })
   return {
     cancel: () => run.cancelEnabled,

@@ -31,9 +31,13 @@ export interface EditorGroups {
   closeGroup(id: number): void
   /** A document that is open already keeps its text; `text` is for a new one. */
   openInActiveGroup(uri: string, label: string, text: string, languageId: string): void
+  /** Puts another document in the place of this one, in every group and with its cursor. */
+  replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
   /** The marks on the tabs; whoever saves documents keeps them in step. */
   setDirty(uri: string, dirty: boolean): void
+  /** The document's file is gone from the disk. */
+  setDeleted(uri: string, deleted: boolean): void
   /**
    * Asked when the user closes the last tab of a dirty document; false keeps the tab.
    * Until somebody sets it, such tabs close without a question.
@@ -62,6 +66,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   const models = new Map<string, TextModel>()
   const labels = new Map<string, string>()
   const dirty = new Set<string>()
+  const deleted = new Set<string>()
   const activeEditorChanged = createEmitter<[editor: CodeEditor]>()
   const groupCreated = createEmitter<[group: EditorGroup]>()
   const documentOpened = createEmitter<[model: TextModel]>()
@@ -81,17 +86,8 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     activeEditor: () => active.editor,
     beforeUserClose: async () => true,
 
-    openInActiveGroup(givenUri, label, text, languageId) {
-      const uri = normalizeUri(givenUri)
-      labels.set(uri, label)
-      if (!models.has(uri)) {
-        const resource = monaco.Uri.parse(uri)
-        const model =
-          monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
-        models.set(uri, model)
-        documentOpened.emit(model)
-      }
-      show(uri, active)
+    openInActiveGroup(...document) {
+      show(addDocument(...document), active)
       active.editor.focus()
       tabsChanged.emit()
     },
@@ -129,6 +125,21 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       tabsChanged.emit()
     },
 
+    replaceDocument(oldUri, ...document) {
+      const uri = addDocument(...document)
+      const activeBefore = active
+      for (const { tabs, editor } of groups) {
+        const isShown = tabs.activeUri() === oldUri
+        const view = editor.saveViewState()
+        tabs.replace(oldUri, uri, labels.get(uri)!)
+        showMarks(uri, tabs)
+        if (isShown && tabs.activeUri() === uri) editor.restoreViewState(view)
+      }
+      release(oldUri)
+      makeActive(activeBefore)
+      tabsChanged.emit()
+    },
+
     moveTabToGroup(uri, targetId) {
       const target = groups.find((group) => group.id === targetId)
       const source = groups.find((group) => group !== target && group.tabs.uris().includes(uri))
@@ -142,7 +153,13 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     setDirty(uri, isDirty) {
       if (isDirty) dirty.add(uri)
       else dirty.delete(uri)
-      for (const { tabs } of groups) tabs.setDirty(uri, isDirty)
+      for (const { tabs } of groups) showMarks(uri, tabs)
+    },
+
+    setDeleted(uri, isDeleted) {
+      if (isDeleted) deleted.add(uri)
+      else deleted.delete(uri)
+      for (const { tabs } of groups) showMarks(uri, tabs)
     },
 
     onDidChangeActiveEditor: activeEditorChanged.on,
@@ -152,10 +169,27 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   }
   return editorGroups
 
+  function addDocument(givenUri: string, label: string, text: string, languageId: string) {
+    const uri = normalizeUri(givenUri)
+    labels.set(uri, label)
+    if (!models.has(uri)) {
+      const resource = monaco.Uri.parse(uri)
+      const model = monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
+      models.set(uri, model)
+      documentOpened.emit(model)
+    }
+    return uri
+  }
+
   /** Opens or activates the tab of a known document. */
   function show(uri: string, group: EditorGroup) {
     group.tabs.open(uri, labels.get(uri) ?? uri)
-    group.tabs.setDirty(uri, dirty.has(uri))
+    showMarks(uri, group.tabs)
+  }
+
+  function showMarks(uri: string, tabs: TabStrip) {
+    tabs.setDirty(uri, dirty.has(uri))
+    tabs.setDeleted(uri, deleted.has(uri))
   }
 
   function makeActive(group: EditorGroup) {
@@ -227,6 +261,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     models.delete(uri)
     labels.delete(uri)
     dirty.delete(uri)
+    deleted.delete(uri)
   }
 
   /** Takes tabs that are dragged over from the other group. */

@@ -12,7 +12,11 @@ export interface TabStrip {
   /** Closes without asking. The right-hand neighbour of the active tab takes its place, else the left-hand one. */
   close(uri: string): void
   setDirty(uri: string, dirty: boolean): void
+  /** The document's file is gone from the disk. */
+  setDeleted(uri: string, deleted: boolean): void
   setLabel(uri: string, label: string): void
+  /** Gives the tab to another document; closes it when that one has a tab already. */
+  replace(uri: string, newUri: string, label: string): void
   move(uri: string, index: number): void
   activeUri(): string | undefined
   /** In display order. */
@@ -52,6 +56,7 @@ export function createTabStrip(
   strip.addEventListener('dragleave', clearDropMarks)
   strip.addEventListener('drop', dropDragged)
   strip.addEventListener('dragend', endDrag)
+  new ResizeObserver(() => active && bringIntoView(active)).observe(strip)
 
   const tabStrip: TabStrip = {
     open(uri, label) {
@@ -69,7 +74,7 @@ export function createTabStrip(
       if (active) markActive(active, false)
       markActive(tab, true)
       active = tab
-      tab.element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      bringIntoView(tab)
       activated.emit(uri)
     },
 
@@ -99,9 +104,24 @@ export function createTabStrip(
       else delete tab.element.dataset.dirty
     },
 
+    setDeleted(uri, deleted) {
+      const tab = find(uri)
+      tab?.element.classList.toggle('deleted', deleted)
+      if (tab) tab.element.title = deleted ? `${uri} (deleted)` : uri
+    },
+
     setLabel(uri, label) {
       const tab = find(uri)
       if (tab) tab.label.textContent = label
+    },
+
+    replace(uri, newUri, label) {
+      const tab = find(uri)
+      if (!tab) return
+      if (find(newUri)) return tabStrip.close(uri)
+      tab.uri = tab.element.title = tab.element.dataset.uri = newUri
+      tab.label.textContent = label
+      if (tab === active) activated.emit(newUri)
     },
 
     move(uri, index) {
@@ -134,7 +154,7 @@ export function createTabStrip(
       tabIndex: -1,
       onclick(event) {
         event.stopPropagation()
-        closeAsUser([uri])
+        closeAsUser([tab.uri])
       },
     })
     const element = h(
@@ -146,22 +166,22 @@ export function createTabStrip(
     element.dataset.uri = uri
     const tab = { uri, element, label }
 
-    element.addEventListener('click', () => tabStrip.activate(uri))
+    element.addEventListener('click', () => tabStrip.activate(tab.uri))
     element.addEventListener('mousedown', (event) => {
       // The other buttons neither take the focus nor start the browser's scrolling.
       if (event.button !== 0) event.preventDefault()
     })
     element.addEventListener('auxclick', (event) => {
-      if (event.button === 1) closeAsUser([uri])
+      if (event.button === 1) closeAsUser([tab.uri])
     })
     element.addEventListener('contextmenu', (event) => {
       event.preventDefault()
-      openMenu(uri, event)
+      openMenu(tab.uri, event)
     })
     element.addEventListener('keydown', (event) => handleKey(tab, event))
     element.addEventListener('dragstart', (event) => {
       dragged = tab
-      event.dataTransfer!.setData('text/plain', uri)
+      event.dataTransfer!.setData('text/plain', tab.uri)
       event.dataTransfer!.effectAllowed = 'move'
     })
     return tab
@@ -251,6 +271,10 @@ export function dropIndex(from: number, over: number, after: boolean): number {
   if (from === over) return from
   const gap = after ? over + 1 : over
   return from < gap ? gap - 1 : gap
+}
+
+function bringIntoView({ element }: Tab) {
+  element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
 function markActive({ element }: Tab, active: boolean) {

@@ -1,4 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { editor } from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { fileBaseName } from '../editor/file-uri'
 import { type Documents, hasFile } from './documents'
@@ -13,15 +14,17 @@ export function startAutoSave(documents: Documents): void {
   /** Documents whose failure the user knows of; one message is enough until they can be saved again. */
   const complained = new Set<string>()
 
-  bridge.files.onAutoSaveChanged((on) => {
-    isOn = on
-  })
-  bridge.files.autoSave().then((on) => {
-    isOn = on
-  }, reportUnexpected)
-
+  bridge.files.onAutoSaveChanged(turn)
+  bridge.files.autoSave().then(turn, reportUnexpected)
   documents.onDidChangeDirty((uri, dirty) => !dirty && complained.delete(uri))
-  documents.onDidEdit((model) => {
+  documents.onDidEdit(saveSoon)
+
+  function turn(on: boolean) {
+    isOn = on
+    documents.dirtyModels().forEach(saveSoon)
+  }
+
+  function saveSoon(model: editor.ITextModel) {
     if (!isOn || !hasFile(model)) return
     const uri = model.uri.toString()
     clearTimeout(pending.get(uri))
@@ -29,11 +32,12 @@ export function startAutoSave(documents: Documents): void {
 
     function save() {
       pending.delete(uri)
-      if (!isOn || !documents.isUriDirty(uri)) return
+      // Whoever removed the file doesn't want it back without a word.
+      if (!isOn || !documents.isUriDirty(uri) || documents.isDeleted(model)) return
       documents.saveEditorModel(model).catch((error) => {
         if (!complained.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
         complained.add(uri)
       })
     }
-  })
+  }
 }

@@ -1,4 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textStamp } from '@tarn-forge/common/text-stamp'
 import type { editor } from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
@@ -9,13 +10,19 @@ import { replaceText } from './replace-text'
 
 type TextModel = editor.ITextModel
 
-/** Which open documents differ from their files, and the one way in which their text gets there. */
+/** How the open documents stand to their files, and the one way in which their text gets there. */
 export interface Documents {
   /** Follows the document from now on; the text that it holds now counts as saved. */
   track(model: TextModel): void
+  /** Every document that is followed. */
+  all(): TextModel[]
   isUriDirty(uri: string): boolean
   /** The one that changed first comes first. */
   dirtyModels(): TextModel[]
+  /** Somebody has removed the document's file. */
+  isDeleted(model: TextModel): boolean
+  /** The second document, of the same text, takes the first one's place: its file has another name now. */
+  continueAs(model: TextModel, next: TextModel): void
   /** Tells that the file was written by other ways than these; a document that shows it takes the text over. */
   takeWritten(uri: string, text: string): void
   /**
@@ -23,33 +30,45 @@ export interface Documents {
    * dirty. Text that somebody else has put into the file is replaced only with `overwrite`.
    */
   saveEditorModel(model: TextModel, options?: { overwrite?: boolean }): Promise<void>
+  /** Completes when the writes that are under way have ended. */
+  whenWritten(): Promise<unknown>
   /** Puts the file's present text in the place of the document's; fails with the reason. */
   revert(model: TextModel): Promise<void>
-  /** Shows in every document without unsaved text what others have written to its file. */
-  refreshClean(): void
+  /** Shows what others have done to the files: documents without unsaved text take the new text over. */
+  refresh(): void
   onDidEdit(listener: (model: TextModel) => void): () => void
   /** The document became dirty or clean, or went away with its unsaved text. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
+  onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
 }
 
-interface Tracked {
+/** What is known of a document's file. */
+interface DiskState {
   /** The mark of the text that was last read or written. */
-  onDisk: string
+  text: string
+  deleted: boolean
   /** Settles when every write so far has ended. */
   written: Promise<unknown>
 }
 
 export function createDocuments(): Documents {
-  const tracked = new Map<TextModel, Tracked>()
+  const tracked = new Map<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
   const edited = createEmitter<[model: TextModel]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
+  const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
-  function track(model: TextModel): Tracked {
+  // Every window tells the others what it has written.
+  const windows = new BroadcastChannel('tarn-forge.written-files')
+  windows.onmessage = ({ data }) => {
+    for (const model of tracked.keys()) if (model.uri.toString() === data) refresh(model)
+  }
+
+  function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
-    const document = { onDisk: textStamp(model.getValue()), written: Promise.resolve() }
-    tracked.set(model, document)
+    const state = disk ?? { text: textStamp(model.getValue()), deleted: false, written: Promise.resolve() }
+    tracked.set(model, state)
     model.onDidChangeContent(() => {
       setDirty(model, true)
       edited.emit(model)
@@ -58,7 +77,7 @@ export function createDocuments(): Documents {
       tracked.delete(model)
       setDirty(model, false)
     })
-    return document
+    return state
   }
 
   function setDirty(model: TextModel, isDirty: boolean) {
@@ -69,58 +88,90 @@ export function createDocuments(): Documents {
     dirtyChanged.emit(uri, isDirty)
   }
 
-  async function write(model: TextModel, document: Tracked, overwrite: boolean) {
-    const uri = model.uri.toString()
-    // The write before this one may have taken the newest text already, or the document may be gone.
-    if (dirty.get(uri) !== model && !overwrite) return
-    const text = model.getValue()
-    const version = model.getVersionId()
-    const writing = bridge.file.save(uri, text, overwrite ? undefined : document.onDisk)
-    const stamp = textStamp(text) // while the host is busy with it
-    await writing
-    document.onDisk = stamp
-    if (!model.isDisposed() && model.getVersionId() === version) setDirty(model, false)
-    dispatch('xpp:aot-reload')
+  function setDeleted(model: TextModel, isDeleted: boolean) {
+    const disk = track(model)
+    if (disk.deleted === isDeleted) return
+    disk.deleted = isDeleted
+    deletedChanged.emit(model.uri.toString(), isDeleted)
   }
 
-  async function readAgain(model: TextModel, mayReplace: () => boolean) {
-    const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
-    if (!model.isDisposed() && mayReplace()) takeText(model, text)
+  async function write(model: TextModel, disk: DiskState, overwrite: boolean) {
+    const uri = model.uri.toString()
+    // The write before this one may have taken the newest text already, or the document may be gone.
+    if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
+    const text = model.getValue()
+    const version = model.getVersionId()
+    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.text)
+    const stamp = textStamp(text) // while the host is busy with it
+    await writing
+    disk.text = stamp
+    if (!model.isDisposed()) {
+      setDeleted(model, false)
+      if (model.getVersionId() === version) setDirty(model, false)
+    }
+    windows.postMessage(uri)
+    dispatch('xpp:aot-reload')
   }
 
   function takeText(model: TextModel, text: string) {
     const stamp = textStamp(text)
     if (stamp !== textStamp(model.getValue())) replaceText(model, text)
-    track(model).onDisk = stamp
+    track(model).text = stamp
+    setDeleted(model, false)
     setDirty(model, false)
   }
 
+  async function refresh(model: TextModel) {
+    if (!hasFile(model)) return
+    const uri = model.uri.toString()
+    const wasDirty = dirty.has(uri)
+    const version = model.getVersionId()
+    try {
+      const text = await bridge.files.read(fileUriToPath(uri)!, track(model).text)
+      if (model.isDisposed()) return
+      setDeleted(model, false)
+      // What was typed meanwhile is newer than what was read.
+      if (text !== null && !wasDirty && model.getVersionId() === version) takeText(model, text)
+    } catch (error) {
+      // A file that can't be read for another reason is still there.
+      if (!model.isDisposed() && /^(ENOENT|ENOTDIR)\b/.test(messageOf(error))) setDeleted(model, true)
+    }
+  }
+
   return {
-    track,
+    track: (model) => void track(model),
+    all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
+    isDeleted: (model) => tracked.get(model)?.deleted === true,
+    continueAs(model, next) {
+      // The same state, since a write of the old document may still be under way.
+      track(next, track(model))
+      if (!dirty.has(model.uri.toString())) return
+      setDirty(next, true)
+      edited.emit(next)
+    },
     takeWritten(uri, text) {
       for (const model of tracked.keys()) if (model.uri.toString() === uri) takeText(model, text)
     },
     saveEditorModel(model, { overwrite = false } = {}) {
-      const document = track(model)
+      const disk = track(model)
       // One write after the other, so that the newest text lands last.
-      const done = document.written.then(() => write(model, document, overwrite))
-      document.written = done.catch(() => {}) // the caller hears of it
+      const done = disk.written.then(() => write(model, disk, overwrite))
+      disk.written = done.catch(() => {}) // the caller hears of it
       return done
     },
-    revert: (model) => readAgain(model, () => true),
-    refreshClean() {
-      for (const model of tracked.keys()) {
-        if (!hasFile(model) || dirty.has(model.uri.toString())) continue
-        const version = model.getVersionId()
-        readAgain(model, () => model.getVersionId() === version).catch(() => {
-          // The file is gone or no text any more: the document is all that is left of it.
-        })
-      }
+    whenWritten: () => Promise.all([...tracked.values()].map(({ written }) => written)),
+    async revert(model) {
+      const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
+      if (!model.isDisposed()) takeText(model, text!)
+    },
+    refresh() {
+      for (const model of tracked.keys()) refresh(model)
     },
     onDidEdit: edited.on,
     onDidChangeDirty: dirtyChanged.on,
+    onDidChangeDeleted: deletedChanged.on,
   }
 }
 

@@ -30,9 +30,10 @@ beforeAll(async () => {
       if (refused.includes(name)) throw new Error('the disk is full')
       disk[name] = text
     }
+    const read = async (name: string) => disk[name] ?? Promise.reject(new Error('ENOENT: no such file'))
     Object.defineProperties(answers, {
       'file.save': { get: () => write(nameOf(calls.at(-1)![1]), calls.at(-1)![2] as string) },
-      'files.read': { get: () => disk[nameOf(calls.at(-1)![1])] },
+      'files.read': { get: () => read(nameOf(calls.at(-1)![1])) },
     })
     window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
     initFileCommands({
@@ -241,6 +242,33 @@ test('Auto Save writes a file once its user pauses, and complains once', async (
   await type('3', 'bob')
   await new Promise((resolve) => setTimeout(resolve, 1100))
   expect([(await called('file.save')).length, await toast()]).toEqual([3, undefined])
+})
+
+test('the document of a renamed file keeps its place and its unsaved text', async () => {
+  await type('1', 'bob')
+  await page.evaluate(() => {
+    disk['bill'] = disk['bob']!
+    delete disk['bob']
+  })
+  await choose('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill' } })
+  expect([await tabs(), await page.title()]).toEqual([['ann bill* cid'], 'cid — Tarnforge'])
+  await choose('file.onMenuSaveAll')
+  expect([await tabs(), await files()]).toEqual([['ann bill cid'], { ann: 'ann', bill: '1bob', cid: 'cid' }])
+})
+
+test('a document tells that its file is gone; only its user brings the file back', async () => {
+  const deleted = () =>
+    page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))
+  await page.evaluate(() => void delete disk['cid'])
+  await choose('fsops.onChanged', { parent: '' })
+  expect(await deleted()).toEqual(['file:///cid (deleted)'])
+
+  await type('1', 'cid')
+  await choose('files.onAutoSaveChanged', true)
+  await new Promise((resolve) => setTimeout(resolve, 1100))
+  expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
+  await choose('file.onMenuSave')
+  expect([(await files())['cid'], await deleted()]).toEqual(['1cid', []])
 })
 
 test('Revert asks before it drops changes, and undo brings them back', async () => {

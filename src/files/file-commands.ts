@@ -25,7 +25,7 @@ const SAVE_ALL_PAUSE_MS = 3000
 
 /** Follows the documents of all editors, runs the rows of the File menu, and asks before unsaved text goes. */
 export function initFileCommands(host: FileCommandsHost): void {
-  const { editorGroups, openInTab, keyChords } = host
+  const { monaco, editorGroups, openInTab, keyChords } = host
   const documents = createDocuments()
   const saving = createSaving(documents, host)
   let untitledCount = 0
@@ -37,7 +37,12 @@ export function initFileCommands(host: FileCommandsHost): void {
     editorGroups.setDirty(uri, dirty)
     showTitle()
   })
-  listen(window, 'focus', documents.refreshClean)
+  documents.onDidChangeDeleted(editorGroups.setDeleted)
+  listen(window, 'focus', documents.refresh)
+  bridge.fsops.onChanged(({ renamed }) => {
+    if (renamed) followRename(renamed)
+    documents.refresh()
+  })
   startAutoSave(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
@@ -45,7 +50,7 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   bridge.file.onMenuSave(
     forActiveModel(async (model) => {
-      if (documents.isUriDirty(model.uri.toString())) await saving.save(model)
+      if (documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)) await saving.save(model)
     }),
   )
   bridge.file.onMenuSaveAll(reported(saving.saveAll))
@@ -73,6 +78,22 @@ export function initFileCommands(host: FileCommandsHost): void {
     const model = editorGroups.activeEditor().getModel()
     const mark = model && documents.isUriDirty(model.uri.toString()) ? '● ' : ''
     document.title = model ? `${mark}${fileBaseName(model.uri.path)} — Tarnforge` : 'Tarnforge'
+  }
+
+  /** The documents of a renamed file or folder keep their tabs and their unsaved text. */
+  function followRename(renamed: { from: string; to: string }) {
+    const [from, to] = [pathToFileUri(renamed.from), pathToFileUri(renamed.to)]
+    for (const model of documents.all()) {
+      const oldUri = model.uri.toString()
+      if (oldUri !== from && !oldUri.startsWith(`${from}/`)) continue
+      const uri = monaco.Uri.parse(to + oldUri.slice(from.length))
+      // The document of a file that had this name before keeps its own text.
+      if (monaco.editor.getModel(uri)) continue
+      const label = fileBaseName(uri.path)
+      const document = [model.getValue(), languageIdForFile(label)] as const
+      documents.continueAs(model, monaco.editor.createModel(...document, uri))
+      editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
+    }
   }
 
   function forActiveModel(run: (model: Monaco.editor.ITextModel) => Promise<unknown>) {
@@ -141,8 +162,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   /** The build waits for the answer, whatever could be saved. */
-  async function saveBeforeBuild(request: unknown) {
-    const { token } = request as { token: number }
+  async function saveBeforeBuild({ token }: { token: number }) {
     let saved = 0
     try {
       saved = await saving.saveAll()

@@ -44,6 +44,7 @@ export function createSaving(
     },
 
     async mayClose(uri) {
+      await documents.whenWritten() // a save just asked for may answer the question
       const model = monaco.editor.getModel(monaco.Uri.parse(uri))
       if (!model || !documents.isUriDirty(uri)) return true
       const answer = await askAboutChanges(fileBaseName(model.uri.path))
@@ -56,6 +57,7 @@ export function createSaving(
     },
 
     async mayLeave() {
+      await documents.whenWritten()
       const dirty = documents.dirtyModels()
       if (dirty.length === 0) return true
       const answer = await askAboutChanges(
@@ -102,22 +104,16 @@ export function createSaving(
       return false
     }
     documents.takeWritten(uri, model.getValue())
-    if (!closing) openInPlaceOf(model, path)
-    for (const tabs of tabStripsOf(model.uri.toString())) tabs.close(model.uri.toString())
+    const oldUri = model.uri.toString()
+    if (closing) for (const tabs of tabStripsOf(oldUri)) tabs.close(oldUri)
+    else {
+      const document = [uri, fileBaseName(path), model.getValue(), languageIdForFile(path)] as const
+      const isActive = editorGroups.activeEditor().getModel() === model
+      editorGroups.replaceDocument(oldUri, ...document)
+      if (isActive) openInTab(...document)
+    }
     dispatch('xpp:aot-reload')
     return true
-  }
-
-  function openInPlaceOf(model: TextModel, path: string) {
-    const [oldUri, uri] = [model.uri.toString(), pathToFileUri(path)]
-    const { tabs, editor } = editorGroups.activeGroup()
-    const activeUri = tabs.activeUri()
-    const place = tabs.uris().indexOf(oldUri)
-    const view = editor.saveViewState()
-    openInTab(uri, fileBaseName(path), model.getValue(), languageIdForFile(path))
-    if (place >= 0) tabs.move(uri, place)
-    if (activeUri === oldUri) editor.restoreViewState(view)
-    else if (activeUri) tabs.activate(activeUri)
   }
 
   function tabStripsOf(uri: string) {

@@ -82,7 +82,7 @@ export function createFileOpener(
       if (root === null) return
       const answer = await fsops.readFile(relPath)
       if (!answer.ok) throw new Error(answer.error)
-      opener.openInTab(...documentOf(`${root}/${relPath}`, answer.content))
+      opener.openInTab(...documentOf(`${slashed(root)}/${relPath}`, answer.content))
     },
   }
   return opener
@@ -102,11 +102,11 @@ export function createFileOpener(
   async function readPath(path: string) {
     const root = await metadataRoot()
     const isBelowRoot = root !== '' && path.toLowerCase().startsWith(`${root.toLowerCase()}/`)
-    return isBelowRoot ? readSource(path.slice(root.length + 1)) : documentOf(path, await files.read(path))
+    return isBelowRoot ? readSource(path.slice(root.length + 1)) : documentOf(path, (await files.read(path))!)
   }
 
   async function metadataRoot() {
-    return (await aot.root()).replaceAll('\\', '/').replace(/\/$/, '')
+    return slashed(await aot.root())
   }
 
   function reveal(lineNumber: number, column: number) {
@@ -116,6 +116,9 @@ export function createFileOpener(
     editor.focus()
   }
 }
+
+/** A folder as URIs write it, without a separator at its end. */
+const slashed = (folder: string) => folder.replaceAll('\\', '/').replace(/\/$/, '')
 
 /** The arguments that open a document in a tab. */
 function documentOf(

@@ -21,6 +21,7 @@ const EDIT_COMMANDS: Record<string, [field: string, editor: string]> = {
 export function createMenuCommandDispatcher(
   { activeEditor }: EditorGroups,
   showFindInFiles: () => void,
+  restartBuild: () => void,
 ): (channel: string) => void {
   const commands: Record<string, () => void> = {
     'menu:edit-find-in-files': showFindInFiles,
@@ -31,6 +32,7 @@ export function createMenuCommandDispatcher(
     'menu:run-start-build': () => dispatch('xpp:build-model'),
     'menu:run-build-without-sync': () => dispatch('xpp:build-model'),
     'menu:run-build-project': () => dispatch('xpp:build-project'),
+    'menu:run-restart-build': restartBuild,
     'menu:model-create': () => dispatch('xpp:model-create'),
     'menu:model-update': () => dispatch('xpp:model-update', {}),
     'menu:model-references': () => dispatch('xpp:model-references', {}),

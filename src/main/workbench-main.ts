@@ -34,6 +34,7 @@ import { startTheme } from '../theme/theme'
 import { initTitleBar } from '../title-bar/title-bar'
 import { createFileOpener } from './file-opener'
 import { createMenuCommandDispatcher } from './menu-commands'
+import { followRuns } from './run-menu'
 import { sampleDocument } from './sample-document'
 import { initUxShell } from './shell-services'
 import { createSideBar } from './side-bar'
@@ -53,7 +54,7 @@ editorGroups.onDidOpenDocument(languageDocuments.attachDocument)
 wireEditorFeatures(editorGroups.activeEditor())
 editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
 
-initTitleBar(document.getElementById('titlebar')!)
+const titleBar = initTitleBar(document.getElementById('titlebar')!)
 const breadcrumbs = createBreadcrumbs()
 layout.editorTabsHost.after(breadcrumbs.element)
 const recentFiles = createRecentFiles()
@@ -128,9 +129,9 @@ startSourceControlBadge((count) => activityBar.setBadge('source-control', count)
 
 installZenModeKeys(keyChords)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
-bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, showFindInFiles))
+const { restartBuild } = followRuns(titleBar)
+bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, showFindInFiles, restartBuild))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
-listen(window, 'keydown', splitOnKey, true)
 listen(document, 'focusout', goOnInEditor)
 
 /** What every code editor of the groups gets. */
@@ -155,11 +156,4 @@ function followEditor(editor: monaco.editor.IStandaloneCodeEditor) {
 function goOnInEditor({ target }: FocusEvent) {
   const isHidden = target instanceof Element && !target.checkVisibility()
   if (isHidden && document.activeElement === document.body) editorGroups.activeEditor().focus()
-}
-
-function splitOnKey(event: KeyboardEvent) {
-  if (event.key !== '\\' || !event.ctrlKey || event.altKey || event.shiftKey) return
-  event.preventDefault()
-  event.stopPropagation()
-  editorGroups.splitRight()
 }

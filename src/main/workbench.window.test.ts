@@ -19,7 +19,7 @@ test('a first start shows the sample, and Ctrl+\\ shows it in a second group', a
   await page.keyboard.down('Control')
   await page.keyboard.press('Backslash')
   await page.keyboard.up('Control')
-  expect(await page.$$eval('.editor-tab', (tabs) => tabs.length)).toBe(2)
+  await expect.poll(() => page.$$eval('.editor-tab', (tabs) => tabs.length)).toBe(2)
   expect(await lines(page)).toContain('public class SalesOrderService')
 })
 

@@ -1,0 +1,12 @@
+import { readFileSync } from 'node:fs'
+
+const TEXT_LENGTH = 1_000_000
+
+/** An element file of 1 MB: the sample service with its methods over and over. */
+export function largeClass(name: string): string {
+  const text = readFileSync('samples/DemoFleet/DemoFleet/AxClass/DemoRentalService.xml', 'utf8')
+  const [head, methods, tail] = text
+    .replaceAll('DemoRentalService', name)
+    .split(/(?<=<Methods>)|(?=<\/Methods>)/)
+  return head + methods!.repeat(Math.ceil(TEXT_LENGTH / methods!.length)) + tail
+}

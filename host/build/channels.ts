@@ -1,0 +1,19 @@
+export interface BuildState {
+  building: boolean
+  /** The model being built, or built last; null where none is known. */
+  module: string | null
+  /** How the last finished build ended. */
+  lastResult: { module: string } | null
+}
+
+export interface BuildRequests {
+  /** Builds one model. */
+  'build:start': (module: string) => unknown
+  /** The answer to "build:save-dirty": how many documents this page has saved. */
+  'build:save-dirty-done': (token: number, savedCount: number) => unknown
+}
+export interface BuildPushes {
+  'build:state': (state: BuildState) => void
+  /** The build waits until the pages have saved their changed documents. */
+  'build:save-dirty': (request: { token: number }) => void
+}

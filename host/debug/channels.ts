@@ -1,0 +1,7 @@
+export interface DebugStateSnapshot {
+  phase: 'idle' | 'initializing' | 'running' | 'paused' | 'terminated'
+}
+
+export interface DebugPushes {
+  'debug:state': (state: DebugStateSnapshot) => void
+}
