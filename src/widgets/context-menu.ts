@@ -206,7 +206,8 @@ function fillRow(row: HTMLElement, { label, tooltip, id, enabled = true }: MenuA
   row.tabIndex = -1
   if (id) row.dataset.row = id
   setRowEnabled(row, enabled, tooltip ?? (label.length > CUT_LABEL ? label : ''))
-  row.append(h('span', { className: `menu-label ${classes.item}-label` }, label))
+  // Of its own direction, whichever end of it is cut.
+  row.append(h('span', { className: `menu-label ${classes.item}-label` }, h('bdi', {}, label)))
 }
 
 const submenuOf = (row: HTMLElement) => row.querySelector<HTMLElement>(':scope > .menu')!
