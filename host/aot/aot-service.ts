@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
 import type { IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
-import { createIndexWorkerClient } from './index-worker-client'
+import { createIndexWorkerClient, type IndexThread } from './index-worker-client'
 import { type MetadataRoot, SUPERSEDED } from './root-switch'
 import { indexDbPath } from './roots'
 
@@ -47,22 +47,35 @@ export interface ElementLookupInfo extends IndexElementRow {
 interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
   /** Tells the language server, which reads the same database, that it is complete. */
   notifyIndexReady(dbPath: string): void
+  startThread(): IndexThread
 }
 
 const TABLE_TYPES = ['AxTable', 'AxTableExtension']
 const LOOKUP_LIMIT = 50
+/** A worker that fails again in this time would do so for ever: the user decides when to try again. */
+const RECOVERY_INTERVAL_MS = 60_000
+/** Files and folders named in a log line. */
+const UNREADABLE_SHOWN = 5
 
-export function createAotService({ shell, router, status, notifyIndexReady }: Dependencies): AotService {
-  const worker = createIndexWorkerClient({ onEvent, onFailure })
+export function createAotService({
+  shell,
+  router,
+  status,
+  notifyIndexReady,
+  startThread,
+}: Dependencies): AotService {
+  const worker = createIndexWorkerClient(startThread, { onEvent, onFailure })
   let target: MetadataRoot = { root: '', configId: null }
   let ready = false
   let failure: string | undefined
   let loggedTier: number | null = null
   let backgroundActive = false
+  let lastRecovery = Number.NEGATIVE_INFINITY
   const idleWaiters: (() => void)[] = []
 
   const dbPath = () => indexDbPath(shell.dataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
+  const print = (line: string) => console.log(`[aot] ${line}`)
   const pushIndexed = (notice: { tierComplete?: number; converged?: boolean } = {}) =>
     router.broadcast('aot:indexed', { background: true, ...notice })
 
@@ -75,34 +88,53 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
   function onEvent(event: IndexWorkerEvent) {
     switch (event.type) {
       case 'progress':
-        if (event.tier === undefined) return status.aotProgress(event.files)
+        if (event.tier === undefined) {
+          print(`indexing... ${event.files} files`)
+          return status.aotProgress(event.files)
+        }
         if (event.tier !== loggedTier) {
           loggedTier = event.tier
           log(`tier ${event.tier}/4: ${event.label}`)
+          print(`indexing tier ${event.tier}/4: ${event.label}`)
         }
         return status.aotTierProgress(event)
       case 'index-tier-complete': {
+        if (!ready) return // It tells of the root before.
         const { tier, elements, methods, converged, totalDurationMs } = event
+        const counts = `${elements} elements, ${methods} methods`
         loggedTier = null
-        log(`tiered index complete (tier ${tier}): ${elements} elements, ${methods} methods`)
-        console.log(
-          `[aot] tiered index complete: ${elements} elements, ${methods} methods in ${totalDurationMs}ms`,
+        log(`tiered index complete (tier ${tier}): ${counts}`)
+        print(
+          `tiered index complete (tier ${tier}, converged=${converged}): ${counts} in ${totalDurationMs}ms`,
         )
+        logUnreadable(event.unreadable)
         status.aotIndexCompleted({ elements, methods, cached: false })
         backgroundEnded()
         pushIndexed({ tierComplete: tier, converged })
         if (converged) notifyIndexReady(dbPath())
         return
       }
-      case 'index-persisted':
-        return log(`index persisted to ${event.dbPath} (${event.megabytes} MB)`)
+      case 'index-persisted': {
+        const line = `index persisted to ${event.dbPath} (${event.megabytes} MB)`
+        log(line)
+        return print(line)
+      }
       case 'index-resumed':
-        return log(`resuming interrupted index (${event.files} files already recorded)`)
-      case 'reindexed':
-        log(`background reindex converged: +${event.reindexed}/-${event.removed}, ${event.skipped} skipped`)
-        backgroundEnded()
-        if (event.reindexed > 0 || event.removed > 0) pushIndexed()
-        return
+        log(`resuming interrupted index (${event.files} files already recorded)`)
+        return print(
+          `resuming interrupted index: ${event.files} files already recorded (db: ${event.dbPath})`,
+        )
+      case 'reindexed': {
+        if (!ready) return
+        const { reindexed, removed, skipped, mismatchSamples } = event
+        const line = `background reindex converged: +${reindexed}/-${removed}`
+        log(`${line}, ${skipped} skipped`)
+        print(`${line} changed, ${skipped} skipped (unchanged)`)
+        if (mismatchSamples.length > 0) print(`change-detection samples: ${JSON.stringify(mismatchSamples)}`)
+        logUnreadable(event.unreadable)
+        if (reindexed > 0 || removed > 0) pushIndexed()
+        return backgroundEnded()
+      }
       case 'reindex-error':
         log(`error: ${event.error}`)
         console.error(`[aot] ${event.error}`)
@@ -111,17 +143,32 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
   }
 
   function onFailure(error: Error) {
+    const reason = `index worker failed: ${error.message}`
     console.error('[aot] worker error', error)
-    fail(`index worker failed: ${error.message}`)
+    log(`error: ${reason}`)
     backgroundEnded()
+    // A root switch that is under way tries again by itself.
+    if (!ready) return
+    fail(reason)
+    if (performance.now() - lastRecovery < RECOVERY_INTERVAL_MS) return
+    lastRecovery = performance.now()
+    service.tryAgain().catch(() => {
+      // Told already.
+    })
   }
 
   function fail(reason: string) {
     ready = false
     failure = reason
-    log(`error: ${reason}`)
     status.aotIndexFailed(reason)
     pushIndexed()
+  }
+
+  function logUnreadable(unreadable: string[] = []) {
+    if (unreadable.length === 0) return
+    const more = unreadable.length - UNREADABLE_SHOWN
+    const shown = unreadable.slice(0, UNREADABLE_SHOWN).join('; ')
+    log(`not indexed, since unreadable: ${shown}${more > 0 ? ` and ${more} more` : ''}`)
   }
 
   async function index(forceFull: boolean): Promise<IndexStats> {
@@ -142,7 +189,10 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
           return index(true)
         })
         .catch((error: unknown) => {
-          if (target === newTarget) fail(messageOf(error))
+          if (target === newTarget) {
+            log(`error: ${messageOf(error)}`)
+            fail(messageOf(error))
+          }
           throw error
         })
       if (target !== newTarget) throw new Error(SUPERSEDED)
@@ -151,7 +201,8 @@ export function createAotService({ shell, router, status, notifyIndexReady }: De
       status.aotIndexCompleted(stats)
       if (stats.cached || stats.partial) backgroundActive = true
       router.broadcast('aot:indexed', stats)
-      console.log(describe(stats, target.root))
+      print(describe(stats, target.root))
+      logUnreadable(stats.unreadable)
       return stats
     },
     getAotRoot: () => target.root,
@@ -190,11 +241,11 @@ function describe(
   { cached, partial, resumed, elements, methods, files, durationMs, dbPath }: IndexStats,
   root: string,
 ) {
-  if (cached) return `[aot] loaded ${elements} elements from cache in ${durationMs}ms (db: ${dbPath})`
+  if (cached) return `loaded ${elements} elements from cache in ${durationMs}ms (db: ${dbPath})`
   if (partial) {
     const continued = resumed ? ' (resumed)' : ''
-    return `[aot] tier 1 ready${continued}: ${elements} elements (${files} files) from ${root} in ${durationMs}ms — tiers 2-4 continuing in background`
+    return `tier 1 ready${continued}: ${elements} elements (${files} files) from ${root} in ${durationMs}ms — tiers 2-4 continuing in background`
   }
   const continued = resumed ? ', resumed from interrupted state' : ''
-  return `[aot] indexed ${elements} elements (${methods} methods) from ${root} in ${durationMs}ms (worker thread${continued})`
+  return `indexed ${elements} elements (${methods} methods) from ${root} in ${durationMs}ms (worker thread${continued})`
 }

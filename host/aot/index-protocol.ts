@@ -36,6 +36,8 @@ export interface IndexStats extends IndexCounts {
   /** An interrupted index was continued. */
   resumed?: boolean
   dbPath?: string
+  /** Files and folders that couldn't be read, with the system's message. Early answers tell it later. */
+  unreadable?: string[]
 }
 
 export interface IndexSummary {

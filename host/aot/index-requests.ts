@@ -226,12 +226,16 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       void inBackground(run, () => finishTiers(run))
       return
     }
-    await indexFolderTiered(run.index, run.root, runOptions(run))
+    const { unreadable } = await indexFolderTiered(run.index, run.root, runOptions(run))
     if (stopAfterTier >= LAST_TIER) {
       markComplete(run)
       announceStored(run)
     }
-    answer({ partial: stopAfterTier < LAST_TIER, resumed })
+    answer({
+      partial: stopAfterTier < LAST_TIER,
+      resumed,
+      ...(unreadable.length > 0 && { unreadable }),
+    })
   }
 
   async function finishTiers(run: Run) {

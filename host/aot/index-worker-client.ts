@@ -1,5 +1,4 @@
-import { Worker } from 'node:worker_threads'
-import { builtFile } from '../app-folder'
+import type { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMethods, IndexWorkerReply } from './index-protocol'
 
 /** The line to the index worker: a thread that is started when first needed, and anew after a failure. */
@@ -19,20 +18,25 @@ interface Pending {
   reject(error: Error): void
 }
 
+export type IndexThread = Pick<Worker, 'on' | 'postMessage' | 'terminate'>
+
 /** The worker closes its database in this time, or it is ended. */
 const SHUTDOWN_MS = 2000
 
-export function createIndexWorkerClient(hooks: {
-  onEvent(event: IndexWorkerEvent): void
-  /** The thread is gone, and with it every open request. */
-  onFailure(error: Error): void
-}): IndexWorkerClient {
+export function createIndexWorkerClient(
+  startThread: () => IndexThread,
+  hooks: {
+    onEvent(event: IndexWorkerEvent): void
+    /** The thread is gone, and with it every open request. */
+    onFailure(error: Error): void
+  },
+): IndexWorkerClient {
   const pending = new Map<number, Pending>()
-  let worker: Worker | null = null
+  let worker: IndexThread | null = null
   let lastId = 0
 
-  function start(): Worker {
-    const thread = new Worker(builtFile('index-worker.mjs'))
+  function start(): IndexThread {
+    const thread = startThread()
     thread.on('message', (message: IndexWorkerEvent | IndexWorkerReply) => {
       if ('type' in message) return hooks.onEvent(message)
       const request = pending.get(message.id)

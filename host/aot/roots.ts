@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import type { ModelFolderEntry } from './channels'
 import type { MetadataRoot } from './root-switch'
@@ -25,8 +25,17 @@ export async function listModelFolders(root: string): Promise<ModelFolderEntry[]
 
 async function foldersIn(folder: string, except: string[]): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return entries
-    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
-    .map(({ name }) => name)
-    .filter((name) => !name.startsWith('.') && !except.includes(name.toLowerCase()))
+  const isListed = await Promise.all(
+    entries.map(async (entry) => {
+      const { name } = entry
+      if (name.startsWith('.') || except.includes(name.toLowerCase())) return false
+      return entry.isSymbolicLink() ? isFolder(join(folder, name)) : entry.isDirectory()
+    }),
+  )
+  return entries.filter((_, index) => isListed[index]).map(({ name }) => name)
+}
+
+/** Where a link leads; a dead one leads nowhere. */
+async function isFolder(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => null))?.isDirectory() ?? false
 }

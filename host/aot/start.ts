@@ -1,20 +1,25 @@
 import { resolve } from 'node:path'
+import { Worker } from 'node:worker_threads'
 import { isRecord } from '@tarn-forge/common/is-record'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
+import { builtFile } from '../app-folder'
 import { resolveInside } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { defaultAotRoot } from '../environment/default-root'
 import type { HostContext } from '../host-context'
 import { type AotService, createAotService } from './aot-service'
+import type { IndexThread } from './index-worker-client'
 import { listModelFolders } from './roots'
 
 type Dependencies = Pick<HostContext, 'shell' | 'router' | 'status'> & {
   notifyIndexReady(dbPath: string): void
+  startThread?: () => IndexThread
 }
 
 /** The metadata index for the pages: what they browse, search and read. */
 export function startAotService(host: Dependencies): AotService {
-  const aot = createAotService(host)
+  const startThread = () => new Worker(builtFile('index-worker.mjs'))
+  const aot = createAotService({ startThread, ...host })
   const { router } = host
 
   router.handle('aot:root', aot.getAotRoot)

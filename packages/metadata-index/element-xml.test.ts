@@ -97,6 +97,11 @@ test.each([
     '<AxClass></X><Name>A</Name></Y><Method><Name>m</Name><Source>x</Source></AxClass>',
     'x',
   ],
+  [
+    'a file with the marks of a merge conflict',
+    '<AxClass><Name>A</Name>\n<<<<<<< HEAD\n<Method><Name>m</Name><Source>x</Source>\n>>>>>>> theirs</AxClass>',
+    'x',
+  ],
 ])('%s is read as far as it goes', (_, text, source) => {
   const element = readElement(text)!
   expect([element.name, element.methods.length, allSources(element).trim()]).toEqual(['A', 1, source])

@@ -86,6 +86,11 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
       continue
     }
     const tagEnd = endOfName(text, at + 1)
+    if (tagEnd === at + 1) {
+      // The marks of a merge conflict, for one.
+      at = text.indexOf('<', tagEnd)
+      continue
+    }
     const tag = text.slice(at + 1, tagEnd)
     const contentStart = afterStartTag(text, tagEnd)
     const isEmpty = text.charCodeAt(contentStart - 2) === SLASH
@@ -121,7 +126,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
       ;[holder.method.source, holder.method.sourceStart] = readSource(element, start, end)
     } else if (tag === 'Declaration' && holder.tag === 'SourceCode' && !holder.parent?.parent) {
       ;[element.declaration, element.declarationStart] = readSource(element, start, end)
-    } else onProperty?.(tag, plainText(text.slice(start, end)), holder, tagStart)
+    } else onProperty?.(tag, plainText(text.slice(start, end)).trim(), holder, tagStart)
   }
 
   /** X++, and where it begins in the text when it stands there letter by letter. */
@@ -141,7 +146,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
   }
 
   function readName(element: Element, holder: OpenElement, start: number, end: number, tagStart: number) {
-    const name = plainText(text.slice(start, end))
+    const name = plainText(text.slice(start, end)).trim()
     if (!holder.parent) {
       element.name = name
       element.at = positionAt(start)

@@ -1,9 +1,9 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { type FileStamp, readTextFile, sourceSections } from './element-file'
+import { type FileStamp, readTextFile, sourceSections, wordsIn } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { readDescriptor } from './models'
-import { createPropertyWords } from './property-words'
+import { createPropertyWords, namesInWords } from './property-words'
 import type { FileInFolder, Run } from './run'
 
 /** Brings everything about a file up to date. Answers whether it holds something to index. */
@@ -62,12 +62,16 @@ export function writeContent(
   for (const method of element.methods) properties.add('Name', method.name)
   const words = properties.text()
   const hasSections = element.isAllInSections && text.includes('<![CDATA[')
-  if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))
   if (isWhole) {
+    const source = element.isAllInSections ? sourceSections(text) : allSources(element)
+    writer.addSourceWords(id, source)
     writer.addPropertyWords(id, words)
-    writer.addNames(elementName, words)
-    if (hasSections) writer.addSourceWords(id, sourceSections(text))
-  } else writer.keepProperties(id, words, hasSections)
+    for (const name of [elementName, ...namesInWords(words)]) writer.addName(name, 1)
+    for (const word of new Set(wordsIn(source))) writer.addName(word, 0)
+  } else {
+    if (!element.isAllInSections) writer.addSourceWords(id, allSources(element))
+    writer.keepProperties(id, words, hasSections)
+  }
   writer.setRead(id, isWhole ? 4 : 2, stamp)
   return true
 }

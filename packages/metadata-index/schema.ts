@@ -1,5 +1,5 @@
 /** Raised with every change below; an index with another number is built anew. */
-export const INDEX_SCHEMA_VERSION = 1
+export const INDEX_SCHEMA_VERSION = 2
 
 // One row of `files` stands for every XML file below the metadata root; an element has the id of its file.
 // The tables elements, methods, subelements and enum_values are also read by SQL outside of this package.
@@ -109,9 +109,13 @@ CREATE TABLE event_handlers (
 ) WITHOUT ROWID;
 CREATE INDEX event_handlers_by_target ON event_handlers (target, attribute);
 
--- The names of all parts as property_words has them, each once: what is gone through for names that hold a text.
--- Names that are gone may stay.
-CREATE TABLE names (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE COLLATE NOCASE);
+-- The names of all parts as property_words has them and the words of the sources, each once: what is gone through
+-- for those that hold a text. Those that are gone may stay.
+CREATE TABLE names (
+  id INTEGER PRIMARY KEY,
+  name TEXT NOT NULL UNIQUE COLLATE NOCASE,
+  is_part INTEGER NOT NULL -- 0 for what only stands in sources
+);
 CREATE VIRTUAL TABLE name_pieces USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
@@ -119,6 +123,7 @@ CREATE VIRTUAL TABLE name_pieces USING fts5 (
 CREATE VIRTUAL TABLE source_words USING fts5 (
   source, content = '', contentless_delete = 1, tokenize = "unicode61 remove_diacritics 0 tokenchars '_'"
 );
+CREATE VIRTUAL TABLE source_vocabulary USING fts5vocab ('source_words', 'row');
 
 -- The properties of all elements and parts, see property-words.ts.
 CREATE VIRTUAL TABLE property_words USING fts5 (

@@ -2,7 +2,7 @@
 // and tells the place.
 import { join } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { readTextFile } from './element-file'
+import { readTextFile, wordsIn } from './element-file'
 import { type ElementPart, type OpenElement, readElement } from './element-xml'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
@@ -11,14 +11,13 @@ import { areInNames, createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
 import { ALWAYS, allOf, anyOf, type Condition, equalsOne, holdsOne, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
+import { wordQueries } from './word-queries'
 
 const DEFAULT_LIMIT = 200
 /** Files asked for at a time: the first hits shouldn't wait for a list of all. */
 const FILES_AT_A_TIME = 100
-/** Shorter beginnings belong to so many words that looking for them all would take long. */
-const SHORTEST_WORD_START = 3
 
-/** The places where the text stands in X++, in any letter case; it begins with a word, or after its underscore. */
+/** The places where the text stands in X++, in any letter case; inside of words too. */
 export function searchSources(
   index: IndexHandle,
   text: string,
@@ -50,6 +49,9 @@ export function* searchCode(
   { where, partTypes }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (partTypes && !partTypes.includes('Method')) return
+  if (code.every((text) => wordsIn(text).length === 0)) {
+    throw new Error(`code: looks for words, and ${code.join(' ')} has none`)
+  }
   for (const { element, method, line, snippet } of codePlaces(index, code, names, where)) {
     if (partTypes && method === null) continue
     const part = method === null ? null : { name: method, type: 'Method' }
@@ -92,7 +94,7 @@ function propertyOwners(
   readElement(text, (name, value, holder, at) => {
     wanted.forEach((property, index) => {
       const isWanted =
-        isSame(name, property.name) && (property.value === null || isSame(value.trim(), property.value))
+        isSame(name, property.name) && (property.value === null || isSame(value, property.value))
       if (isWanted) places.push({ holder, index, place: { name, value, at } })
     })
   })
@@ -124,18 +126,10 @@ function* codePlaces(
   names: string[][],
   where: Condition,
 ): Generator<CodePlace> {
-  // Without a word there is nothing the index could look up.
-  if (!texts.every((text) => /[\p{L}\p{N}_]/u.test(text))) return
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
-  const wholeWords = texts.map(phrase)
-  const wordStarts = texts.map((text) => {
-    const rest = endsInLongWord(text) ? ' *' : ''
-    // Parameters are named like variables, with an underscore before.
-    return `(${phrase(text)}${rest} OR ${phrase(`_${text}`)}${rest})`
-  })
   const seen = new Set<string>()
-  for (const words of [wholeWords, wordStarts]) {
-    for (const { element, text } of filesWith(index, 'source_words', words.join(' AND '), names, where)) {
+  for (const words of wordQueries(index, texts)) {
+    for (const { element, text } of filesWith(index, 'source_words', words, names, where)) {
       if (seen.has(element.file_path)) continue
       seen.add(element.file_path)
       for (const { name, source, start, line } of sourcesIn(text)) {
@@ -150,10 +144,6 @@ function* codePlaces(
       }
     }
   }
-}
-
-function endsInLongWord(text: string): boolean {
-  return (/[\p{L}\p{N}_]+$/u.exec(text)?.[0].length ?? 0) >= SHORTEST_WORD_START
 }
 
 function sourcesIn(text: string) {

@@ -1,30 +1,17 @@
+import { IS_PART, namesWith, PIECE_LENGTH } from './names-with'
 import { nameInWord } from './property-words'
 import { TYPE_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import type { SearchScope } from './search'
 import { areInNames, createHit } from './search-hit'
 import type { MetadataQuery } from './search-query'
-import {
-  ALWAYS,
-  allOf,
-  anyOf,
-  beginsWith,
-  type Condition,
-  equalsOne,
-  holdsOne,
-  likeContains,
-  phrase,
-} from './sql'
+import { ALWAYS, allOf, anyOf, beginsWith, type Condition, equalsOne, holdsOne, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
 
 type Db = IndexHandle['db']
 
 /** When more names than this hold a text, one finds some of them soon without looking for all. */
 const FEW_NAMES = 2000
-/** The full-text index of names is made of pieces of this length. */
-const PIECE_LENGTH = 3
-/** More pieces of a text would cost more than they leave out. */
-const MAX_PIECES = 5
 
 interface ElementRow extends IndexElementRow {
   id: number
@@ -50,7 +37,7 @@ export function* searchNames(
   if (scope.wants === 'elements') return
   const seen = new Set<string>()
   for (const [element, { line, ...part }] of partsInQuestion(index.db, names, scope, find)) {
-    const place = `${element.id} ${line}`
+    const place = [element.id, line, part.type, part.name].join()
     // "SalesTable insert" finds the method insert of SalesTable: each filter may hold in either name.
     if (!seen.has(place) && areInNames(names, element.name, part.name)) {
       yield createHit('element', element, { part, line })
@@ -201,7 +188,9 @@ function createNameFinder(index: IndexHandle) {
   function* names(texts: string[]): Generator<string> {
     yield* texts
     const beginning = index.db
-      .prepare<string[], string>('SELECT name FROM names WHERE name BETWEEN ? AND ? ORDER BY name')
+      .prepare<string[], string>(
+        'SELECT name FROM names WHERE name BETWEEN ? AND ? AND is_part ORDER BY name',
+      )
       .pluck()
     for (const text of texts) {
       // Extensions also stand there with the dot of their names.
@@ -212,27 +201,19 @@ function createNameFinder(index: IndexHandle) {
   }
 }
 
-/** Rows of the table `names` with the text in them. */
+/** Rows of the table `names` that are parts with the text in their names. */
 export function holdsText(db: Db, text: string): Condition {
   const names = fewNamesWith(db, nameInWord(text))
-  return names ? equalsOne('name', names) : holdsOne('name', [nameInWord(text)])
+  return names ? equalsOne('name', names) : allOf([IS_PART, holdsOne('name', [nameInWord(text)])])
 }
 
 /** The names that hold a text, in order; null when they are many, and for texts too short to be looked up. */
 function fewNamesWith(db: Db, text: string): string[] | null {
   if (text.length < PIECE_LENGTH) return null
-  const last = text.length - PIECE_LENGTH
-  const count = Math.min(MAX_PIECES, Math.ceil(text.length / PIECE_LENGTH))
-  const pieces = Array.from({ length: count }, (_, piece) => {
-    const at = count === 1 ? 0 : Math.round((piece * last) / (count - 1))
-    return phrase(text.slice(at, at + PIECE_LENGTH))
-  })
-  const names = db
-    .prepare<[string, string, number], string>(
-      `SELECT names.name FROM name_pieces CROSS JOIN names ON names.id = name_pieces.rowid
-       WHERE name_pieces MATCH ? AND names.name LIKE ? ESCAPE '\\' LIMIT ?`,
-    )
-    .pluck()
-    .all(pieces.join(' '), likeContains(text), FEW_NAMES)
-  return names.length < FEW_NAMES ? names.sort() : null
+  const names: string[] = []
+  for (const name of namesWith(db, text, IS_PART)) {
+    if (names.length === FEW_NAMES) return null
+    names.push(name)
+  }
+  return names.sort()
 }

@@ -86,7 +86,10 @@ test.each<[string, string[]]>([
   ['code:my_var', ['Table VendTable › doInsert']],
   ['code:count', ['Class CustPost › posted']],
   ['code:CustPost', ['Class CustPost']],
-  ['code:"=="', []],
+  ['code:tsb', ['Table CustTable › insert', 'Table VendTable › doInsert']],
+  ['code:"turn nul"', ['Table CustTable › find']],
+  ['code:"(r"', ['Class CustPost › insert']],
+  ['code:"= 1" code:"="', ['Table VendTable › doInsert']],
   ['%', []],
   ['name:"', []],
 ])('%s finds %j', (query, expected) => {
@@ -97,6 +100,11 @@ test.each<[string, string[]]>([
     const text = readFileSync(join(root, filePath), 'utf8').split('\n')[line! - 1]
     expect(text).toContain(snippet?.replace(/^(\w+)=/, '<$1>').split(',')[0] ?? (subelement ?? element).name)
   }
+})
+
+test('code without a word is refused, since the index could not look it up', () => {
+  const { index } = openSamples()
+  expect(() => searchMetadata(index, 'code:"=="')).toThrow('code: looks for words, and == has none')
 })
 
 test('a hit tells how and where it was found', () => {

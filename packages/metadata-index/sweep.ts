@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { type Stats, statSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { nameOfFile, readWhole, typeOfFolder } from './file-contents'
 import { type MetadataFolder, openMetadataTree } from './metadata-tree'
@@ -91,16 +91,17 @@ function* sweepFolder(
     const file = known.get(name)
     if (!file) {
       const id = writer.addFile(folder, name)
-      if (type && !readNew) writer.addElement(id, folder, name, type, nameOfFile(name))
-      else readWhole(run, { id, folder, name })
-      stats.reindexed++
+      if (!type || readNew) read(id, name)
+      else {
+        writer.addElement(id, folder, name, type, nameOfFile(name))
+        stats.reindexed++
+      }
     } else if (file.size === null && file.tier === 1) {
-      if (readPending) readWhole(run, { id: file.id, folder, name })
+      if (readPending) read(file.id, name)
     } else {
       const change = findChange(run, folder, file)
       if (change) {
-        readWhole(run, { id: file.id, folder, name })
-        stats.reindexed++
+        read(file.id, name)
         if (stats.mismatchSamples.length < MISMATCH_SAMPLES) stats.mismatchSamples.push(change)
       } else stats.skipped++
     }
@@ -108,11 +109,23 @@ function* sweepFolder(
     if (yield) known = null
   }
   return folder.id
+
+  function read(id: number, name: string) {
+    const failed = run.unreadable.length
+    readWhole(run, { id, folder, name })
+    if (run.unreadable.length === failed) stats.reindexed++
+  }
 }
 
 function findChange(run: Run, folder: IndexedFolder, { name, size, modified }: KnownFile): string | null {
   const path = `${folder.path}/${name}`
-  const now = statSync(`${run.root}/${path}`, { throwIfNoEntry: false })
+  let now: Stats | undefined
+  try {
+    now = statSync(`${run.root}/${path}`, { throwIfNoEntry: false })
+  } catch (error) {
+    run.unreadable.push(messageOf(error))
+    return null
+  }
   if (!now) return `${path} is gone`
   if (now.size !== size) return `${path}: ${size ?? 'no'} bytes before, ${now.size} now`
   return now.mtimeMs === modified ? null : `${path}: written ${now.mtime.toISOString()}`

@@ -28,19 +28,22 @@ export function* addProperties(run: Run, onFile: () => void): Pieces {
     remove.run(files.at(-1)!.id)
     yield
   }
-  yield* collectNames(run)
+  yield* collectNames(run, PART_NAMES, 1)
+  yield* collectNames(run, DOTTED_NAMES, 1)
   yield* addNames(run)
   writeMeta(run.index, 'hasAllNames', 'true')
 }
 
 /** Tier 4: the words of the sources. They are cut out of the file, which needs no second parse. */
-export function addSources(run: Run, onFile: () => void): Pieces {
-  return eachFileOfTier(run, 3, onFile, (file) => {
+export function* addSources(run: Run, onFile: () => void): Pieces {
+  yield* eachFileOfTier(run, 3, onFile, (file) => {
     const content = readText(run, file)
     if (!content) return
     run.writer.addSourceWords(file.id, sourceSections(content.text))
     run.writer.setTier(file.id, 4)
   })
+  yield* collectNames(run, SOURCE_WORDS, 0)
+  yield* addNames(run)
 }
 
 function* eachFileOfTier(
@@ -73,22 +76,20 @@ function* eachFileOfTier(
   }
 }
 
-/** The names of all parts and elements, each once and in order, as the words of the properties have them. */
-function* collectNames({ index: { db } }: Run): Pieces {
-  const insert = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
-  const sources = [
-    "SELECT substr(term, 6) FROM property_vocabulary WHERE term > 'name=' || ? AND term < 'name>' ORDER BY term",
-    // In the words, the dot of an extension's name has become "_".
-    "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name",
-  ]
-  for (const source of sources) {
-    const next = db.prepare<[string], string>(`${source} LIMIT 500`).pluck()
-    let names = next.all('')
-    while (names.length > 0) {
-      for (const name of names) insert.run(name)
-      yield
-      names = next.all(names.at(-1)!)
-    }
+/** The names of all parts and elements, as the words of the properties have them. */
+const PART_NAMES =
+  "SELECT substr(term, 6) FROM property_vocabulary WHERE term > 'name=' || ? AND term < 'name>' ORDER BY term"
+/** In those words, the dot of an extension's name has become "_". */
+const DOTTED_NAMES =
+  "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name"
+const SOURCE_WORDS = 'SELECT term FROM source_vocabulary WHERE term > ? ORDER BY term'
+
+/** Each name once and in order, which costs far less than adding those of one file after the other. */
+function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): Pieces {
+  const next = index.db.prepare<[string], string>(`${source} LIMIT 500`).pluck()
+  for (let names = next.all(''); names.length > 0; names = next.all(names.at(-1)!)) {
+    for (const name of names) writer.addName(name, isPart)
+    yield
   }
 }
 

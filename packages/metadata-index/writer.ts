@@ -1,7 +1,6 @@
 import type { FileStamp } from './element-file'
 import type { Element } from './element-xml'
 import { type DescriptorFacts, elementModelOfFile } from './models'
-import { namesInWords } from './property-words'
 import type { IndexHandle } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
@@ -36,7 +35,10 @@ export function createIndexWriter({ db }: IndexHandle) {
   const insertPart = db.prepare('INSERT INTO subelements VALUES (?, ?, ?, ?, ?, ?)')
   const insertEnumValue = db.prepare('INSERT INTO enum_values VALUES (?, ?, ?, ?, ?)')
   const insertHandler = db.prepare('INSERT INTO event_handlers VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
-  const insertName = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
+  const insertName = db.prepare(
+    `INSERT INTO names (name, is_part) VALUES (?, ?)
+     ON CONFLICT (name) DO UPDATE SET is_part = 1 WHERE excluded.is_part > is_part`,
+  )
   const insertType = db.prepare('INSERT OR IGNORE INTO types VALUES (?, ?)')
   const insertParsedProperties = db.prepare('INSERT INTO parsed_properties VALUES (?, ?, ?)')
   const insertPropertyWords = db.prepare('INSERT INTO property_words (rowid, properties) VALUES (?, ?)')
@@ -149,8 +151,8 @@ export function createIndexWriter({ db }: IndexHandle) {
       insertPropertyWords.run(id, words)
     },
 
-    addNames(elementName: string, propertyWords: string) {
-      for (const name of [elementName, ...namesInWords(propertyWords)]) insertName.run(name)
+    addName(name: string, isPart: 0 | 1) {
+      insertName.run(name, isPart)
     },
 
     addSourceWords(id: number, source: string) {

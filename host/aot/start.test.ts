@@ -1,0 +1,151 @@
+import { EventEmitter } from 'node:events'
+import { symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import type { IndexWorkerRequest } from './index-protocol'
+import { createIndexRequests } from './index-requests'
+import type { IndexThread } from './index-worker-client'
+import { SUPERSEDED } from './root-switch'
+import { startAotService } from './start'
+
+const element = (type: string, name: string) => ({
+  [`Fleet/Fleet/${type}/${name}.xml`]: `<${type}><Name>${name}</Name></${type}>`,
+})
+const at = (root: string) => ({ root, configId: null })
+
+/** The service with its worker in this thread. */
+function startAot(dataFolder = tempFolder()) {
+  const sent: IndexWorkerRequest[] = []
+  let thread: EventEmitter | undefined
+  const startThread = () => {
+    const events = new EventEmitter()
+    const requests = createIndexRequests({
+      post: (message) => setImmediate(() => events.emit('message', structuredClone(message))),
+      end() {},
+    })
+    thread = events
+    return Object.assign(events, {
+      postMessage(request: IndexWorkerRequest) {
+        sent.push(request)
+        setImmediate(() => requests.receive(structuredClone(request)))
+      },
+      terminate: async () => 0,
+    }) as unknown as IndexThread
+  }
+  vi.spyOn(console, 'log').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  const host = testHost({}, { dataFolder })
+  const notifyIndexReady = vi.fn()
+  const aot = startAotService({ ...host, notifyIndexReady, startThread })
+  onTestFinished(() => aot.stop())
+  return {
+    ...host,
+    aot,
+    notifyIndexReady,
+    roots: () => sent.filter(({ method }) => method === 'index').map(({ root }) => root),
+    log: () => host.status.logTail('aot').map((line) => line.slice('HH:MM:SS '.length)),
+    crash: () => thread!.emit('error', new Error('out of memory')),
+  }
+}
+
+test('a page gets typed answers before there is an index, and the index afterwards', async () => {
+  const { aot, request, pushes } = startAot()
+  const root = tempFolder({
+    ...element('AxTable', 'Car'),
+    'Fleet/Descriptor/Fleet.xml': '',
+    'bin/x/y.xml': '',
+  })
+  symlinkSync(join(root, 'nowhere'), join(root, 'Gone'))
+  const indexing = aot.setAotRoot(at(root))
+  expect(await request('aot:summary')).toEqual({ ready: false, root, modelTypes: [] })
+  expect(await request('aot:elements', {})).toEqual({ ready: false, elements: [] })
+  expect(await request('aot:searchQuery', 'Car')).toEqual({ hits: [], partial: true })
+  expect(await request('aot:searchSources', 'Car')).toEqual({ hits: [], partial: true })
+  expect(await request('aot:listModels')).toEqual([{ name: 'Fleet', modules: ['Fleet'] }])
+  await expect(aot.aotIndexRequest('elements')).rejects.toThrow('index not ready')
+
+  const stats = await indexing
+  expect(pushes).toContainEqual(['aot:indexed', JSON.parse(JSON.stringify(stats))])
+  expect(await request('aot:searchQuery', 'Car')).toMatchObject({ hits: [{}], partial: false })
+  expect(await request('aot:readFile', 'Fleet/Fleet/AxTable/Car.xml')).toContain('<Name>Car')
+  for (const path of ['../x.xml', 'Fleet/a..b.xml', '/etc/hosts']) {
+    await expect(request('aot:readFile', path), path).rejects.toThrow(/invalid path|escapes/)
+  }
+})
+
+test('an unchanged root comes from the database after a restart; what changed is told when it is found', async () => {
+  const dataFolder = tempFolder()
+  const root = tempFolder(element('AxTable', 'Car'))
+  symlinkSync('Loop.xml', join(root, 'Fleet/Fleet/AxTable/Loop.xml'))
+  const first = startAot(dataFolder)
+  await first.aot.setAotRoot(at(root))
+  expect(first.log()).toEqual([
+    `indexing started: ${root}`,
+    'tier 1/4: models and element names',
+    'tier 2/4: methods, fields and other parts',
+    'tier 3/4: properties',
+    'tier 4/4: words of the sources',
+    expect.stringMatching(/^index persisted to .* \(\d+\.\d MB\)$/),
+    'indexed 2 elements (0 methods)',
+    expect.stringMatching(/^not indexed, since unreadable: ELOOP.*Loop\.xml'$/),
+  ])
+  await first.aot.stop()
+
+  writeFileSync(join(root, 'Fleet/Fleet/AxTable/Van.xml'), '<AxTable><Name>Van</Name></AxTable>')
+  const second = startAot(dataFolder)
+  await second.aot.setAotRoot(at(root))
+  await second.aot.whenBackgroundIdle()
+  expect(second.log()).toContain('loaded 2 elements from cache')
+  expect(second.pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
+})
+
+test('the second of two quick root switches wins', async () => {
+  const { aot, roots } = startAot()
+  const [a, b] = [tempFolder(element('AxTable', 'A')), tempFolder(element('AxTable', 'B'))]
+  const first = aot.setAotRoot(at(a))
+  const second = aot.setAotRoot(at(b))
+  await expect(first).rejects.toThrow(SUPERSEDED)
+  expect(aot.isReady()).toBe(false)
+  await second
+  expect((await aot.aotIndexRequest('elements')).elements.map(({ name }) => name)).toEqual(['B'])
+  expect(roots()).toEqual([a, b])
+})
+
+test('after a failure of its worker the service starts another, but not over and over', async () => {
+  const { aot, request, log, crash, status } = startAot()
+  await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
+  crash()
+  expect(await request('aot:elements')).toEqual({ ready: false, elements: [] })
+  await aot.whenBackgroundIdle()
+  expect(log()).toContain('error: index worker failed: out of memory')
+  await vi.waitFor(() => expect(aot.isReady()).toBe(true))
+
+  crash()
+  expect(await request('aot:summary')).toMatchObject({
+    ready: false,
+    error: 'index worker failed: out of memory',
+  })
+  expect(status.snapshot().aot).toMatchObject({ ready: false, indexing: false, progress: null })
+  await request('aot:reindex')
+  expect(await request('aot:elements')).toMatchObject({ ready: true, elements: [{ name: 'Car' }] })
+})
+
+test('a root that cannot be indexed is told, and indexed when asked again', async () => {
+  const { aot, request, log } = startAot()
+  const root = join(tempFolder(), 'later')
+  await expect(aot.setAotRoot(at(root))).rejects.toThrow('cannot list the metadata root')
+  expect(log().at(-1)).toContain('error: cannot list the metadata root')
+  expect(await request('aot:summary')).toMatchObject({ ready: false, error: expect.stringContaining(root) })
+})
+
+test('elements of one name are told apart by type, and data comes before what shows it', async () => {
+  const { aot } = startAot()
+  const types = ['AxMenuItemDisplay', 'AxForm', 'AxTable']
+  const root = tempFolder(Object.assign({}, ...types.map((type) => element(type, 'CustTable'))))
+  await aot.setAotRoot(at(root))
+  expect(await aot.lookupElementInfo('custtable')).toMatchObject({ type: 'AxTable', kind: 'table' })
+  expect(await aot.lookupElementInfo('CustTable', 'AxForm')).toMatchObject({ type: 'AxForm', kind: 'class' })
+  expect(await aot.lookupElementInfo('Cust')).toBeNull()
+})
