@@ -36,6 +36,7 @@ import { createFileOpener } from './file-opener'
 import { createMenuCommandDispatcher } from './menu-commands'
 import { followRuns } from './run-menu'
 import { sampleDocument } from './sample-document'
+import { publishSelfTestHook } from './self-test-hook'
 import { initUxShell } from './shell-services'
 import { createSideBar } from './side-bar'
 
@@ -133,6 +134,16 @@ const { restartBuild } = followRuns(titleBar)
 bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, showFindInFiles, restartBuild))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
 listen(document, 'focusout', goOnInEditor)
+
+publishSelfTestHook({
+  editorApi: monaco,
+  editor: editorGroups.activeEditor(),
+  tabs: editorGroups.activeGroup().tabs,
+  editorGroups,
+  breadcrumbsEl: breadcrumbs.element,
+  openInTab: opener.openInTab,
+  attachDocument: (_, model) => languageDocuments.attachDocument(model),
+})
 
 /** What every code editor of the groups gets. */
 function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
