@@ -20,6 +20,8 @@ export interface ExplorerRequests {
 }
 export interface FolderChange {
   parent: string
+  /** The name of an entry that the folder no longer has. */
+  removed?: string
   /** Absolute paths, when an entry of the folder has another name now. */
   renamed?: { from: string; to: string }
 }

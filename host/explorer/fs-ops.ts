@@ -1,5 +1,5 @@
 import { lstat, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
@@ -134,7 +134,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
         })
         deps.log(`explorer: moved to recycle bin: ${path}`)
       }
-      finish({ parent }, [path], true)
+      finish({ parent, removed: basename(path) }, [path], true)
       return { trashed: !permanent }
     },
 

@@ -101,11 +101,15 @@ test.each([
   expect(readdirSync(outside)).toEqual(['secret'])
 })
 
-test('every page hears the new name of what was renamed', async () => {
+test('every page hears the new name of what was renamed, and the name of what was removed', async () => {
   const { root, request, pushes } = setUp({ 'docs/a/x': '' })
   await request('fsops:rename', 'docs/a', 'b')
   const renamed = { from: join(root, 'docs/a'), to: join(root, 'docs/b') }
-  expect(pushes).toEqual([['fsops:changed', { parent: 'docs', renamed }]])
+  await request('fsops:remove', 'docs/b')
+  expect(pushes).toEqual([
+    ['fsops:changed', { parent: 'docs', renamed }],
+    ['fsops:changed', { parent: 'docs', removed: 'b' }],
+  ])
 })
 
 test('a link is removed without what it leads to', async () => {

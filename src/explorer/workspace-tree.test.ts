@@ -103,6 +103,12 @@ test('a change on disk shows in its folder, and what is open stays open', async 
   await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
   await push('fsops.onChanged', { parent: 'src' })
   expect(await rows()).toEqual(['ws', 'src', 'b.xpp', 'a.xpp'])
+  // What was removed is gone before the folder has been listed again.
+  const left = await page.evaluate(() => {
+    push('fsops.onChanged', { parent: 'src', removed: 'b.xpp' })
+    return document.querySelector('[data-rel=src]')!.textContent
+  })
+  expect(left).toBe('src')
   const many = Array.from({ length: 5002 }, (_, index) => ({ name: `${index}`, kind: 'file' }))
   await answer('fsops.list', { ok: true, entries: many })
   await push('fsops.onChanged', { parent: 'src' })

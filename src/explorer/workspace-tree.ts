@@ -38,7 +38,11 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     .then((info) => changeRoot(info.root))
     .catch(reportUnexpected)
   projects.onChanged(() => root !== null && void lookForProjects())
-  fsops.onChanged(({ parent }) => ownsTree() && tree.refresh(pathOf(parent)))
+  fsops.onChanged(({ parent, removed }) => {
+    if (!ownsTree()) return
+    if (removed !== undefined) tree.remove([...pathOf(parent), removed])
+    tree.refresh(pathOf(parent))
+  })
 
   return { ownsTree, show }
 

@@ -12,7 +12,10 @@ type TextModel = editor.ITextModel
 
 /** How the open documents stand to their files, and the one way in which their text gets there. */
 export interface Documents {
-  /** Follows the document from now on; the text that it holds now counts as saved. */
+  /**
+   * To be called when the document comes to the front. It is followed from the first time on, when its text
+   * counts as saved; later its file may have changed.
+   */
   track(model: TextModel): void
   /** Every document that is followed. */
   all(): TextModel[]
@@ -126,20 +129,20 @@ export function createDocuments(): Documents {
     const uri = model.uri.toString()
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
-    try {
-      const text = await bridge.files.read(fileUriToPath(uri)!, track(model).text)
-      if (model.isDisposed()) return
-      setDeleted(model, false)
-      // What was typed meanwhile is newer than what was read.
-      if (text !== null && !wasDirty && model.getVersionId() === version) takeText(model, text)
-    } catch (error) {
+    let isGone = false
+    const text = await bridge.files.read(fileUriToPath(uri)!, track(model).text).catch((error) => {
       // A file that can't be read for another reason is still there.
-      if (!model.isDisposed() && /^(ENOENT|ENOTDIR)\b/.test(messageOf(error))) setDeleted(model, true)
-    }
+      isGone = /^(ENOENT|ENOTDIR)\b/.test(messageOf(error))
+      return null
+    })
+    if (model.isDisposed()) return
+    setDeleted(model, isGone)
+    // What was typed meanwhile is newer than what was read.
+    if (text !== null && !wasDirty && model.getVersionId() === version) takeText(model, text)
   }
 
   return {
-    track: (model) => void track(model),
+    track: (model) => void (tracked.has(model) ? refresh(model) : track(model)),
     all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
@@ -152,6 +155,7 @@ export function createDocuments(): Documents {
       edited.emit(next)
     },
     takeWritten(uri, text) {
+      windows.postMessage(uri)
       for (const model of tracked.keys()) if (model.uri.toString() === uri) takeText(model, text)
     },
     saveEditorModel(model, { overwrite = false } = {}) {

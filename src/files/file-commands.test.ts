@@ -290,6 +290,15 @@ test('Revert asks before it drops changes, and undo brings them back', async () 
   ])
 })
 
+test('a document that comes to the front shows what others wrote', async () => {
+  await page.evaluate(() => {
+    disk['bob'] = 'theirs'
+    groups.activeGroup().tabs.activate('file:///bob')
+  })
+  await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe('theirs')
+  expect(await tabs()).toEqual(['ann bob cid'])
+})
+
 test('a window that comes to the front shows what others wrote, but keeps its own changes', async () => {
   await type('1', 'bob')
   await page.evaluate(() => {

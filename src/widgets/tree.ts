@@ -41,6 +41,8 @@ export interface Tree {
   show(subject: string, nodes: TreeNode[]): void
   /** Asks one branch again for its children; the path are the keys from the top. */
   refresh(path: string[]): void
+  /** Takes a node away at once, before its branch has been asked again. */
+  remove(path: string[]): void
   /**
    * Opens a branch and lets the user type a name in a row above its children. Null when there is no new name:
    * Escape, blanks or the old one.
@@ -125,6 +127,14 @@ export function createTree(label: string): Tree {
       const item = find(path)
       if (item) reload(item)
     },
+    remove(path) {
+      const item = find(path)
+      if (item?.parent)
+        setChildren(
+          item.parent,
+          item.parent.children.filter((child) => child !== item),
+        )
+    },
     promptName,
     focus: () => current?.row.focus(),
   }
@@ -142,15 +152,20 @@ export function createTree(label: string): Tree {
 
   /** Brings the children of a branch to what `nodes` say. Rows whose node has gone on being there are kept. */
   function showChildren(parent: Item, nodes: TreeNode[], startAnew = false) {
-    const before = parent.children
-    const kept = new Map(startAnew ? [] : before.map((child) => [child.node.key, child]))
-    parent.children = nodes.map((node) => {
+    const kept = new Map(startAnew ? [] : parent.children.map((child) => [child.node.key, child]))
+    const children = nodes.map((node) => {
       const old = kept.get(node.key)
       if (!old || !isSameKind(old.node, node)) return createItem(node, parent)
       kept.delete(node.key)
       update(old, node)
       return old
     })
+    setChildren(parent, children)
+  }
+
+  function setChildren(parent: Item, children: Item[]) {
+    const before = parent.children
+    parent.children = children
     keepFocus(parent, before, () => {
       const still = new Set(parent.children)
       for (const child of before) if (!still.has(child)) child.element.remove()
@@ -174,7 +189,7 @@ export function createTree(label: string): Tree {
     item.element = item.details ?? item.row
     if (item.details && node.isListItem) item.element = h('li', { role: 'none' }, item.details)
     else if (item.details) item.element.style.setProperty('--depth', `${depth}`)
-    if (node.data) Object.assign(item.element.dataset, node.data)
+    if (node.data) Object.assign((item.details ?? item.element).dataset, node.data)
     dress(item)
   }
 
