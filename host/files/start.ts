@@ -20,7 +20,7 @@ interface Index {
 }
 
 /** A usual element takes 5 ms. The page shows the document as unsaved until the answer comes. */
-const INDEX_PATIENCE_MS = 30
+const INDEX_PATIENCE_MS = 20
 
 const OPEN_FILTERS = [
   { name: 'X++ source', extensions: ['xpp', 'xpo'] },
