@@ -23,7 +23,7 @@ export interface AotService {
   currentIndexDbPath(): string
   /** Indexes exactly these files, given relative to the root, and tells every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
-  /** Looks through the whole root for what was added, changed or removed. */
+  /** Looks through the whole root for what was added, changed or removed, and tells every window of it. */
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
   /** Asks the index; fails with "index not ready" while it isn't. */
   aotIndexRequest<M extends keyof IndexWorkerMethods>(
@@ -215,7 +215,11 @@ export function createAotService({
       pushIndexed()
       return result
     },
-    reindexAot: () => worker.request('reindex'),
+    async reindexAot() {
+      const stats = await worker.request('reindex')
+      if (stats.reindexed > 0 || stats.removed > 0) pushIndexed()
+      return stats
+    },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')
       return worker.request(method, args)

@@ -17,7 +17,6 @@ import {
   openEmptyIndex,
   openIndex,
   readFingerprint,
-  reindexChanged,
   reindexChangedAsync,
   searchMetadata,
   searchSources,
@@ -71,7 +70,8 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   let generation = 0
   let rebuiltFor: string | undefined
 
-  const answers: { [M in keyof Answered]: (args: Answered[M]['args']) => Answered[M]['result'] } = {
+  type Answer<T> = T | Promise<T>
+  const answers: { [M in keyof Answered]: (args: Answered[M]['args']) => Answer<Answered[M]['result']> } = {
     summary: () => ({
       ready,
       root,
@@ -81,7 +81,10 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }),
     elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
     modelGraph: () => ({ ready, models: whenReady(listModels), references: whenReady(listModelReferences) }),
-    reindex: () => reindexChanged(opened(), root),
+    reindex: () => {
+      const { index, root, isStale } = startRun(opened(), false)
+      return reindexChangedAsync(index, root, undefined, undefined, isStale)
+    },
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(opened(), search, options), partial: !tier4Complete }
     },
@@ -131,12 +134,12 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   }
 
   return {
-    receive({ id, method, ...args }: IndexWorkerRequest) {
+    async receive({ id, method, ...args }: IndexWorkerRequest) {
       try {
         if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
         if (!Object.hasOwn(answers, method)) throw new Error(`unknown method ${method}`)
         const answer = answers[method as keyof typeof answers] as (args: unknown) => unknown
-        post({ id, result: answer(args) })
+        post({ id, result: await answer(args) })
         if (method === 'shutdown') end()
       } catch (error) {
         post({ id, error: reasonFor(error) })

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
@@ -99,6 +99,21 @@ test('an unchanged root comes from the database after a restart; what changed is
   await second.aot.whenBackgroundIdle()
   expect(second.log()).toContain('loaded 2 elements from cache')
   expect(second.pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
+})
+
+test('a file that is gone leaves the index when somebody wants to read it, but not when the whole root is away', async () => {
+  const { aot, request, pushes } = startAot()
+  const root = tempFolder({ ...element('AxTable', 'Car'), ...element('AxTable', 'Van') })
+  const read = (name: string) => request('aot:readFile', `Fleet/Fleet/AxTable/${name}.xml`)
+  await aot.setAotRoot(at(root))
+  rmSync(join(root, 'Fleet/Fleet/AxTable/Car.xml'))
+  await expect(read('Car')).rejects.toThrow('the file is gone')
+  expect(pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
+
+  renameSync(root, `${root}-away`)
+  onTestFinished(() => renameSync(`${root}-away`, root))
+  await expect(read('Van')).rejects.toThrow(`the metadata folder ${root} is not there`)
+  expect(await request('aot:elements')).toMatchObject({ elements: [{ name: 'Van' }] })
 })
 
 test('the second of two quick root switches wins', async () => {

@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { builtFile } from '../app-folder'
@@ -36,9 +38,18 @@ export function startAotService(host: Dependencies): AotService {
     if (!aot.isReady()) return { ready: false, elements: [] }
     return aot.aotIndexRequest('elements', elementFilter(filter))
   })
-  router.handle('aot:readFile', (_from, relPath) => {
+  router.handle('aot:readFile', async (_from, relPath) => {
     if (typeof relPath !== 'string' || relPath.includes('..')) throw new Error('invalid path')
-    return readTextFile(resolveInside(aot.getAotRoot(), relPath))
+    const root = aot.getAotRoot()
+    try {
+      return await readTextFile(resolveInside(root, relPath))
+    } catch (error) {
+      if (!isMissing(error)) throw error
+      if (!existsSync(root)) throw new Error(`the metadata folder ${root} is not there`, { cause: error })
+      // No view shows it any longer either.
+      await aot.reindexFiles([relPath])
+      throw new Error('the file is gone', { cause: error })
+    }
   })
   router.handle('aot:reindex', () => (aot.failure() === undefined ? aot.reindexAot() : aot.tryAgain()))
   router.handle('aot:searchSources', async (_from, query, limit) => {

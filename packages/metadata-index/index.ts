@@ -3,7 +3,6 @@ export {
   indexFile,
   indexFolder,
   indexFolderTiered,
-  reindexChanged,
   reindexChangedAsync,
   type TieredIndexOptions,
 } from './indexing'

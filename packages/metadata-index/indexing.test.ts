@@ -7,7 +7,6 @@ import {
   indexFile,
   indexFolder,
   indexFolderTiered,
-  reindexChanged,
   reindexChangedAsync,
 } from './indexing'
 import { listModelReferences, listModels } from './models'
@@ -116,7 +115,7 @@ test('a sweep finds new, changed, renamed and removed files, and nothing when no
   writeFileSync(join(classes, 'Car.xml'), classFile('Car', 'return;'))
   renameSync(join(classes, 'Van.xml'), join(classes, 'Bus.xml'))
   rmSync(join(root, 'Fleet/Fleet/AxEnum'), { recursive: true })
-  const stats = reindexChanged(index, root)
+  const stats = await reindexChangedAsync(index, root)
   expect(stats).toMatchObject({ reindexed: 2, removed: 2, skipped: 1 })
   expect(stats.mismatchSamples).toEqual([expect.stringContaining('Fleet/Fleet/AxClass/Car.xml')])
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Fleet/Fleet/AxClass/Bus.xml'])
@@ -181,13 +180,13 @@ test('compiler output is left out, and linked packages are followed without goin
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Linked/Van/AxClass/Van.xml'])
 })
 
-test('a root that cannot be listed fails the sweep and leaves the index as it was', () => {
+test('a root that cannot be listed fails the sweep and leaves the index as it was', async () => {
   const root = tempFolder(FLEET)
   const index = openIndex()
   indexFolder(index, root)
   renameSync(root, `${root}-away`)
   try {
-    expect(() => reindexChanged(index, root)).toThrow(`cannot list the metadata root ${root}`)
+    await expect(reindexChangedAsync(index, root)).rejects.toThrow(`cannot list the metadata root ${root}`)
     expect(paths(index)).toHaveLength(3)
   } finally {
     renameSync(`${root}-away`, root)

@@ -65,7 +65,10 @@ export async function indexFolderTiered(
   return result
 }
 
-/** Reads every file that is new or has changed, and forgets those that are gone, in turns with others. */
+/**
+ * Reads every file that is new or has changed, and forgets those that are gone, in turns with others. Files that
+ * a tiered run has still before it are left to that run.
+ */
 export async function reindexChangedAsync(
   index: IndexHandle,
   root: string,
@@ -80,12 +83,6 @@ export async function reindexChangedAsync(
     if (++files % batchSize === 0) onProgress?.(files)
   }
   return inTurns(inBatches(run, sweep(run, { readNew: true, onFile })), shouldStop)
-}
-
-/** The same without a pause. Files that a tiered run has still before it are left to that run. */
-export function reindexChanged(index: IndexHandle, root: string): ReindexStats {
-  const run = startRun(index, root)
-  return toTheEnd(inBatches(run, sweep(run, { readNew: true })))
 }
 
 /** A full index without a pause, for small folders. */

@@ -1,5 +1,6 @@
 // Searches that look into the files. The index names the files that come into question; their text then decides,
 // and tells the place.
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { readTextFile, wordsIn } from './element-file'
@@ -180,6 +181,7 @@ function* filesWith(
         yield { element, text: readTextFile(join(root, element.file_path)).text }
       } catch (error) {
         if (!isMissing(error)) throw error
+        if (!existsSync(root)) throw new Error(`the metadata folder ${root} is not there`, { cause: error })
       }
     }
     if (elements.length < FILES_AT_A_TIME) return

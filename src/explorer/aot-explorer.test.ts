@@ -136,6 +136,30 @@ test('a save leaves open what is open; another root starts closed', async () => 
   expect(await rows()).toEqual(['(root)', 'Fleet'])
 })
 
+test('whoever comes back to the window sees what has become of the files', async () => {
+  const comeBack = (later: number) =>
+    page.evaluate(async (later) => {
+      const now = performance.now()
+      performance.now = () => now + later
+      dispatchEvent(new Event('focus'))
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }, later)
+  await comeBack(0)
+  expect(await called('aot.reindex')).toEqual([])
+  await click('Fleet')
+  await page.evaluate(() => {
+    const then = (_: unknown, reject: (error: Error) => void) => reject(new Error('the folder is away'))
+    answers['aot.reindex'] = { then }
+  })
+  await comeBack(60_000)
+  expect(await called('aot.reindex')).toEqual([[]])
+  const open = ['(root)', 'Fleet', 'AxEnum (1500)', 'AxTable (1)']
+  expect(await rows()).toEqual(['the folder is away', 'Try again', ...open])
+  await answer('aot.reindex', {})
+  await click('Try again')
+  expect(await rows()).toEqual(open)
+})
+
 test('typing searches once, and the field decides what the tree shows', async () => {
   const snippet = 'return\n\t  null;'
   await answer('aot.searchQuery', {

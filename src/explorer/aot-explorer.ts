@@ -5,6 +5,7 @@ import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-f
 import type { IndexSummary } from '../../host/aot/index-protocol'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
 import { fileBaseName } from '../editor/file-uri'
 import { openOrTell } from '../toast/open-or-tell'
@@ -25,6 +26,9 @@ export interface ExplorerHost extends ElementActions {
 const EXPLORER_ELEMENT_LIMIT = 1000
 const EXPLORER_SEARCH_LIMIT = 500
 const EXPLORER_SEARCH_DEBOUNCE_MS = 250
+const START_MS = 30_000
+/** So many times as long as the last look through all files took, nobody looks again. */
+const REST = 50
 
 /**
  * The side bar's first view: the indexed metadata by model and type, or what the search field finds in it. While
@@ -37,9 +41,11 @@ export function createAotExplorer(host: ExplorerHost) {
   /** Of what is drawn; of the index summary. */
   const [drawing, reading] = [createLatest(), createLatest()]
   let summary: IndexSummary | undefined
-  /** Why there is no index. */
+  /** Why there is no index, or an old one. */
   let failure: string | undefined
   let debounce = 0
+  /** At its start the host looks through the metadata by itself. */
+  let nextLook = START_MS
 
   const searchInput = h('input', {
     id: 'aot-search',
@@ -71,6 +77,7 @@ export function createAotExplorer(host: ExplorerHost) {
   onPageEvent('xpp:aot-reload', () => void reload())
   onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath))
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
+  listen(window, 'focus', followDisk)
   void render()
   void reload()
 
@@ -88,16 +95,33 @@ export function createAotExplorer(host: ExplorerHost) {
     openOrTell(fileBaseName(relPath), host.openAtLine(relPath, line))
   }
 
-  async function reload() {
+  /** `problem` is what keeps the index from being up to date. */
+  async function reload(problem?: string) {
     const isCurrent = reading.begin()
     const answer: IndexSummary = await bridge.aot
       .summary()
       .catch((error) => ({ ready: false, root: '', modelTypes: [], error: messageOf(error) }))
-    if (!isCurrent()) return
-    failure = answer.error
-    if (answer.ready) summary = answer
     // Until another root is indexed, the tree of the one before it stays.
-    if (answer.ready || failure) await render()
+    if (!isCurrent() || !(answer.ready || answer.error)) return
+    summary = answer.ready ? answer : undefined
+    failure = answer.error ? `no index: ${answer.error}` : problem
+    await render()
+  }
+
+  /** Shows what has become of the files while the user was elsewhere. */
+  async function followDisk() {
+    if (workspaceTree.ownsTree()) void render()
+    const start = performance.now()
+    if (start < nextLook) return
+    nextLook = Number.POSITIVE_INFINITY
+    await lookThrough()
+    const end = performance.now()
+    nextLook = end + (end - start) * REST
+  }
+
+  async function lookThrough() {
+    const problem = await bridge.aot.reindex().then(() => undefined, messageOf)
+    if (problem !== failure) await reload(problem)
   }
 
   async function render() {
@@ -108,17 +132,20 @@ export function createAotExplorer(host: ExplorerHost) {
     if (query) return search(query)
     drawing.cancel()
     if (isFolderShown) workspaceTree.show()
-    else if (failure) tree.show('failure', failureNodes(failure))
-    else tree.show(`aot ${summary?.root}`, modelNodes())
+    else tree.show(`aot ${summary?.root}`, failure ? failureNodes(failure) : modelNodes())
   }
 
   function failureNodes(reason: string): TreeNode[] {
     const tryAgain = () => {
-      tree.show('again', [messageNode('indexing...')])
-      // A failure comes back with the summary.
-      bridge.aot.reindex().catch(() => reload())
+      failure = undefined
+      void render()
+      void lookThrough()
     }
-    return [messageNode(`no index: ${reason}`), { key: 'again', label: 'Try again', activate: tryAgain }]
+    return [
+      messageNode(reason),
+      { key: 'again', label: 'Try again', activate: tryAgain },
+      ...(summary ? modelNodes() : []),
+    ]
   }
 
   function modelNodes(): TreeNode[] {

@@ -188,7 +188,5 @@ test('paths are copied as their system writes them, and a file that cannot be op
   ])
   await page.click('#aot-tree li.row')
   await settle()
-  expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe(
-    'could not open a.xpp: a.xpp is no text',
-  )
+  expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe('a.xpp is no text')
 })

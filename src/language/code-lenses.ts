@@ -6,8 +6,8 @@ import { XPP_LANGUAGES } from './language-features'
 import { toEditorRange } from './protocol-types'
 
 export interface CodeLensHost {
-  /** Lists the places that refer to the name at the position; the lens stands in the active editor. */
-  showReferences(position: Position): void
+  /** Lists the places that refer to the name; it stood at the position of the active editor when the lens was made. */
+  showReferences(name: string, position: Position): void
   runTest(request: { classes: string[]; method: string }): void
 }
 
@@ -22,8 +22,8 @@ export function registerCodeLens(
   documents: LanguageDocuments,
   host: CodeLensHost,
 ): void {
-  editor.registerCommand('xpp.referencesFor', (_, _uri: string, position: Position) =>
-    host.showReferences(position),
+  editor.registerCommand('xpp.referencesFor', (_, _uri: string, position: Position, name: string) =>
+    host.showReferences(name, position),
   )
   editor.registerCommand(
     'xpp.runTest',
@@ -43,7 +43,9 @@ export function registerCodeLens(
         .request('codeLens/resolve', lens.fromServer!)
         .catch(() => null)) as CodeLens | null
       // No title: the index can't count yet. The code editor asks again when the lens is next in view.
-      return answer?.command?.title ? { ...lens, command: toEditorCommand(answer.command) } : lens
+      if (!answer?.command?.title) return lens
+      const command = toEditorCommand(answer.command)
+      return { ...lens, command: { ...command, arguments: [...command.arguments, answer.data.name] } }
     },
   }
   languages.registerCodeLensProvider(XPP_LANGUAGES, provider)

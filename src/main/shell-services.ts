@@ -43,9 +43,13 @@ function startCheatSheet({ keyChords }: UxShellHost) {
 
 function startCodeLenses({ monaco, activeEditor, languageDocuments }: UxShellHost) {
   registerCodeLens(monaco, languageDocuments, {
-    showReferences({ line, character }) {
+    showReferences(name, { line, character }) {
       const editor = activeEditor()
-      editor.setPosition({ lineNumber: line + 1, column: character + 1 })
+      const place = { lineNumber: line + 1, column: character + 1 }
+      const separators = editor.getOption(monaco.editor.EditorOption.wordSeparators)
+      // What was typed since may have moved the name.
+      const found = editor.getModel()?.findNextMatch(name, place, false, true, separators, false)
+      editor.setPosition(found?.range.getStartPosition() ?? place)
       editor.focus()
       editor.trigger('codeLens', 'editor.action.referenceSearch.trigger', null)
     },

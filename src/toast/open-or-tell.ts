@@ -3,5 +3,8 @@ import { showToast } from './toast'
 
 /** For those who don't wait until the file is open: says so when it can't be opened. */
 export function openOrTell(name: string, opening: Promise<unknown>): void {
-  opening.catch((error) => showToast(`could not open ${name}: ${messageOf(error)}`, 'error'))
+  opening.catch((error) => {
+    const reason = messageOf(error)
+    showToast(reason.startsWith(name) ? reason : `could not open ${name}: ${reason}`, 'error')
+  })
 }

@@ -72,6 +72,16 @@ test('arrows open, walk and close the branches; letters find a row', async () =>
   expect(await press('End')).toBe('Cars Bikes -Bell [Boat]')
 })
 
+test('a blank goes on with the word that is being typed; other keys end the word', async () => {
+  await page.evaluate(() => {
+    cars = ['Alfa', 'Alfa Romeo', 'Romeo']
+  })
+  await press('ArrowRight', 'ArrowDown')
+  expect(await press('a', 'l', 'f', 'a', 'Space', 'r')).toContain('[Alfa Romeo]')
+  expect(await press('Home', 'c', 'ArrowRight', 'r')).toContain('[Romeo]')
+  expect(await page.evaluate(() => ran)).toEqual([])
+})
+
 test('click and Enter do what the node does, the chevron only opens', async () => {
   await press('ArrowDown', 'Enter', 'Delete')
   await page.click('li > .tree-chevron')

@@ -4,16 +4,20 @@ const TYPE_AHEAD_MS = 700
 /**
  * Finds rows by their first letters. The function takes a key press, the labels of the rows and the index of the
  * present one, and answers the index of the row to go to, which is the present one when nothing is found;
- * undefined when the key is no letter.
+ * undefined when the key is no letter. A blank is one within a word only.
  */
 export function createTypeAhead() {
   let typed = { text: '', at: 0, found: undefined as string | undefined }
 
   return (event: KeyboardEvent, labels: readonly string[], present: number): number | undefined => {
     const { key, timeStamp } = event
-    if (key.length !== 1 || key === ' ' || event.ctrlKey || event.altKey || event.metaKey) return undefined
     // Whoever has gone elsewhere since begins a new word.
-    const goesOn = typed.found === labels[present] && timeStamp - typed.at < TYPE_AHEAD_MS
+    const goesOn = typed.text && typed.found === labels[present] && timeStamp - typed.at < TYPE_AHEAD_MS
+    const isCommand = event.ctrlKey || event.altKey || event.metaKey
+    if (key.length !== 1 || isCommand || (key === ' ' && !goesOn)) {
+      if (key !== 'Shift') typed.text = ''
+      return undefined
+    }
     const text = (goesOn ? typed.text : '') + key.toLowerCase()
 
     // One letter typed again and again walks through its rows.

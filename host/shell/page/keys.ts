@@ -45,7 +45,8 @@ function runAccelerator(event: KeyboardEvent) {
 
 /** Keys with which a browser would print, search, reload, open other windows or leave the page. */
 function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  if (/^F\d+$/.test(key)) return !altKey // Alt+F4 closes the window
+  // Alt+F4 closes the window, Shift+F10 is the right mouse button of the keyboard.
+  if (/^F\d+$/.test(key)) return !altKey && !(shiftKey && key === 'F10')
   if (key.startsWith('Browser')) return true
   if (altKey && !ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key)
   if (metaKey) return !/^[acvxzqhm]$/i.test(key) && key.length === 1
