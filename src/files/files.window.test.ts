@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput, Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 import { tempFolder } from '../../host/testing/temp-folder'
 
@@ -10,6 +10,8 @@ async function pressWithControl(page: Page, key: KeyInput) {
   await page.keyboard.press(key)
   await page.keyboard.up('Control')
 }
+const relay = (page: Page, ...row: [string, string?]) =>
+  page.evaluate((row) => window.tarnForge.menuRelay(...row), row)
 const textIn = (page: Page) => page.$eval('.view-lines', ({ textContent }) => textContent)
 const tabsOf = (page: Page) =>
   page.$$eval('.editor-tab-label', (tabs) => tabs.map(({ textContent }) => textContent))
@@ -21,10 +23,13 @@ async function openFoo() {
   const path = join(aotRoot, 'C#/Foo.xml')
   const application = await startApplication({ aotRoot })
   const { page } = application
-  await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
-  await page.waitForSelector('.editor-tab')
+  const openIn = async (page: Page) => {
+    await relay(page, 'menu:workspace-open-file', path)
+    await page.waitForSelector('.editor-tab')
+  }
+  await openIn(page)
   await page.keyboard.type('new')
-  return { ...application, textOnDisk: () => readFileSync(path, 'utf8') }
+  return { ...application, openIn, textOnDisk: () => readFileSync(path, 'utf8') }
 }
 
 test('keys reach the file commands once, and the saved file is the one that was opened', async () => {
@@ -38,6 +43,22 @@ test('keys reach the file commands once, and the saved file is the one that was 
   await pressWithControl(page, 'w')
   await page.waitForFunction(() => document.title.startsWith('Foo'))
   expect(await tabsOf(page)).toEqual(['Foo.xml'])
+})
+
+test('two windows share Auto Save and the text of a file', async () => {
+  const { page, pages, openIn } = await openFoo()
+  await relay(page, 'menu:file-new-window')
+  const second = await vi.waitUntil(async () => (await pages()).find((other) => other !== page), 30_000)
+  await second.waitForSelector('#editor-groups')
+  await openIn(second)
+  expect(await textIn(second)).toBe('<a/>')
+
+  await relay(second, 'menu:file-toggle-auto-save')
+  for (const window of [page, second]) {
+    const label = () => window.$eval('[data-row="file-auto-save"]', ({ textContent }) => textContent)
+    await expect.poll(label).toBe('✓ Auto Save')
+  }
+  await expect.poll(() => textIn(second)).toBe('new<a/>')
 })
 
 test('closing and reloading a window with unsaved text ask first', async () => {
