@@ -98,7 +98,7 @@ test('the tree belongs to the folder while one is open that holds no projects', 
 })
 
 test('a change on disk shows in its folder, and what is open stays open', async () => {
-  await page.click('[data-rel=src] summary')
+  await page.click('details[data-rel=src] > summary')
   await settle()
   await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
   await push('fsops.onChanged', { parent: 'src' })
