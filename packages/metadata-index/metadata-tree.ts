@@ -40,7 +40,8 @@ export function openMetadataTree(root: string): MetadataTree {
     top.real = realpathSync.native(root)
     topEntries = readdirSync(root, { withFileTypes: true })
   } catch (error) {
-    throw new Error(`cannot list the metadata root ${root}: ${messageOf(error)}`, { cause: error })
+    const reason = isMissing(error) ? 'it is not there' : messageOf(error)
+    throw new Error(`cannot list the metadata root ${root}: ${reason}`, { cause: error })
   }
   const packages = subfolders(top, topEntries)
 
