@@ -89,6 +89,12 @@ export function createAotExplorer(host: ExplorerHost) {
       searchInput,
       tree.element,
     ),
+    /** What the user types next takes the place of the last query. */
+    focus() {
+      if (searchInput.hidden) return tree.focus()
+      searchInput.focus()
+      searchInput.select()
+    },
   }
 
   function open(relPath: string, line?: number) {

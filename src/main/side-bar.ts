@@ -6,15 +6,14 @@ interface SideBarView {
   focus(): void
 }
 
-/** The views of the side bar, one shown at a time. Source control lies at the foot of the explorer. */
+/** The views of the side bar, one shown at a time. */
 export function createSideBar(layout: WorkbenchLayout) {
   const views = new Map<string, SideBarView>()
   let current = 'explorer'
 
   const sideBar = {
-    /** Adds a view beside the explorer. */
     add(id: string, view: SideBarView) {
-      view.element.hidden = true
+      view.element.hidden = id !== current
       views.set(id, view)
       layout.registerPanel('sidebar', id, view.element)
     },
@@ -28,10 +27,9 @@ export function createSideBar(layout: WorkbenchLayout) {
     /** Shows the view, whether it shows already or not. */
     reveal(id: string) {
       current = id
-      const chosen = views.get(id)
+      // Source control lies at the foot of the explorer.
+      const chosen = views.get(id) ?? views.get('explorer')
       for (const view of views.values()) view.element.hidden = view !== chosen
-      const explorer = document.getElementById('aot-sidebar')
-      if (explorer) explorer.hidden = chosen !== undefined
       if (!layout.isVisible('sidebar')) layout.toggleSidebar()
       chosen?.focus()
     },

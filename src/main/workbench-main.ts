@@ -1,3 +1,4 @@
+import { matchesChord } from '@tarn-forge/common/chord'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createActivityBar } from '../activity-bar/activity-bar'
 import { activityIcons } from '../activity-bar/activity-icons'
@@ -5,6 +6,7 @@ import { bridge } from '../bridge'
 import { registerBuiltinCommands } from '../commands/built-in-commands'
 import { createCommandRegistry } from '../commands/command-registry'
 import { createKeyChords } from '../commands/key-chords'
+import { pageKeys } from '../commands/shortcut-table'
 import { installZenModeKeys } from '../commands/zen-mode'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
@@ -84,6 +86,18 @@ const activityBar = createActivityBar(
 const keyChords = createKeyChords()
 const commandRegistry = createCommandRegistry()
 registerBuiltinCommands(commandRegistry, { layout, editorGroups })
+commandRegistry.register({
+  id: 'view.showExplorer',
+  title: 'Show Explorer',
+  category: 'View',
+  keybinding: pageKeys.showExplorer,
+  run: () => showView('explorer'),
+})
+listen(window, 'keydown', (event) => {
+  if (!matchesChord(event, pageKeys.showExplorer)) return
+  event.preventDefault()
+  showView('explorer')
+})
 installQuickOpen({ commandRegistry, recentFiles, ...opener })
 
 bridge.aot
@@ -93,8 +107,7 @@ bridge.aot
 
 registerXppLanguageFeatures(monaco, languageDocuments)
 bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
-const explorer = createAotExplorer(opener)
-layout.registerPanel('sidebar', 'AOT Explorer', explorer.element)
+sideBar.add('explorer', createAotExplorer(opener))
 sideBar.add('search', createSearchView(opener))
 
 const statusBar = createStatusBar()
@@ -131,7 +144,7 @@ startSourceControlBadge((count) => activityBar.setBadge('source-control', count)
 installZenModeKeys(keyChords)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
 const { restartBuild } = followRuns(titleBar)
-bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, showFindInFiles, restartBuild))
+bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, () => showView('search'), restartBuild))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
 listen(document, 'focusout', goOnInEditor)
 
@@ -151,9 +164,9 @@ function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
   installGoToDefinitionAction(editor)
 }
 
-function showFindInFiles() {
-  sideBar.reveal('search')
-  activityBar.setActive('search')
+function showView(id: 'explorer' | 'search') {
+  sideBar.reveal(id)
+  activityBar.setActive(id)
 }
 
 /** The views that tell about the active editor. */
