@@ -7,9 +7,9 @@ export interface ConfirmQuestion {
 /** Plain answers; a file that can't be read or written fails the request with the reason. */
 export interface FilesRequests {
   /**
-   * Replaces the file's whole text; a byte-order mark stays. `reindexed` counts the files that the index took in.
-   * With `openedAs`, the `textStamp` of the text that the page last read or wrote, the save is refused when
-   * somebody else has changed the file since. Without it the file is overwritten.
+   * Replaces the file's whole text; a byte-order mark stays. `reindexed` counts the files that the index took in
+   * at once; a large one follows. With `openedAs`, the `textStamp` of the text that the page last read or wrote,
+   * the save is refused when somebody else has changed the file since. Without it the file is overwritten.
    */
   'file:save': (uri: string, text: string, openedAs?: string) => { fsPath: string; reindexed: number }
   /** Null when the user dismisses the dialog. */

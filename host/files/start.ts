@@ -19,8 +19,12 @@ interface Index {
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
 
-/** A usual element takes 5 ms. The page shows the document as unsaved until the answer comes. */
-const INDEX_PATIENCE_MS = 20
+/**
+ * The page shows the document as unsaved until the answer comes. A usual element is indexed in 5 ms; a busy index
+ * and large texts take longer than a save may.
+ */
+const INDEX_PATIENCE_MS = 100
+const LARGE_TEXT = 250_000
 
 const OPEN_FILTERS = [
   { name: 'X++ source', extensions: ['xpp', 'xpo'] },
@@ -40,25 +44,21 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
     const fsPath = pathOfFileUri(uri)
     saveText(fsPath, text, typeof openedAs === 'string' ? openedAs : undefined)
     status.logLine('aot', `saved ${fsPath}`)
-    return { fsPath, reindexed: await reindex(fsPath) }
+    const patience = text.length > LARGE_TEXT ? 0 : INDEX_PATIENCE_MS
+    return { fsPath, reindexed: await Promise.race([reindex(fsPath), setTimeout(patience, 0)]) }
   })
 
-  /**
-   * How many files the index took in; 0 when it is busy, and takes them in later. The text is safe already, so
-   * a failure here is no failure of the save.
-   */
+  /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
   async function reindex(fsPath: string): Promise<number> {
     const root = getAotRoot()
     const relPath = root && relativeInside(root, fsPath)
     if (!relPath) return 0
-    const indexed = reindexFiles([relPath]).then(
-      (answer) => answer.indexed,
-      (error) => {
-        status.logLine('aot', `re-index of ${relPath} failed: ${messageOf(error)}`)
-        return 0
-      },
-    )
-    return Promise.race([indexed, setTimeout(INDEX_PATIENCE_MS, 0)])
+    try {
+      return (await reindexFiles([relPath])).indexed
+    } catch (error) {
+      status.logLine('aot', `re-index of ${relPath} failed: ${messageOf(error)}`)
+      return 0
+    }
   }
 
   router.handle('files:open-dialog', async (from) => {
