@@ -194,6 +194,20 @@ test('a damaged database is made anew, whether that shows at the start or in use
   expect(await search()).toMatchObject({ hits: [{}], partial: false })
 })
 
+test('indexing waits for another program that has the database locked', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const dbPath = join(tempFolder(), 'x.db')
+  const { ask, event } = startRequests()
+  await ask('index', { root: rootWith('Car'), dbPath, earlyReply: true })
+  const other = new Database(dbPath)
+  other.exec('BEGIN IMMEDIATE')
+  expect(await event('reindex-error')).toMatchObject({ error: 'database is locked' })
+  other.close()
+  vi.runAllTimers()
+  expect(await event('index-tier-complete')).toMatchObject({ converged: true, methods: 1 })
+})
+
 test('a root that cannot be listed is an error', async () => {
   const { ask } = startRequests()
   const root = rootWith('Car')

@@ -44,6 +44,7 @@ export const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
+const LOCKED_PAUSE_MS = 5000
 
 type Answered = Omit<IndexWorkerMethods, 'index'>
 
@@ -276,12 +277,14 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     } catch (error) {
       if (run.isStale() || error instanceof IndexCancelledError) return
       post({ type: 'reindex-error', error: reasonFor(error) })
+      // Some other program has the database, for a while. The work then goes on from where it was.
+      if (hasCode(error, 'SQLITE_BUSY')) setTimeout(() => inBackground(run, work), LOCKED_PAUSE_MS)
     }
   }
 
   /** What went wrong, for the one who asked. A damaged index is made anew right after. */
   function reasonFor(error: unknown): string {
-    if (isDamage(error)) setImmediate(rebuild, generation)
+    if (hasCode(error, 'SQLITE_CORRUPT', 'SQLITE_NOTADB')) setImmediate(rebuild, generation)
     return messageOf(error)
   }
 
@@ -336,6 +339,8 @@ function countRows({ db }: IndexHandle): IndexCounts {
   }
 }
 
-function isDamage(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && /^SQLITE_(CORRUPT|NOTADB)/.test(String(error.code))
+/** SQLite appends details to its codes. */
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  const code = error instanceof Error && 'code' in error ? String(error.code) : ''
+  return codes.some((known) => code.startsWith(known))
 }

@@ -17,8 +17,9 @@ export interface IndexFingerprint {
   startedRoot: string | null
 }
 
-/** How long a reader or writer waits for another one's lock. */
+/** How long opening waits for another one's lock, and readers always do. */
 const BUSY_TIMEOUT_MS = 5000
+const WRITE_TIMEOUT_MS = 500
 
 /** Opens the index for writing and makes it when it is missing; without a path, an empty one in memory. */
 export function openIndex(path?: string): IndexHandle {
@@ -34,6 +35,8 @@ export function openIndex(path?: string): IndexHandle {
     db.pragma('wal_autocheckpoint = 8000')
     const isNew = db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get() === undefined
     if (isNew) db.transaction(() => createSchema(db)).immediate()
+    // Whoever asks the index meanwhile would wait too.
+    db.pragma(`busy_timeout = ${WRITE_TIMEOUT_MS}`)
   })
 }
 
