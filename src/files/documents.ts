@@ -33,7 +33,7 @@ export interface Documents {
    * dirty. Text that somebody else has put into the file is replaced only with `overwrite`.
    */
   saveEditorModel(model: TextModel, options?: { overwrite?: boolean }): Promise<void>
-  /** Completes when the writes that are under way have ended. */
+  /** Completes when the writes that are under way have ended, unless they take long. */
   whenWritten(): Promise<unknown>
   /** Puts the file's present text in the place of the document's; fails with the reason. */
   revert(model: TextModel): Promise<void>
@@ -53,6 +53,9 @@ interface DiskState {
   /** Settles when every write so far has ended. */
   written: Promise<unknown>
 }
+
+/** Whoever closes a document while its disk hangs is asked about it instead of kept waiting. */
+const WRITTEN_SOON_MS = 1000
 
 export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
@@ -165,7 +168,11 @@ export function createDocuments(): Documents {
       disk.written = done.catch(() => {}) // the caller hears of it
       return done
     },
-    whenWritten: () => Promise.all([...tracked.values()].map(({ written }) => written)),
+    whenWritten: () =>
+      Promise.race([
+        Promise.all([...tracked.values()].map(({ written }) => written)),
+        new Promise((resolve) => setTimeout(resolve, WRITTEN_SOON_MS)),
+      ]),
     async revert(model) {
       const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
       if (!model.isDisposed()) takeText(model, text!)
