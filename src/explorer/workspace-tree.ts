@@ -137,7 +137,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   function newRows(folder: string): MenuRow[] {
     const create = async (label: string, make: typeof fsops.createFile) => {
       const name = await tree.promptName(pathOf(folder))
-      if (name !== null) await attempt(label, make(folder, name))
+      if (name !== null && (await attempt(label, make(folder, name)))) tree.goTo([...pathOf(folder), name])
     }
     return [
       { label: 'New File', run: () => void create('New File', fsops.createFile) },
@@ -152,7 +152,9 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
 
   async function renameEntry(folder: string, name: string) {
     const newName = await tree.promptName(pathOf(folder), name)
-    if (newName !== null) await attempt('Rename', fsops.rename(folder ? `${folder}/${name}` : name, newName))
+    if (newName === null) return
+    const renaming = fsops.rename(folder ? `${folder}/${name}` : name, newName)
+    if (await attempt('Rename', renaming)) tree.goTo([...pathOf(folder), newName])
   }
 
   async function removeEntry(relPath: string, kind: FsEntry['kind']) {
@@ -181,12 +183,13 @@ async function confirm(message: string, detail: string): Promise<boolean> {
   return (await bridge.files.confirm({ message, detail, buttons: ['Delete', 'Cancel'] })) === 0
 }
 
-/** Says what went wrong, in the middle of the window. */
-async function attempt(label: string, operation: Promise<{ ok: boolean; error?: string }>) {
+/** Whether it went well; if not, says why in the middle of the window. */
+async function attempt(label: string, operation: Promise<{ ok: boolean; error?: string }>): Promise<boolean> {
   const answer = await operation.catch((error) => ({ ok: false, error: messageOf(error) }))
-  if (answer.ok) return
+  if (answer.ok) return true
   const text = `${label} failed: ${answer.error ?? 'unknown error'}`
   showExplorerMenu(window.innerWidth / 2, NOTICE_TOP, [{ label: text, run() {} }])
+  return false
 }
 
 function copy(text: string) {

@@ -127,6 +127,23 @@ test('shown anew, open branches ask again and only rows that differ are touched'
   expect(await rows()).toBe('[Cars] Bikes Boat')
 })
 
+test('a node that is yet to come gets the focus, unless the user has gone elsewhere', async () => {
+  await press('ArrowRight')
+  const add = async (name: string) => {
+    await page.evaluate((name) => {
+      tree.goTo(['cars', name])
+      cars = [name, ...(cars as string[])]
+    }, name)
+  }
+  await add('BMW')
+  await show()
+  expect(await rows()).toBe('Cars -[BMW] -Audi -Fiat -Ford Bikes Boat')
+  await add('Kia')
+  await press('End')
+  await show()
+  expect(await rows()).toBe('Cars -Kia -BMW -Audi -Fiat -Ford Bikes [Boat]')
+})
+
 test('a failure stands in the place of the children until the next opening', async () => {
   await page.evaluate(() => {
     cars = new Error('no garage')

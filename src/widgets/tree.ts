@@ -50,6 +50,8 @@ export interface Tree {
   promptName(path: string[], text?: string): Promise<string | null>
   /** Moves the focus to the row where it was last. */
   focus(): void
+  /** Makes a node the present one, as soon as its branch has it. */
+  goTo(path: string[]): void
 }
 
 /** One node as it stands in the page. */
@@ -83,6 +85,8 @@ export function createTree(label: string): Tree {
   let shownSubject: string | undefined
   /** The row that the Tab key reaches. */
   let current: Item | undefined
+  /** The node to go to, until the user goes elsewhere. */
+  let awaited: string[] | undefined
 
   element.addEventListener('click', (event) => {
     const item = itemAt(event)
@@ -137,6 +141,7 @@ export function createTree(label: string): Tree {
     },
     promptName,
     focus: () => current?.row.focus(),
+    goTo,
   }
 
   function itemAt({ target }: Event): Item | undefined {
@@ -152,6 +157,7 @@ export function createTree(label: string): Tree {
 
   /** Brings the children of a branch to what `nodes` say. Rows whose node has gone on being there are kept. */
   function showChildren(parent: Item, nodes: TreeNode[], startAnew = false) {
+    const goal = awaited
     const kept = new Map(startAnew ? [] : parent.children.map((child) => [child.node.key, child]))
     const children = nodes.map((node) => {
       const old = kept.get(node.key)
@@ -161,6 +167,7 @@ export function createTree(label: string): Tree {
       return old
     })
     setChildren(parent, children)
+    if (goal) goTo(goal)
   }
 
   function setChildren(parent: Item, children: Item[]) {
@@ -262,7 +269,15 @@ export function createTree(label: string): Tree {
     if (hadFocus && document.activeElement !== current.row) current.row.focus({ preventScroll: true })
   }
 
+  function goTo(path: string[]) {
+    const item = find(path)
+    if (!item) awaited = path
+    else if (element.contains(document.activeElement)) focusRow(item)
+    else select(item)
+  }
+
   function select(item: Item) {
+    awaited = undefined
     if (current) {
       current.row.tabIndex = -1
       current.row.ariaSelected = null
