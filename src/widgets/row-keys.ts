@@ -36,21 +36,27 @@ export function addRowKeys(list: HTMLElement): void {
   list.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.altKey || event.metaKey) return
     const rows = rowsOf(list)
-    const at = rows.indexOf(event.target as HTMLElement)
-    const page = Math.max(1, Math.floor(list.clientHeight / (rows[0]?.offsetHeight || 1)) - 1)
-    const goals: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: at - 1,
-      PageDown: at + page,
-      PageUp: at - page,
-      Home: 0,
-      End: rows.length - 1,
-    }
-    const goal = goals[event.key]
+    const goal = rowBehindKey(event.key, rows.indexOf(event.target as HTMLElement), rows.length, list)
     if (goal === undefined) return
     event.preventDefault()
-    rows[Math.max(0, Math.min(goal, rows.length - 1))]?.focus()
+    rows[goal]?.focus()
   })
+}
+
+/** The index of the row to which a key leads from the one at `at`; undefined for a key that leads nowhere. */
+export function rowBehindKey(key: string, at: number, count: number, list: HTMLElement): number | undefined {
+  const height = list.querySelector<HTMLElement>('.row')?.offsetHeight || 1
+  const page = Math.max(1, Math.floor(list.clientHeight / height) - 1)
+  const goals: Record<string, number> = {
+    ArrowDown: at + 1,
+    ArrowUp: at - 1,
+    PageDown: at + page,
+    PageUp: at - page,
+    Home: 0,
+    End: count - 1,
+  }
+  const goal = goals[key]
+  return goal === undefined ? undefined : Math.max(0, Math.min(goal, count - 1))
 }
 
 /** Runs a change that may replace rows; the focus then stays at its place in the list. */

@@ -2,6 +2,7 @@ import './tree.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
+import { rowBehindKey } from './row-keys'
 import { createTypeAhead } from './type-ahead'
 
 export interface TreeNode {
@@ -344,21 +345,12 @@ export function createTree(label: string): Tree {
     if (!item || event.ctrlKey || event.altKey || event.metaKey) return
     const items = [...visibleBelow(root)]
     const at = items.indexOf(item)
-    const page = Math.max(1, Math.floor(element.clientHeight / item.row.offsetHeight) - 1)
-    const goals: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: at - 1,
-      PageDown: at + page,
-      PageUp: at - page,
-      Home: 0,
-      End: items.length - 1,
-    }
     const own = item.node.keys?.[event.key]
     const labels = items.map(({ node }) => node.label)
-    const goal = goals[event.key] ?? typeAhead(event, labels, at)
+    const goal = rowBehindKey(event.key, at, items.length, element) ?? typeAhead(event, labels, at)
 
     if (own) own()
-    else if (goal !== undefined) focusRow(items[Math.max(0, Math.min(goal, items.length - 1))])
+    else if (goal !== undefined) focusRow(items[goal])
     else if (event.key === 'Enter' || event.key === ' ') activate(item)
     else if (event.key === 'ArrowRight' && item.node.children) {
       if (isOpen(item)) focusRow(item.children[0])
