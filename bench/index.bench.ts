@@ -1,14 +1,12 @@
-import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { basename, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { Worker } from 'node:worker_threads'
-import Database from 'better-sqlite3'
 import type { IndexWorkerEvent, IndexWorkerMessage, IndexWorkerMethods } from '../host/aot/index-protocol'
-import { type Figure, type Measure, median, percentile, timed } from './figure'
+import { type Figure, type Measure, median, percentile } from './figure'
 import { metadataFolder } from './metadata-folder'
 
 const DATABASE = resolve('.bench', 'index.db')
-const PLAIN_DATABASE = resolve('.bench', 'plain.db')
 const STARTS = 7
 const TIER_RUNS = 3
 /** How many hits the search view asks for. */
@@ -18,17 +16,16 @@ const QUESTION_INTERVAL_MS = 25
 
 export const measure: Measure = async ({ files }) => {
   const root = await metadataFolder(files)
-  const worker = await buildWorker()
-  const paths = listFiles(root)
-  readAll(paths, Number.POSITIVE_INFINITY)
+  const programs = await buildPrograms()
+  await measureYardstick(programs, 'sources', root) // Now the system has every file in memory.
 
   // First, while this process holds little else.
-  const { megabytes } = await indexFully(worker, root, [])
-  const tiers = await measureTiers(worker, root, paths)
-  const questions = searches(paths)
-  const busy = await indexFully(worker, root, Object.values(questions).flat())
-  const { start, sweep } = await measureStarts(worker, root)
-  const answers = await measureAnswers(worker, root, questions)
+  const { megabytes } = await indexFully(programs, root, [])
+  const tiers = await measureTiers(programs, root)
+  const questions = searches(root)
+  const busy = await indexFully(programs, root, Object.values(questions).flat())
+  const starts = await measureStarts(programs, root)
+  const answers = await measureAnswers(programs, root, questions)
 
   return [
     {
@@ -42,24 +39,24 @@ export const measure: Measure = async ({ files }) => {
       name: 'all tiers',
       value: tiers.all,
       unit: 'ms',
-      limit: { name: 'reading every file and its method texts into a full-text table', value: tiers.plain },
+      limit: {
+        name: 'reading every file and its method texts into a full-text table',
+        value: tiers.sources,
+      },
       aim: 5,
     },
     {
       name: 'start with an unchanged index, to the first answer',
-      value: start,
+      value: starts.answer,
       unit: 'ms',
-      limit: { name: 'a thread that opens it and counts four tables', value: await measurePlainStart() },
+      limit: { name: 'a thread that opens it and counts four tables', value: starts.counts },
       aim: 2,
     },
     {
       name: 'sweep that finds nothing changed',
-      value: sweep,
+      value: starts.sweep,
       unit: 'ms',
-      limit: {
-        name: 'listing and asking for the state of every file',
-        value: await timed(() => listFiles(root).forEach((path) => void statSync(path))),
-      },
+      limit: { name: 'listing and asking for the state of every file', value: starts.states },
       aim: 2,
     },
     ...answers,
@@ -73,10 +70,13 @@ type Question = {
 }[keyof IndexWorkerMethods]
 
 /** What users ask for: names as they are typed, words and phrases of code, the handlers of an event. */
-function searches(paths: string[]): Record<string, Question[]> {
+function searches(root: string): Record<string, Question[]> {
+  const paths = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((path) =>
+    path.endsWith('.xml'),
+  )
   const names = Array.from({ length: 40 }, (_, index) => {
     const path = paths[Math.floor((index * paths.length) / 40)]!
-    return path.slice(path.lastIndexOf('/') + 1, -'.xml'.length)
+    return basename(path, '.xml')
   })
   const search = (text: string): Question => ({
     method: 'searchQuery',
@@ -93,11 +93,11 @@ function searches(paths: string[]): Record<string, Question[]> {
 }
 
 async function measureAnswers(
-  workerFile: string,
+  programs: Programs,
   root: string,
   questions: Record<string, Question[]>,
 ): Promise<Figure[]> {
-  const client = startClient(workerFile)
+  const client = startClient(programs)
   await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
   await client.event('reindexed')
   const figures: Figure[] = []
@@ -111,34 +111,23 @@ async function measureAnswers(
 }
 
 /** Takes turns with the yardsticks, since other programs on the machine come and go. */
-async function measureTiers(workerFile: string, root: string, paths: string[]) {
-  const times = { first: [] as number[], heads: [] as number[], all: [] as number[], plain: [] as number[] }
+async function measureTiers(programs: Programs, root: string) {
+  const times = { first: [] as number[], heads: [] as number[], all: [] as number[], sources: [] as number[] }
   for (let run = 0; run < TIER_RUNS; run++) {
-    times.heads.push(clocked(() => readAll(paths, 4096)))
-    times.plain.push(clocked(() => indexPlainly(paths)))
-    const { firstTier, allTiers } = await indexFully(workerFile, root, [])
+    times.heads.push((await measureYardstick(programs, 'heads', root)).withStart)
+    times.sources.push((await measureYardstick(programs, 'sources', root)).withStart)
+    const { firstTier, allTiers } = await indexFully(programs, root, [])
     times.first.push(firstTier)
     times.all.push(allTiers)
   }
-  return {
-    first: median(times.first),
-    heads: median(times.heads),
-    all: median(times.all),
-    plain: median(times.plain),
-  }
-}
-
-function clocked(work: () => void): number {
-  const started = performance.now()
-  work()
-  return performance.now() - started
+  return medians(times)
 }
 
 /** A full index from nothing, with these questions asked in turn as soon as the first tier is done. */
-async function indexFully(workerFile: string, root: string, questions: Question[]) {
+async function indexFully(programs: Programs, root: string, questions: Question[]) {
   let peak = 0
   const memory = setInterval(() => (peak = Math.max(peak, process.memoryUsage.rss())), 20)
-  const client = startClient(workerFile)
+  const client = startClient(programs)
   const started = performance.now()
   await client.ask({
     method: 'index',
@@ -161,44 +150,46 @@ async function indexFully(workerFile: string, root: string, questions: Question[
   return { firstTier, allTiers, megabytes: peak / 2 ** 20, answer: percentile(times, 95) }
 }
 
-async function measureStarts(workerFile: string, root: string) {
-  const starts: number[] = []
-  const sweeps: number[] = []
+async function measureStarts(programs: Programs, root: string) {
+  const times = {
+    answer: [] as number[],
+    counts: [] as number[],
+    sweep: [] as number[],
+    states: [] as number[],
+  }
   for (let run = 0; run < STARTS; run++) {
+    times.counts.push((await measureYardstick(programs, 'counts', DATABASE)).withStart)
+    times.states.push((await measureYardstick(programs, 'states', root)).work)
     const started = performance.now()
-    const client = startClient(workerFile)
+    const client = startClient(programs)
     const { cached } = await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
     const answered = performance.now()
     if (!cached) throw new Error('the index was expected to be complete')
     await client.event('reindexed')
-    starts.push(answered - started)
-    sweeps.push(performance.now() - answered)
+    times.answer.push(answered - started)
+    times.sweep.push(performance.now() - answered)
     await client.end()
   }
-  return { start: median(starts), sweep: median(sweeps) }
+  return medians(times)
 }
 
-/** The least that an index in a worker thread can take to give its first answer. */
-async function measurePlainStart(): Promise<number> {
-  const program = `
-    const Database = require('better-sqlite3')
-    const db = new Database(${JSON.stringify(DATABASE)})
-    const count = (table) => db.prepare('SELECT count(*) AS rows FROM ' + table).get().rows
-    require('node:worker_threads').parentPort.postMessage(
-      ['files', 'elements', 'methods', 'enum_values'].map(count))`
-  const times: number[] = []
-  for (let run = 0; run < STARTS; run++) {
-    const started = performance.now()
-    const worker = new Worker(program, { eval: true })
-    await new Promise((resolve) => worker.once('message', resolve))
-    times.push(performance.now() - started)
-    await worker.terminate()
-  }
-  return median(times)
+function medians<Name extends string>(times: Record<Name, number[]>) {
+  const names = Object.keys(times) as Name[]
+  return Object.fromEntries(names.map((name) => [name, median(times[name])])) as Record<Name, number>
 }
 
-function startClient(workerFile: string) {
-  const worker = new Worker(workerFile)
+/** Milliseconds of a yardstick's work alone, and with the start of its thread. */
+async function measureYardstick({ yardsticks }: Programs, name: string, path: string) {
+  const started = performance.now()
+  const thread = new Worker(yardsticks, { workerData: { name, path } })
+  const work = await new Promise<number>((done, fail) => thread.once('message', done).once('error', fail))
+  const withStart = performance.now() - started
+  await thread.terminate()
+  return { work, withStart }
+}
+
+function startClient(programs: Programs) {
+  const worker = new Worker(programs.worker)
   const pending = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   const events = new Map<string, () => void>()
   let lastId = 0
@@ -236,48 +227,17 @@ function startClient(workerFile: string) {
   return client
 }
 
-async function buildWorker(): Promise<string> {
+interface Programs {
+  worker: string
+  yardsticks: string
+}
+
+async function buildPrograms(): Promise<Programs> {
   const bundler = pathToFileURL(resolve('scripts', 'bundle.mjs')).href
   const { bundleForNode } = (await import(bundler)) as {
     bundleForNode: (entries: Record<string, string>, outDir: string) => Promise<void>
   }
   const folder = resolve('dist', 'bench', 'index')
-  await bundleForNode({ 'index-worker': 'host/aot/index-worker.ts' }, folder)
-  return join(folder, 'index-worker.mjs')
-}
-
-function listFiles(folder: string): string[] {
-  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
-    const path = `${folder}/${entry.name}`
-    return entry.isDirectory() ? listFiles(path) : [path]
-  })
-}
-
-const buffer = Buffer.alloc(1 << 20)
-
-function readAll(paths: string[], bytes: number) {
-  for (const path of paths) {
-    const file = openSync(path, 'r')
-    readSync(file, buffer, 0, Math.min(bytes, buffer.length), 0)
-    closeSync(file)
-  }
-}
-
-function indexPlainly(paths: string[]) {
-  for (const suffix of ['', '-wal', '-shm']) rmSync(PLAIN_DATABASE + suffix, { force: true })
-  const db = new Database(PLAIN_DATABASE)
-  db.pragma('journal_mode = WAL')
-  db.exec(
-    "CREATE VIRTUAL TABLE sources USING fts5 (source, content = '', tokenize = \"unicode61 tokenchars '_'\")",
-  )
-  const insert = db.prepare('INSERT INTO sources (source) VALUES (?)')
-  for (let at = 0; at < paths.length; at += 1000) {
-    db.transaction(() => {
-      for (const path of paths.slice(at, at + 1000)) {
-        for (const [, source] of readFileSync(path, 'utf8').matchAll(/<!\[CDATA\[([\s\S]*?)\]\]>/g))
-          insert.run(source)
-      }
-    })()
-  }
-  db.close()
+  await bundleForNode({ worker: 'host/aot/index-worker.ts', yardsticks: 'bench/index-yardsticks.ts' }, folder)
+  return { worker: join(folder, 'worker.mjs'), yardsticks: join(folder, 'yardsticks.mjs') }
 }

@@ -181,6 +181,7 @@ export function createAotService({
       target = newTarget
       ready = false
       failure = undefined
+      loggedTier = null
       status.aotIndexingStarted(target.root)
       const stats = await index(false)
         .catch((error: unknown) => {

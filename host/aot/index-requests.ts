@@ -4,6 +4,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import {
   discoverTests,
   findEventHandlers,
+  foldLog,
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
   type IndexHandle,
@@ -264,8 +265,9 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     writeFingerprint(index, root)
   }
 
-  function announceStored({ dbPath }: Run) {
+  function announceStored({ index, dbPath }: Run) {
     if (!dbPath) return
+    foldLog(index)
     const megabytes = (statSync(dbPath).size / 2 ** 20).toFixed(1)
     post({ type: 'index-persisted', dbPath, megabytes })
   }

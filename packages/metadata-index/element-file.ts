@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 
 /** What tells that a file has changed. */
 export interface FileStamp {
@@ -9,11 +9,16 @@ export interface FileStamp {
 /** Large enough for nearly every element; taken anew for larger ones, so that none stays in memory. */
 const buffer = Buffer.allocUnsafeSlow(1 << 20)
 
+/** A pipe or device would keep whoever opens it waiting. Windows has neither the flag nor such files. */
+const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
 /** A file's text, with the stamp it had before it was read: a change that comes later shows in the next one. */
 export function readTextFile(path: string): { text: string; stamp: FileStamp } {
-  const file = openSync(path, 'r')
+  const file = openSync(path, WITHOUT_WAITING)
   try {
-    const { size, mtimeMs } = fstatSync(file)
+    const stats = fstatSync(file)
+    if (!stats.isFile()) throw new Error(`${path} is not a file`)
+    const { size, mtimeMs } = stats
     const target = size > buffer.length ? Buffer.allocUnsafeSlow(size) : buffer
     let length = 0
     for (;;) {

@@ -31,7 +31,7 @@ export interface Element {
   /** Empty when the file names none. */
   name: string
   at: Position
-  /** The class header of classes, tables and views, with its fields. */
+  /** The class header of classes, tables and views, with its fields; the text of a macro dictionary. */
   declaration: string | null
   declarationStart: number | null
   /** Whether all its X++ stands in CDATA sections, as it nearly always does. */
@@ -44,7 +44,8 @@ export interface Element {
 /** An XML element that holds others, while the walk is inside it. */
 export interface OpenElement {
   tag: string
-  start: number
+  /** The line of a `<Method>` tag, counted from 1; 0 for others. */
+  line: number
   parent: OpenElement | null
   /** What it turned out to be, once its name has been read. */
   part: ElementPart | null
@@ -98,13 +99,14 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
     if (!element || !open) {
       if (element || !/^Ax[A-Z]/.test(tag)) break
       element = emptyElement(tag)
-      open = { tag, start: at, parent: null, part: null, method: null }
+      open = { tag, line: 0, parent: null, part: null, method: null }
       at = text.indexOf('<', contentEnd)
     } else if (isEmpty) {
       onProperty?.(tag, '', open, at)
       at = text.indexOf('<', contentStart)
     } else if (contentEnd < text.length && text.charCodeAt(contentEnd + 1) !== SLASH) {
-      open = { tag, start: at, parent: open, part: null, method: null }
+      const line = tag === 'Method' ? positionAt(at).line : 0
+      open = { tag, line, parent: open, part: null, method: null }
       at = contentEnd
     } else {
       readLeaf(element, open, tag, at, contentStart, contentEnd)
@@ -124,7 +126,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
     if (tag === 'Name') readName(element, holder, start, end, tagStart)
     else if (tag === 'Source' && holder.method) {
       ;[holder.method.source, holder.method.sourceStart] = readSource(element, start, end)
-    } else if (tag === 'Declaration' && holder.tag === 'SourceCode' && !holder.parent?.parent) {
+    } else if (isDeclaration(tag, holder)) {
       ;[element.declaration, element.declarationStart] = readSource(element, start, end)
     } else onProperty?.(tag, plainText(text.slice(start, end)).trim(), holder, tagStart)
   }
@@ -151,8 +153,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
       element.name = name
       element.at = positionAt(start)
     } else if (holder.tag === 'Method') {
-      const { line } = positionAt(holder.start)
-      holder.method = { name, line, at: positionAt(start), source: '', sourceStart: null }
+      holder.method = { name, line: holder.line, at: positionAt(start), source: '', sourceStart: null }
       element.methods.push(holder.method)
     } else if (isPart(holder.tag)) {
       holder.part = { type: partType(holder.tag), name, at: positionAt(start) }
@@ -172,7 +173,7 @@ export function allSources({ declaration, methods }: Element): string {
 export function plainText(text: string): string {
   if (text.includes('<')) {
     return text.replace(
-      /<!\[CDATA\[([\s\S]*?)(?:\]\]>|$)|<!--[\s\S]*?-->|([^<]+)/g,
+      /<!\[CDATA\[([\s\S]*?)(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|([^<]+)/g,
       (_, section?: string, outside?: string) => section ?? resolveEntities(outside ?? '').trim(),
     )
   }
@@ -203,6 +204,11 @@ function emptyElement(type: string): Element {
     parts: [],
     enumValues: [],
   }
+}
+
+/** A macro dictionary is all source. */
+function isDeclaration(tag: string, { tag: holder, parent }: OpenElement): boolean {
+  return parent ? tag === 'Declaration' && holder === 'SourceCode' && !parent.parent : tag === 'Source'
 }
 
 function isPart(tag: string): boolean {
@@ -279,17 +285,12 @@ function afterMarkup(text: string, at: number): number {
   return found === -1 ? text.length : found + end.length
 }
 
-/** Finds lines and columns. Asked in the order of the text, it looks at each line once. */
+/** Finds lines and columns. It looks at each line once, so it has to be asked in the order of the text. */
 function createPositionFinder(text: string): (at: number) => Position {
   let line = 1
   let lineStart = 0
   let nextLine = text.indexOf('\n') + 1
   return (at) => {
-    if (at < lineStart) {
-      line = 1
-      lineStart = 0
-      nextLine = text.indexOf('\n') + 1
-    }
     while (nextLine !== 0 && nextLine <= at) {
       line++
       lineStart = nextLine

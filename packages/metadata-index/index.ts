@@ -28,6 +28,7 @@ export { searchMetadata } from './search'
 export { candidateFilesForSourceWord, searchSources } from './search-files'
 export {
   fingerprintMatches,
+  foldLog,
   type IndexFingerprint,
   type IndexHandle,
   openEmptyIndex,

@@ -111,7 +111,8 @@ export function isWalked(name: string): boolean {
 function xmlFiles(entries: Dirent[]): string[] {
   const files: string[] = []
   for (const entry of entries) {
-    if (/\.xml$/i.test(entry.name) && !entry.isDirectory()) files.push(entry.name)
+    const isFile = entry.isFile() || entry.isSymbolicLink()
+    if (isFile && /\.xml$/i.test(entry.name)) files.push(entry.name)
   }
   return files
 }

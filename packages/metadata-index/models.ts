@@ -81,10 +81,10 @@ export function elementModelOfFile(
 export function readDescriptor(text: string, fileName: string): DescriptorFacts | null {
   if (!/<AxModelInfo[\s>]/.test(text)) return null
   const field = (tag: string) => {
-    const found = new RegExp(`<${tag}(?:\\s[^>]*)?>([^<]*)</${tag}>`).exec(text)?.[1]
+    const found = new RegExp(`<${tag}(?:\\s[^<>]*)?>([^<]*)</${tag}>`).exec(text)?.[1]
     return found ? plainText(found) : null
   }
-  const references = /<ModuleReferences[\s>][\s\S]*?<\/ModuleReferences>/.exec(text)?.[0] ?? ''
+  const references = /<ModuleReferences[\s>][\s\S]*?(?:<\/ModuleReferences>|$)/.exec(text)?.[0] ?? ''
   const version = ['VersionMajor', 'VersionMinor', 'VersionBuild', 'VersionRevision'].map(field)
   return {
     name: fileName.replace(/\.[^.]*$/, ''),
@@ -93,7 +93,7 @@ export function readDescriptor(text: string, fileName: string): DescriptorFacts 
     layer: field('Layer'),
     display_name: field('DisplayName'),
     version: version.filter((part) => part !== null).join('.') || null,
-    moduleReferences: [...references.matchAll(/<(?:\w+:)?string(?:\s[^>]*)?>([^<]+)</g)].map((match) =>
+    moduleReferences: [...references.matchAll(/<(?:\w+:)?string(?:\s[^<>]*)?>([^<]+)</g)].map((match) =>
       plainText(match[1]!),
     ),
   }

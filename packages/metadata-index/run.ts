@@ -46,9 +46,12 @@ const BATCH_MS = 50
 
 export function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
-  const select = index.db.prepare<[number], KnownFile>(
-    'SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?',
-  )
+  // A sweep asks for every file there is, and lists come twice as fast as objects.
+  const select = index.db
+    .prepare<[number], [number, string, number, number | null, number | null]>(
+      'SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?',
+    )
+    .raw()
   return {
     index,
     root: resolve(root),
@@ -56,7 +59,9 @@ export function startRun(index: IndexHandle, root: string): Run {
     unreadable: [],
     filesIn(folder) {
       const files = new Map<string, KnownFile>()
-      for (const file of select.all(folder.id)) files.set(file.name, file)
+      for (const [id, name, tier, size, modified] of select.all(folder.id)) {
+        files.set(name, { id, name, tier, size, modified })
+      }
       return files
     },
   }

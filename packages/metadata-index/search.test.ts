@@ -48,6 +48,7 @@ const FILES = {
   ),
   ...element('AxEnum', 'Status', '<EnumValues><AxEnumValue><Name>Insert</Name></AxEnumValue></EnumValues>'),
   ...element('AxMenuItemDisplay', 'CustTable', '<Object>CustTable</Object>'),
+  ...element('AxMacroDictionary', 'Limits', '<Source><![CDATA[#define.Max(7)]]></Source>'),
   ...element('AxMenuItemDisplay', 'CustAll', '<Object>CustTable2</Object>'),
 }
 
@@ -86,6 +87,7 @@ test.each<[string, string[]]>([
   ['code:my_var', ['Table VendTable › doInsert']],
   ['code:count', ['Class CustPost › posted']],
   ['code:CustPost', ['Class CustPost']],
+  ['code:#define', ['MacroDictionary Limits']],
   ['code:tsb', ['Table CustTable › insert', 'Table VendTable › doInsert']],
   ['code:"turn nul"', ['Table CustTable › find']],
   ['code:"(r"', ['Class CustPost › insert']],

@@ -34,7 +34,8 @@ export function likeContains(text: string): string {
 
 /** A phrase for a full-text query: whatever the text holds, it isn't taken for an operator. */
 export function phrase(text: string): string {
-  return `"${text.replaceAll('"', '""')}"`
+  // The text of a query ends at a zero character.
+  return `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`
 }
 
 function join(conditions: Condition[], operator: string): Condition {

@@ -87,8 +87,11 @@ export function fingerprintMatches(index: IndexHandle, root: string): boolean {
 /** Says that the index holds all of this root. */
 export function writeFingerprint(index: IndexHandle, root: string): void {
   writeMeta(index, 'root', resolve(root))
-  // What lies in the file is found faster than what is still in the log.
-  index.db.pragma('wal_checkpoint(PASSIVE)')
+}
+
+/** Brings what is still in the log into the file, where it is found faster. */
+export function foldLog({ db }: IndexHandle): void {
+  db.pragma('wal_checkpoint(PASSIVE)')
 }
 
 /** Notes that the index keeps about itself. */

@@ -71,7 +71,7 @@ export function readSubscription(attribute: string): EventSubscription | null {
   const name = /^\w*?(?:EventHandler|SubscribesTo|HandlerFor)(?=(?:Attribute)?\s*\()/i.exec(attribute)?.[0]
   if (!name) return null
   // tableStr(CustTable), formControlStr(CustTable, Blocked), delegateStr(SalesFormLetter, posted)
-  const [first, second] = [...attribute.matchAll(/\w+Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/gi)]
+  const [first, second] = [...attribute.matchAll(/\b\w+Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/gi)]
   if (!first?.[1]) return null
   return {
     attribute: name,
