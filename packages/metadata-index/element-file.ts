@@ -9,6 +9,9 @@ export interface FileStamp {
 /** Large enough for nearly every element; taken anew for larger ones, so that none stays in memory. */
 const buffer = Buffer.allocUnsafeSlow(1 << 20)
 
+/** Reading more would keep the index from answering for minutes. No window can open it either. */
+const LARGEST_FILE = 50 * 1024 * 1024
+
 /** A pipe or device would keep whoever opens it waiting. Windows has neither the flag nor such files. */
 const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
@@ -19,6 +22,7 @@ export function readTextFile(path: string): { text: string; stamp: FileStamp } {
     const stats = fstatSync(file)
     if (!stats.isFile()) throw new Error(`${path} is not a file`)
     const { size, mtimeMs } = stats
+    if (size > LARGEST_FILE) throw new Error(`${path} is too large`)
     const target = size > buffer.length ? Buffer.allocUnsafeSlow(size) : buffer
     let length = 0
     for (;;) {

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -191,4 +192,26 @@ test('a root that cannot be listed fails the sweep and leaves the index as it wa
   } finally {
     renameSync(`${root}-away`, root)
   }
+})
+
+test('neither broken texts nor files without an end keep the index from going on', () => {
+  const many = (text: string) => text.repeat(100_000)
+  const part = '<Method>\n<AxPart>\n<Name>a</Name>\n</AxPart>\n<Name>b</Name>\n</Method>\n'
+  const attribute = `[MyEventHandler(${many('a')})]`
+  const root = tempFolder({
+    'Odd/Descriptor/Publisher.xml': `<AxModelInfo>${many('<Publisher ')}`,
+    'Odd/Descriptor/References.xml': `<AxModelInfo>${many('<ModuleReferences ')}`,
+    'Odd/Descriptor/Strings.xml': `<AxModelInfo><ModuleReferences>${many('<string ')}`,
+    'Odd/Odd/AxClass/Comments.xml': `<AxClass><Name>${many('<!--')}`,
+    'Odd/Odd/AxClass/Methods.xml': `<AxClass>\n${many(part)}`,
+    'Odd/Odd/AxClass/Attribute.xml': classFile('Attribute').replace(
+      'public void',
+      `${attribute} public void`,
+    ),
+    'Odd/Odd/AxClass/Zero.xml': classFile('Attribute\0'),
+  })
+  if (process.platform !== 'win32') execFileSync('mkfifo', [join(root, 'Odd/Odd/AxClass/Pipe.xml')])
+  const index = openIndex()
+  indexFolder(index, root)
+  expect(searchMetadata(index, 'code:tribute')).toMatchObject([{ element: { name: 'Attribute' } }, {}])
 })
