@@ -1,6 +1,5 @@
 import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { basename, join } from 'node:path'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
 import { alone, projectRoot } from './project.mjs'
 
@@ -61,4 +60,5 @@ function newestChange(path) {
   )
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await build()
+// Compared by name: the checkout may be reached through a link, which this module's own address doesn't show.
+if (basename(process.argv[1] ?? '') === 'build.mjs') await build()

@@ -5,6 +5,9 @@ import { pathToFileURL } from 'node:url'
 import { bundleForNode } from './bundle.mjs'
 import { projectRoot } from './project.mjs'
 
+// PowerShell keeps the "--" to itself, and npm then takes the arguments behind it for its own.
+if (process.argv.length === 2) process.argv.push('--stdio')
+
 // Standard output belongs to the protocol.
 console.log = console.error
 
@@ -14,5 +17,6 @@ try {
   await bundleForNode({ 'language-server': 'language-server/main.ts' }, outDir)
   await import(pathToFileURL(join(outDir, 'language-server.mjs')).href)
 } finally {
-  rmSync(outDir, { recursive: true, force: true })
+  // On Windows a virus scanner may still be reading what is new.
+  rmSync(outDir, { recursive: true, force: true, maxRetries: 10 })
 }

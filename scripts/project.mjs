@@ -8,6 +8,8 @@ export const projectRoot = fileURLToPath(new URL('..', import.meta.url))
 /** Who works shows it by touching the lock; a process that died doesn't. */
 const BEAT_MS = 1_000
 const DEAD_MS = 20_000
+/** For a moment, Windows refuses everyone a folder that is just being removed. */
+const MOST_REFUSALS = 50
 
 /** Does work that another process may be doing just now: two at once would each read what the other has half written. */
 export async function alone(activity, work) {
@@ -22,11 +24,21 @@ export async function alone(activity, work) {
     return await work()
   } finally {
     clearInterval(beat)
-    rmSync(lock, { recursive: true, force: true })
+    free(lock)
   }
 }
 
+let refusals = 0
 function take(lock) {
+  try {
+    return tryToTake(lock)
+  } catch (error) {
+    if (error.code !== 'EPERM' || ++refusals > MOST_REFUSALS) throw error
+    return false
+  }
+}
+
+function tryToTake(lock) {
   try {
     mkdirSync(lock)
     return true
@@ -34,6 +46,10 @@ function take(lock) {
     if (error.code !== 'EEXIST') throw error
   }
   const lastBeat = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
-  if (Date.now() - lastBeat > DEAD_MS) rmSync(lock, { recursive: true, force: true })
+  if (Date.now() - lastBeat > DEAD_MS) free(lock)
   return false
+}
+
+function free(lock) {
+  rmSync(lock, { recursive: true, force: true, maxRetries: 10 })
 }

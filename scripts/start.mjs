@@ -20,11 +20,12 @@ const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs
 })
 // The host ends itself in good order; this process only waits for it. Windows tells every process of a console
 // by itself, and `kill` would end the host there without a word.
-for (const signal of ['SIGINT', 'SIGTERM'])
-  process.on(signal, () => process.platform === 'win32' || host.kill(signal))
-// npm passes a signal on to its shell alone, which ends without a word to this process.
+const isWindows = process.platform === 'win32'
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => isWindows || host.kill(signal))
+// npm passes a signal on to its shell alone, which ends without a word to this process. In Windows there are no
+// such signals, and a process keeps the number of its parent.
 const shell = process.ppid
-if (process.env.npm_lifecycle_event) {
+if (process.env.npm_lifecycle_event && !isWindows) {
   setInterval(() => process.ppid === shell || host.kill('SIGTERM'), 500)
 }
 host.on('exit', (code) => process.exit(code ?? 1))
