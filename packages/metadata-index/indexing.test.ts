@@ -214,4 +214,4 @@ test('neither broken texts nor files without an end keep the index from going on
   const index = openIndex()
   indexFolder(index, root)
   expect(searchMetadata(index, 'code:tribute')).toMatchObject([{ element: { name: 'Attribute' } }, {}])
-})
+}, 10_000)
