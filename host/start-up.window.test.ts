@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
-import { browserOf, dismissSplash, startApplication, startHost } from './testing/application'
+import { dismissSplash, startApplication, startHost } from './testing/application'
 import { tempFolder } from './testing/temp-folder'
 
 test('a damaged settings file is kept aside, the log says so, and the workbench opens', async () => {
@@ -17,15 +17,14 @@ test('a damaged settings file is kept aside, the log says so, and the workbench 
 })
 
 test('the application ends with its last window and leaves no process behind', async () => {
-  const { page, pages, dataFolder, exited } = await startApplication()
-  const browser = browserOf(dataFolder)
+  const { page, pages, browserId, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
   while ((await pages()).length < 2) await new Promise((resolve) => setTimeout(resolve, 50))
 
   for (const open of await pages()) await open.evaluate(() => window.tarnForge.win.close())
 
   expect(await exited).toBe(0)
-  expect(() => process.kill(browser, 0)).toThrow('ESRCH')
+  expect(() => process.kill(browserId, 0)).toThrow('ESRCH')
 })
 
 test('panel sizes and theme are back after a restart', async () => {
@@ -51,11 +50,15 @@ test('panel sizes and theme are back after a restart', async () => {
   expect(before).toEqual(['light', 340])
 })
 
-test('a browser that was cut off when the machine had another name doesn’t block the start', async () => {
-  const dataFolder = tempFolder({ 'browser/Local State': '{}' })
-  symlinkSync('old-name-1234', join(dataFolder, 'browser', 'SingletonLock'))
-  await startApplication({ dataFolder })
-})
+// In Windows the lock is a file that goes with its process.
+test.skipIf(process.platform === 'win32')(
+  'a browser that was cut off when the machine had another name doesn’t block the start',
+  async () => {
+    const dataFolder = tempFolder({ 'browser/Local State': '{}' })
+    symlinkSync('old-name-1234', join(dataFolder, 'browser', 'SingletonLock'))
+    await startApplication({ dataFolder })
+  },
+)
 
 test('a page that can’t be loaded is told by the splash, until the user has read it', async () => {
   const { browser, host, exited } = await startHost({ env: { XPP_DEV_SERVER: 'http://localhost:1/' } })

@@ -16,6 +16,7 @@ export interface BrowserOptions {
   address: string
   width: number
   height: number
+  moreArguments: string[]
 }
 
 export interface Browser {
@@ -128,11 +129,15 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-default-apps',
     '--disable-sync',
-    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn',
     '--no-pings',
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
+    // In Windows, browsers like to start themselves anew: Edge for compatibility settings, all when an administrator
+    // starts them. The new process wouldn't have our pipe.
+    '--edge-skip-compat-layer-relaunch',
+    '--do-not-de-elevate',
     // Windows behind others go on saving and listening at full speed.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
@@ -143,5 +148,6 @@ function browserArguments(options: BrowserOptions): string[] {
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // The browser refuses to run as root with its sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...options.moreArguments,
   ]
 }

@@ -1,9 +1,10 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
-import { browserOf, startApplication } from '../testing/application'
+import { joinBrowser, OPEN_TO_TESTS, startApplication } from '../testing/application'
 import { tempFolder } from '../testing/temp-folder'
 
+const isWindows = process.platform === 'win32'
 const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
@@ -19,36 +20,37 @@ const startAgain = (dataFolder: string) =>
   })
 
 test('a second start says that the application runs already; a killed browser ends the host', async () => {
-  const { dataFolder, exited, output } = await startApplication()
+  const { dataFolder, browserId, exited, output } = await startApplication()
   const second = startAgain(dataFolder)
   expect([second.status, second.stderr]).toEqual([
     1,
     'Tarnforge is running already; its window comes to the front.\n',
   ])
 
-  process.kill(browserOf(dataFolder), 'SIGKILL')
+  process.kill(browserId, 'SIGKILL')
   expect(await exited).toBe(1)
-  expect(output()).toContain('the browser that draws its windows is gone (SIGKILL)')
+  const how = isWindows ? 'exit code 1' : 'SIGKILL'
+  expect(output()).toContain(`the browser that draws its windows is gone (${how})`)
 })
 
+// In Windows every signal from another process ends the host at once.
 test.each([
-  ['SIGTERM', 0],
+  ['SIGTERM', isWindows ? null : 0],
   ['SIGKILL', null],
 ] as const)('%s ends the browser with the host', async (signal, code) => {
-  const { dataFolder, exited, host } = await startApplication()
-  const browser = browserOf(dataFolder)
+  const { browserId, exited, host } = await startApplication()
   host.kill(signal)
   expect(await exited).toBe(code)
-  await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000)
+  await vi.waitFor(() => expect(isRunning(browserId)).toBe(false), 5_000)
 })
 
-test('the application ends with the npm that started it', async () => {
+test.skipIf(isWindows)('the application ends with the npm that started it', async () => {
   const dataFolder = tempFolder()
   const npm = spawn('npm', ['start'], {
-    env: { ...process.env, XPP_DATA_FOLDER: dataFolder },
+    env: { ...process.env, ...OPEN_TO_TESTS, XPP_DATA_FOLDER: dataFolder },
     stdio: 'ignore',
   })
-  const browser = await vi.waitFor(() => browserOf(dataFolder), 30_000)
+  const { browserId } = await vi.waitFor(() => joinBrowser(dataFolder), 30_000)
   npm.kill('SIGTERM')
-  await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 10_000)
+  await vi.waitFor(() => expect(isRunning(browserId)).toBe(false), 10_000)
 })

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import puppeteer, { type Page } from 'puppeteer-core'
+import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
-import { browserWithTestPort } from '../testing/application'
+import { joinBrowser, OPEN_TO_TESTS } from '../testing/application'
 import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
 import { startDesktopShell } from './start-shell'
 
@@ -13,8 +13,7 @@ writeFileSync(
   join(folder, 'page', 'index.html'),
   '<!doctype html><title>Page</title><textarea>text</textarea>',
 )
-process.env.XPP_DATA_FOLDER = folder
-process.env.XPP_BROWSER = browserWithTestPort(folder)
+Object.assign(process.env, OPEN_TO_TESTS, { XPP_DATA_FOLDER: folder })
 
 const exit = vi.fn()
 const shell = await startDesktopShell({
@@ -25,13 +24,12 @@ const shell = await startDesktopShell({
 })
 // Keeps the browser alive between the tests.
 await shell.openWindow({ width: 400, height: 300, background: '#222222', title: 'Test' })
-const port = readFileSync(join(folder, 'browser', 'DevToolsActivePort'), 'utf8').split('\n')[0]
-const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+const { browser } = await joinBrowser(folder)
 afterAll(async () => {
   await browser.disconnect()
   await shell.quit()
   expect(exit).toHaveBeenCalledWith(0)
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 10 })
 })
 
 const PRELOAD = `

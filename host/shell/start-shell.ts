@@ -68,6 +68,7 @@ export async function startDesktopShell({
         address: emptyPage(background),
         width,
         height,
+        moreArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
       }).catch((error: unknown) => giveUp(messageOf(error))),
     pageAddress,
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),

@@ -1,10 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { chmodSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { onTestFinished } from 'vitest'
 import { builtFile } from '../app-folder'
-import { findBrowser } from '../shell/find-browser'
 import { tempFolder } from './temp-folder'
 
 export interface RunningApplication extends RunningHost {
@@ -15,8 +14,9 @@ export interface RunningApplication extends RunningHost {
 }
 
 export interface RunningHost {
-  /** The browser that the host draws its windows with. */
+  /** The browser that the host draws its windows with, and the number of its process. */
   browser: Browser
+  browserId: number
   dataFolder: string
   host: ChildProcess
   /** What the host has printed so far. */
@@ -61,13 +61,12 @@ export async function startHost({
   dataFolder = tempFolder(dataFiles),
   env,
 }: Options = {}): Promise<RunningHost> {
-  const portFile = join(dataFolder, 'browser', 'DevToolsActivePort')
-  rmSync(portFile, { force: true })
+  rmSync(portFile(dataFolder), { force: true })
   const host = spawn(process.execPath, [builtFile('main.mjs')], {
     env: {
       ...process.env,
       XPP_DATA_FOLDER: dataFolder,
-      XPP_BROWSER: browserWithTestPort(dataFolder),
+      ...OPEN_TO_TESTS,
       ...(aotRoot && { XPP_AOT_ROOT: aotRoot }),
       ...env,
     },
@@ -82,10 +81,23 @@ export async function startHost({
   })
 
   const started = { dataFolder, host, output: () => output, exited }
-  const port = await waitFor(started, 'the browser', () => readFileSync(portFile, 'utf8').split('\n')[0])
+  const joined = await waitFor(started, 'the browser', () => joinBrowser(dataFolder))
+  onTestFinished(() => joined.browser.disconnect())
+  return { ...started, ...joined }
+}
+
+/** For the host's environment: the application itself opens no port; a test's browser does. */
+export const OPEN_TO_TESTS = { XPP_BROWSER_ARGS: '--remote-debugging-port=0' }
+
+const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsActivePort')
+
+/** Fails until the browser of this data folder is up. */
+export async function joinBrowser(dataFolder: string): Promise<{ browser: Browser; browserId: number }> {
+  const [port] = readFileSync(portFile(dataFolder), 'utf8').split('\n')
   const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
-  onTestFinished(() => browser.disconnect())
-  return { ...started, browser }
+  const session = await browser.target().createCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  return { browser, browserId: processInfo.find(({ type }) => type === 'browser')!.id }
 }
 
 /** Clicks the splash away once it can be, and answers what it said last. */
@@ -113,18 +125,4 @@ async function waitFor<T>(
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   throw new Error(`${what} did not come up; the host printed:\n${output()}`)
-}
-
-/** The process of the browser that draws the windows: its lock is named "<machine>-<process>". */
-export function browserOf(dataFolder: string): number {
-  const lock = readlinkSync(join(dataFolder, 'browser', 'SingletonLock'))
-  return Number(lock.split('-').at(-1))
-}
-
-/** The application itself opens no port; a test's browser does, through a start script of its own. */
-export function browserWithTestPort(folder: string): string {
-  const script = join(folder, 'browser-with-port.sh')
-  writeFileSync(script, `#!/bin/sh\nexec "${findBrowser()}" --remote-debugging-port=0 "$@"\n`)
-  chmodSync(script, 0o755)
-  return script
 }

@@ -6,7 +6,8 @@ import { onTestFinished } from 'vitest'
 /** A folder of real files, by relative path and text; it goes away with the test that asked for it. */
 export function tempFolder(files: Record<string, string> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), 'tarn-forge-test-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  // In Windows, the files of a process that has just ended stay closed for a moment.
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, name)), { recursive: true })
     writeFileSync(join(folder, name), text)
