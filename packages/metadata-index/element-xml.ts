@@ -128,7 +128,10 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
       ;[holder.method.source, holder.method.sourceStart] = readSource(element, start, end)
     } else if (isDeclaration(tag, holder)) {
       ;[element.declaration, element.declarationStart] = readSource(element, start, end)
-    } else onProperty?.(tag, plainText(text.slice(start, end)).trim(), holder, tagStart)
+    } else if (onProperty) {
+      const value = text.slice(start, Math.min(end, start + LONGEST_VALUE))
+      onProperty(tag, plainText(value).trim(), holder, tagStart)
+    }
   }
 
   /** X++, and where it begins in the text when it stands there letter by letter. */
@@ -187,6 +190,8 @@ const BANG = 33
 const QUESTION = 63
 const QUOTE = 34
 const APOSTROPHE = 39
+/** The layout of a report is a property too, of megabytes that nobody looks for. */
+const LONGEST_VALUE = 2000
 /** How many tags may have been left open before an end tag; a broken file can have any number. */
 const MAX_UNCLOSED = 100
 const CDATA = '<![CDATA['
