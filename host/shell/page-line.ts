@@ -1,3 +1,4 @@
+import { constants, deflateRawSync } from 'node:zlib'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { PAGE_RECEIVE, PAGE_SEND } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
@@ -59,26 +60,35 @@ export async function openPageLine(
     }
   })
 
-  let queued: string[] = []
-  function deliver() {
-    const texts = queued
-    queued = []
-    call(pageWorld, HAND_TO_PAGE, texts)
+  const queued: string[] = []
+  let isDelivering = false
+  async function deliver() {
+    if (isDelivering) return
+    isDelivering = true
+    while (queued.length > 0) {
+      const long = queued.findIndex(({ length }) => length > PACKED_LENGTH)
+      if (long === 0) {
+        const packed = deflateRawSync(queued.shift()!, { level: constants.Z_BEST_SPEED }).toString('base64')
+        // What comes after it waits until it is unpacked.
+        await call(pageWorld, UNPACK_FOR_PAGE, [packed], { awaitPromise: true })
+      } else void call(pageWorld, HAND_TO_PAGE, queued.splice(0, long < 0 ? queued.length : long))
+    }
+    isDelivering = false
   }
 
-  function call(
+  async function call(
     world: number | undefined,
     functionDeclaration: string,
     texts: string[],
-    userGesture = false,
+    options: { userGesture?: boolean; awaitPromise?: boolean } = {},
   ) {
     if (world === undefined) return // nobody is there to hear it
-    page
+    await page
       .send('Runtime.callFunctionOn', {
         functionDeclaration,
         executionContextId: world,
         arguments: texts.map((value) => ({ value })),
-        userGesture,
+        ...options,
       })
       .catch(() => {
         // The document went away, and the message with it.
@@ -97,17 +107,21 @@ export async function openPageLine(
   ])
   return {
     post(message) {
-      if (queued.push(message) === 1) queueMicrotask(deliver)
+      if (queued.push(message) === 1) queueMicrotask(() => void deliver())
     },
     onMessage: messages.on,
     tellOverlay(message) {
       // The browser raises no leave question in a page that nobody has touched, so the guard comes as a touch.
-      call(overlayWorld, HAND_TO_OVERLAY, [JSON.stringify(message)], message.kind === 'guard')
+      const userGesture = message.kind === 'guard'
+      void call(overlayWorld, HAND_TO_OVERLAY, [JSON.stringify(message)], { userGesture })
     },
     onOverlayReady: overlayReady.on,
     onOverlayMessage: overlayMessages.on,
   }
 }
+
+/** A page takes in a megabyte in 50 ms, during which it does nothing else. Unpacking it takes 5 ms, beside it. */
+const PACKED_LENGTH = 200_000
 
 const HAND_TO_OVERLAY = `(text) => ${OVERLAY_RECEIVE}(text)`
 
@@ -115,4 +129,11 @@ const HAND_TO_PAGE = `(...texts) => {
   for (const text of texts) {
     try { window.${PAGE_RECEIVE}?.(text) } catch (error) { reportError(error) }
   }
+}`
+
+const UNPACK_FOR_PAGE = `async (packed) => {
+  const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0))
+  const unpacked = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
+  const handOver = ${HAND_TO_PAGE}
+  handOver(await new Response(unpacked).text())
 }`
