@@ -16,9 +16,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { patiently } from './patiently'
 
-const RENAME_TRIES = 5
-const RENAME_PAUSE_MS = 20
 const ANYONE_WRITES = 0o222
 
 /**
@@ -52,10 +51,10 @@ function replaceByRename(target: string, text: string, old: Stats | undefined): 
     } finally {
       closeSync(file)
     }
-    renamePatiently(temporary, target)
+    patiently(() => renameSync(temporary, target))
     return true
   } catch (error) {
-    rmSync(temporary, { force: true })
+    removeIfPossible(temporary)
     if (isRefusal(error)) return false
     throw error
   }
@@ -67,15 +66,11 @@ function isRefusal(error: unknown): boolean {
   return ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP'].includes(code)
 }
 
-/** On Windows a virus scanner or indexer may hold the old file for a moment; nobody can rename over it then. */
-function renamePatiently(from: string, to: string) {
-  for (let tries = 1; ; tries++) {
-    try {
-      return renameSync(from, to)
-    } catch (error) {
-      if (process.platform !== 'win32' || tries === RENAME_TRIES) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS)
-    }
+function removeIfPossible(temporary: string) {
+  try {
+    patiently(() => rmSync(temporary, { force: true }))
+  } catch {
+    // Somebody still reads it. That must not keep the text from its file.
   }
 }
 

@@ -1,9 +1,11 @@
-import { lstat, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { escapes, leadsInside, relativeInside, resolveInside } from '../disk/inside'
+import { patiently } from '../disk/patiently'
 import { readTextFile } from '../disk/text-file'
 import type { FolderChange, FsEntry } from './channels'
 
@@ -117,8 +119,8 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       checkName(newName)
       const { path, parent } = await locate(entry, 'cannot rename the root')
       const target = join(dirname(path), newName)
-      if (await exists(target)) throw new Error(`"${newName}" already exists`)
-      await rename(path, target)
+      if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
+      patiently(() => renameSync(path, target))
       deps.log(`explorer: renamed ${path} -> ${target}`)
       finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
     },
@@ -126,7 +128,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     async remove(entry, permanent) {
       const { path, parent } = await locate(entry, 'cannot delete the root')
       if (permanent) {
-        await rm(path, { recursive: true, force: true })
+        await rm(path, { recursive: true, force: true, maxRetries: 5 })
         deps.log(`explorer: permanently deleted ${path}`)
       } else {
         await deps.trash(path).catch((error) => {
@@ -147,10 +149,12 @@ function checkName(name: string) {
   if (refusal) throw new Error(refusal)
 }
 
-async function exists(path: string): Promise<boolean> {
+/** An entry that gets its own name in another letter case finds itself there in Windows. */
+async function isTaken(target: string, entry: string): Promise<boolean> {
   try {
-    await lstat(path)
-    return true
+    const there = await lstat(target)
+    const isOtherCase = target !== entry && target.toLowerCase() === entry.toLowerCase()
+    return !isOtherCase || there.ino !== (await lstat(entry)).ino
   } catch (error) {
     if (isMissing(error)) return false
     throw error

@@ -33,7 +33,7 @@ test('folders come first, then files by name; hidden ones stay hidden', async ()
     'é.txt': '',
     'f.txt': '',
   })
-  symlinkSync('b', join(root, 'c'))
+  symlinkSync('b', join(root, 'c'), 'junction')
   const { entries } = (await request('fsops:list', '')) as { entries: { name: string; kind: string }[] }
   expect(entries.map(({ name, kind }) => `${kind} ${name}`)).toEqual([
     'dir b',
@@ -91,7 +91,7 @@ test.each([
     'a/y/z': '',
     big: 'x'.repeat(10 * 1024 * 1024 + 1),
   })
-  symlinkSync(outside, join(root, 'out'))
+  symlinkSync(outside, join(root, 'out'), 'junction')
   expect(await request(`fsops:${operation}`, ...args)).toEqual({
     ok: false,
     error: expect.stringContaining(error),
@@ -103,19 +103,19 @@ test.each([
 
 test('every page hears the new name of what was renamed, and the name of what was removed', async () => {
   const { root, request, pushes } = setUp({ 'docs/a/x': '' })
-  await request('fsops:rename', 'docs/a', 'b')
-  const renamed = { from: join(root, 'docs/a'), to: join(root, 'docs/b') }
-  await request('fsops:remove', 'docs/b')
+  await request('fsops:rename', 'docs/a', 'A') // the same entry to Windows
+  const renamed = { from: join(root, 'docs/a'), to: join(root, 'docs/A') }
+  await request('fsops:remove', 'docs/A')
   expect(pushes).toEqual([
     ['fsops:changed', { parent: 'docs', renamed }],
-    ['fsops:changed', { parent: 'docs', removed: 'b' }],
+    ['fsops:changed', { parent: 'docs', removed: 'A' }],
   ])
 })
 
 test('a link is removed without what it leads to', async () => {
   const outside = tempFolder({ secret: '' })
   const { root, request } = setUp({ a: '' })
-  symlinkSync(outside, join(root, 'out'))
+  symlinkSync(outside, join(root, 'out'), 'junction')
   expect(await request('fsops:remove', 'out', true)).toEqual({ ok: true, trashed: false })
   expect([readdirSync(root), readdirSync(outside)]).toEqual([['a'], ['secret']])
 })

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
+import { patiently } from '../disk/patiently'
 import { replaceFileSync } from '../disk/replace-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
@@ -48,7 +49,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     let document: unknown
     try {
       // Windows editors like to put a byte-order mark in front.
-      document = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
+      document = JSON.parse(patiently(() => readFileSync(path, 'utf8')).replace(/^\uFEFF/, ''))
     } catch (error) {
       if (isMissing(error)) return {}
       const backupPath = moveAside()

@@ -56,7 +56,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     if (child.pid === undefined) return
     if (process.platform === 'win32') {
       if (child.exitCode !== null) return
-      spawnSync('taskkill', ['/pid', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
+      const tree = ['/pid', String(child.pid), '/T', '/F']
+      const { status } = spawnSync('taskkill', tree, { windowsHide: true, stdio: 'ignore' })
+      if (status !== 0) child.kill() // its children then end by themselves
       return
     }
     try {

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { patiently } from './patiently'
+
+/** Fails with the code so many times. */
+function failing(code: string, times: number) {
+  let calls = 0
+  return () => {
+    if (++calls <= times) throw Object.assign(new Error(code), { code })
+    return calls
+  }
+}
+
+test.each([
+  ['win32', 'EBUSY', 2, 3],
+  ['win32', 'EPERM', 100, 'EPERM'],
+  ['win32', 'ENOENT', 1, 'ENOENT'],
+  ['linux', 'EPERM', 1, 'EPERM'],
+] as const)('in %s, after %s %i times: %s', (platform, code, times, outcome) => {
+  const run = () => patiently(failing(code, times), platform)
+  if (typeof outcome === 'number') expect(run()).toBe(outcome)
+  else expect(run).toThrow(outcome)
+})

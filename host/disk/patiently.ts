@@ -1,0 +1,21 @@
+const TRIES = 5
+const PAUSE_MS = 20
+
+/**
+ * In Windows a virus scanner, an indexer or a backup may hold a file for a moment, and nobody else can read, rename
+ * or remove it then: the operation is tried again a few times.
+ */
+export function patiently<T>(operation: () => T, platform: NodeJS.Platform = process.platform): T {
+  for (let tries = 1; ; tries++) {
+    try {
+      return operation()
+    } catch (error) {
+      if (platform !== 'win32' || tries === TRIES || !isHeld(error)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+    }
+  }
+}
+
+function isHeld(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && /^(EBUSY|EPERM|EACCES)$/.test(String(error.code))
+}
