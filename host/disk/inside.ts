@@ -34,6 +34,15 @@ export async function leadsInside(root: string, path: string): Promise<boolean> 
   return isInside(realRoot, realPath, true)
 }
 
+/**
+ * The path in the letter case that the disk has, as long as no link is on the way. Windows opens a file under any
+ * spelling, but a document, an index and a list know it by one.
+ */
+export async function spelledAsOnDisk(path: string): Promise<string> {
+  const real = await whereItLeads(path).catch(() => path)
+  return nodePath.relative(real, path) === '' ? real : path
+}
+
 /** What isn't there yet leads to where it would be made. */
 async function whereItLeads(path: string): Promise<string> {
   try {

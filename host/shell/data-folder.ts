@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { pathVariable } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
@@ -17,7 +18,8 @@ export function dataFolderPath(
   platform: NodeJS.Platform = process.platform,
   home = homedir(),
 ): string {
-  if (environment.XPP_DATA_FOLDER) return resolve(environment.XPP_DATA_FOLDER)
+  const named = pathVariable(environment.XPP_DATA_FOLDER)
+  if (named) return resolve(named)
   if (platform === 'win32')
     return join(environment.APPDATA || join(home, 'AppData', 'Roaming'), applicationName)
   if (platform === 'darwin') return join(home, 'Library', 'Application Support', applicationName)

@@ -25,6 +25,7 @@ test('only what is there can be opened, and nothing is replaced without a yes', 
   const refused = (reason: string) => ({ reason, mayReplace: false })
 
   expect(await checkChoice('open', file, false)).toEqual(taken)
+  expect(await checkChoice('open', `"${file}"`, false)).toEqual(taken)
   expect(await checkChoice('open', join(folder, 'models'), false)).toEqual(
     refused('This is a folder; choose a file.'),
   )

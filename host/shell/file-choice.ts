@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { spelledAsOnDisk } from '../disk/inside'
+import { unquoted } from '../disk/typed-path'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']
@@ -46,14 +48,12 @@ export async function listFolder(typed: string): Promise<{ entries: FolderEntry[
 
 /** Whether the path can be taken: what is opened must be there, what is overwritten needs a yes. */
 export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
-  const path = expand(typed)
   const refuse = (reason: string, mayReplace = false) => ({ reason, mayReplace })
-  if (!isAbsolute(path)) return refuse('Type the whole path, or choose from the list.')
+  if (!isAbsolute(expand(typed))) return refuse('Type the whole path, or choose from the list.')
+  const path = await spelledAsOnDisk(resolve(expand(typed)))
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
-    return stats?.isDirectory()
-      ? { path: resolve(path), folder: resolve(path) }
-      : refuse('There is no such folder.')
+    return stats?.isDirectory() ? { path, folder: path } : refuse('There is no such folder.')
   }
   const folder = dirname(path)
   if (stats?.isDirectory()) return refuse('This is a folder; choose a file.')
@@ -65,10 +65,13 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }
-  return { path: resolve(path), folder }
+  return { path, folder }
 }
 
-const expand = (typed: string) => (/^~(?=$|[\\/])/.test(typed) ? join(homedir(), typed.slice(1)) : typed)
+function expand(typed: string): string {
+  const path = unquoted(typed)
+  return /^~(?=$|[\\/])/.test(path) ? join(homedir(), path.slice(1)) : path
+}
 
 const isFolder = (path: string) =>
   stat(path).then(

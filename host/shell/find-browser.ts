@@ -1,5 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { pathVariable } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
@@ -15,7 +16,8 @@ export function findBrowser(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
 ): string | undefined {
-  if (environment.XPP_BROWSER) return onPath(environment.XPP_BROWSER, environment)
+  const named = pathVariable(environment.XPP_BROWSER)
+  if (named) return onPath(named, environment)
   for (const candidate of usualPlaces(environment, platform)) {
     const found = onPath(candidate, environment)
     if (found) return found

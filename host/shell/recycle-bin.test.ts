@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { moveToRecycleBin } from './recycle-bin'
 
@@ -30,3 +30,24 @@ test.runIf(process.platform === 'linux')(
     )
   },
 )
+
+/** Takes the place of Windows PowerShell: it knows the path, and refuses as that one does. */
+const POWERSHELL = `#!/bin/sh
+case "$XPP_RECYCLE_PATH" in
+  *.locked) printf 'Größe is in use' >&2; exit 1;;
+  *) rm -r "$XPP_RECYCLE_PATH";;
+esac`
+
+test.skipIf(process.platform === 'win32')('in Windows its own shell does it, and says why not', async () => {
+  const folder = tempFolder({ 'powershell.exe': POWERSHELL, 'a & b/x': '', 'x.locked': '' })
+  chmodSync(join(folder, 'powershell.exe'), 0o755)
+  symlinkSync(folder, join(folder, 'link'))
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const remove = (name: string) => moveToRecycleBin(join(folder, name), 'win32')
+
+  await remove('a & b')
+  await expect(remove('x.locked')).rejects.toThrow(/^Größe is in use$/)
+  await expect(remove('link')).rejects.toThrow('it takes no links')
+  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell.exe', 'x.locked'])
+})

@@ -7,30 +7,46 @@ import { promisify } from 'node:util'
 const run = promisify(execFile)
 
 /** Moves a file or folder where the user can get it back from. */
-export async function moveToRecycleBin(path: string): Promise<void> {
+export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
   const item = resolve(path)
-  const isFolder = (await lstat(item)).isDirectory()
-  if (process.platform === 'win32') await recycleOnWindows(item, isFolder)
-  else if (process.platform === 'darwin')
+  const isLink = (await lstat(item)).isSymbolicLink()
+  if (platform === 'win32') {
+    // Windows would take a linked folder for the folder itself.
+    if (isLink) throw new Error('it takes no links')
+    await recycleOnWindows(item)
+  } else if (platform === 'darwin')
     await run('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item])
   else await moveToTrash(item)
 }
 
-// The path travels in the environment, never in the command's text.
-const WINDOWS_SCRIPT = `
-$ErrorActionPreference = 'Stop'
-Add-Type -AssemblyName Microsoft.VisualBasic
-$fileSystem = [Microsoft.VisualBasic.FileIO.FileSystem]
-if ($env:XPP_RECYCLE_KIND -eq 'folder') {
-  $fileSystem::DeleteDirectory($env:XPP_RECYCLE_PATH, 'OnlyErrorDialogs', 'SendToRecycleBin')
-} else {
-  $fileSystem::DeleteFile($env:XPP_RECYCLE_PATH, 'OnlyErrorDialogs', 'SendToRecycleBin')
+// The path travels in the environment, never in the command's text. No cmdlet is called: below PowerShell 7, Windows
+// PowerShell finds the modules of that one and can't load them. Where a drive has no recycle bin, Windows would delete
+// without a question.
+const WINDOWS_SCRIPT = String.raw`
+try {
+  $path = $env:XPP_RECYCLE_PATH
+  $root = [IO.Path]::GetPathRoot($path)
+  if ($root.StartsWith('\\') -or ([IO.DriveInfo]$root).DriveType -ne 'Fixed') { throw 'this drive has none' }
+  [void][Reflection.Assembly]::LoadWithPartialName('Microsoft.VisualBasic')
+  $fileSystem = [Microsoft.VisualBasic.FileIO.FileSystem]
+  if ([IO.Directory]::Exists($path)) {
+    $fileSystem::DeleteDirectory($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
+  } else {
+    $fileSystem::DeleteFile($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
+  }
+} catch {
+  [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)
+  [Console]::Error.Write($_.Exception.GetBaseException().Message)
+  exit 1
 }`
 
-async function recycleOnWindows(path: string, isFolder: boolean) {
+async function recycleOnWindows(path: string) {
   await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT], {
     windowsHide: true,
-    env: { ...process.env, XPP_RECYCLE_PATH: path, XPP_RECYCLE_KIND: isFolder ? 'folder' : 'file' },
+    env: { ...process.env, XPP_RECYCLE_PATH: path },
+  }).catch((error: Error & { stderr?: string }) => {
+    // Its own message holds the whole script.
+    throw new Error(error.stderr?.trim() || 'Windows PowerShell is not there', { cause: error })
   })
 }
 

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 
+const isWindows = process.platform === 'win32'
 /** Longer paths can't name a socket. */
 const LONGEST_SOCKET_PATH = 100
 
@@ -21,13 +22,15 @@ export async function claimDataFolder(
     const server = await listen(address, onSecondStart)
     if (server) return () => void server.close()
     if (await ring(address)) return null
-    await removeStaleSocket(address)
+    // A pipe of Windows goes with its process.
+    if (!isWindows) await removeStaleSocket(address)
   }
 }
 
 function socketAddress(dataFolder: string): string {
-  const hash = createHash('sha256').update(dataFolder).digest('hex').slice(0, 16)
-  if (process.platform === 'win32') return `\\\\.\\pipe\\tarn-forge-${hash}`
+  const identity = isWindows ? dataFolder.toLowerCase() : dataFolder
+  const hash = createHash('sha256').update(identity).digest('hex').slice(0, 16)
+  if (isWindows) return `\\\\.\\pipe\\tarn-forge-${hash}`
   const path = join(dataFolder, 'running.sock')
   return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
 }
@@ -52,7 +55,8 @@ function ring(address: string): Promise<boolean> {
       socket.end()
       resolve(true)
     })
-    socket.on('error', () => resolve(false))
+    // In Windows, a pipe that an administrator's process made is closed to others.
+    socket.on('error', (error) => resolve(isWindows && !isMissing(error)))
   })
 }
 
