@@ -2,7 +2,7 @@ import { symlinkSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
-import { leadsInside, relativeInside, resolveInside } from './inside'
+import { leadsInside, relativeInside, resolveInside, wayFromMetadataRoot } from './inside'
 
 test.each([
   ['C:\\AOT\\', 'C:\\AOT\\Pkg\\Foo.xml', 'Pkg\\Foo.xml'],
@@ -29,12 +29,31 @@ test('a path may take steps back as long as it stays inside', () => {
 test('a link is where it leads', async () => {
   const folder = tempFolder({ 'root/a/x': '', 'secret/y': '' })
   const root = join(folder, 'root')
-  symlinkSync('a', join(root, 'inner'))
-  symlinkSync('../secret', join(root, 'outer'))
+  symlinkSync(join(root, 'a'), join(root, 'inner'), 'junction')
+  symlinkSync(join(folder, 'secret'), join(root, 'outer'), 'junction')
   const answers = await Promise.all(
     ['', 'a/x', 'inner/x', 'a/new/er', 'outer', 'outer/y', 'outer/new'].map((path) =>
       leadsInside(root, join(root, path)),
     ),
   )
   expect(answers).toEqual([true, true, true, true, false, false, false])
+})
+
+test('a package that is only linked into the metadata root belongs to it', async () => {
+  const folder = tempFolder({ 'AOT/Own/x': '', 'repository/Fleet/Car.xml': '', 'other/x': '' })
+  const root = join(folder, 'AOT')
+  symlinkSync(join(folder, 'nowhere'), join(root, 'Broken'), 'junction')
+  symlinkSync(join(folder, 'repository', 'Fleet'), join(root, 'Linked'), 'junction')
+  const ways = await Promise.all(
+    ['AOT/Own/x', 'repository/Fleet/Car.xml', 'repository/Fleet/new/Bus.xml', 'repository', 'other/x'].map(
+      (path) => wayFromMetadataRoot(root, join(folder, path)),
+    ),
+  )
+  expect(ways).toEqual([
+    join('Own', 'x'),
+    join('Linked', 'Car.xml'),
+    join('Linked', 'new', 'Bus.xml'),
+    null,
+    null,
+  ])
 })

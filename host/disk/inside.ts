@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises'
+import { readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 
@@ -15,6 +15,24 @@ export function relativeInside(root: string, path: string, rules: PlatformPath =
 export function isInside(root: string, path: string, rootCounts = false, rules?: PlatformPath): boolean {
   const way = relativeInside(root, path, rules)
   return way !== null && (rootCounts || way !== '')
+}
+
+/**
+ * The way from the metadata root to a file, also when its package is only linked there: many keep their packages in a
+ * repository and open them from it. Null when there is none.
+ */
+export async function wayFromMetadataRoot(root: string, path: string): Promise<string | null> {
+  const way = relativeInside(root, path)
+  if (way !== null) return way
+  const target = await whereItLeads(path)
+  const entries = await readdir(root, { withFileTypes: true })
+  const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)
+  for (const link of ['', ...links]) {
+    const linked = await realpath(nodePath.join(root, link)).catch(() => null)
+    const below = linked && relativeInside(linked, target)
+    if (below) return nodePath.join(link, below)
+  }
+  return null
 }
 
 /** The absolute path; fails when it leaves the root. Links are not followed: see `leadsInside`. */

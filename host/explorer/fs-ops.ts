@@ -4,7 +4,7 @@ import { basename, dirname, join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { escapes, leadsInside, relativeInside, resolveInside } from '../disk/inside'
+import { escapes, leadsInside, relativeInside, resolveInside, wayFromMetadataRoot } from '../disk/inside'
 import { patiently } from '../disk/patiently'
 import { readTextFile } from '../disk/text-file'
 import type { FolderChange, FsEntry } from './channels'
@@ -69,14 +69,17 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     return { path, parent: (relativeInside(root, dirname(path)) ?? '').replaceAll(sep, '/') }
   }
 
-  function finish(change: FolderChange, touched: string[], isStructural: boolean) {
-    reindex(touched, isStructural)
+  async function finish(change: FolderChange, touched: string[], isStructural: boolean) {
+    await reindex(touched, isStructural)
     deps.onChanged(change)
   }
 
-  function reindex(touched: string[], isStructural: boolean) {
+  /** Only starts it. */
+  async function reindex(touched: string[], isStructural: boolean) {
     const root = deps.aotRoot()
-    const relPaths = root ? touched.flatMap((path) => relativeInside(root, path) || []) : []
+    if (!root) return
+    const ways = await Promise.all(touched.map((path) => wayFromMetadataRoot(root, path).catch(() => null)))
+    const relPaths = ways.flatMap((way) => way || [])
     if (relPaths.length === 0) return
     const run = isStructural ? deps.reindexAll() : deps.reindexFiles(relPaths)
     run.catch((error) => deps.log(`re-index of ${relPaths.join(', ')} failed: ${messageOf(error)}`))
@@ -104,7 +107,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await open(folder), name)
       await writeFile(path, '', { flag: 'wx' })
       deps.log(`explorer: created file ${path}`)
-      finish({ parent: folder }, [path], false)
+      await finish({ parent: folder }, [path], false)
     },
 
     async createFolder(folder, name) {
@@ -112,7 +115,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await open(folder), name)
       await mkdir(path)
       deps.log(`explorer: created folder ${path}`)
-      finish({ parent: folder }, [path], true)
+      await finish({ parent: folder }, [path], true)
     },
 
     async rename(entry, newName) {
@@ -122,7 +125,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
       patiently(() => renameSync(path, target))
       deps.log(`explorer: renamed ${path} -> ${target}`)
-      finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
+      await finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
     },
 
     async remove(entry, permanent) {
@@ -136,7 +139,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
         })
         deps.log(`explorer: moved to recycle bin: ${path}`)
       }
-      finish({ parent, removed: basename(path) }, [path], true)
+      await finish({ parent, removed: basename(path) }, [path], true)
       return { trashed: !permanent }
     },
 

@@ -3,7 +3,7 @@ import { setTimeout } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { textStamp } from '@tarn-forge/common/text-stamp'
-import { relativeInside } from '../disk/inside'
+import { wayFromMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
 import { type AutoSave, createAutoSave } from './auto-save'
@@ -51,7 +51,7 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
   /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
   async function reindex(fsPath: string): Promise<number> {
     const root = getAotRoot()
-    const relPath = root && relativeInside(root, fsPath)
+    const relPath = root && (await wayFromMetadataRoot(root, fsPath).catch(() => null))
     if (!relPath) return 0
     try {
       return (await reindexFiles([relPath])).indexed
