@@ -57,7 +57,7 @@ test('a page gets typed answers before there is an index, and the index afterwar
     'Fleet/Descriptor/Fleet.xml': '',
     'bin/x/y.xml': '',
   })
-  symlinkSync(join(root, 'nowhere'), join(root, 'Gone'))
+  symlinkSync(join(root, 'nowhere'), join(root, 'Gone'), 'junction')
   const indexing = aot.setAotRoot(at(root))
   expect(await request('aot:summary')).toEqual({ ready: false, root, modelTypes: [] })
   expect(await request('aot:elements', {})).toEqual({ ready: false, elements: [] })
@@ -78,7 +78,7 @@ test('a page gets typed answers before there is an index, and the index afterwar
 test('an unchanged root comes from the database after a restart; what changed is told when it is found', async () => {
   const dataFolder = tempFolder()
   const root = tempFolder(element('AxTable', 'Car'))
-  symlinkSync('Loop.xml', join(root, 'Fleet/Fleet/AxTable/Loop.xml'))
+  symlinkSync('Loop.xml', join(root, 'Fleet/Fleet/AxTable/Loop.xml'), 'junction')
   const first = startAot(dataFolder)
   await first.aot.setAotRoot(at(root))
   expect(first.log()).toEqual([

@@ -5,19 +5,23 @@ import { expect, onTestFinished, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { replaceFileSync } from './replace-file'
 
-test('the new text takes the place of the old one, in the file that a link names', () => {
-  const folder = tempFolder({ 'run.sh': 'old' })
-  chmodSync(join(folder, 'run.sh'), 0o775)
-  symlinkSync('run.sh', join(folder, 'link'))
-  replaceFileSync(join(folder, 'link'), 'new')
-  replaceFileSync(join(folder, 'made.txt'), 'é')
+// Windows has no modes, and lets only some users link files.
+test.skipIf(process.platform === 'win32')(
+  'the new text takes the place of the old one, in the file that a link names',
+  () => {
+    const folder = tempFolder({ 'run.sh': 'old' })
+    chmodSync(join(folder, 'run.sh'), 0o775)
+    symlinkSync('run.sh', join(folder, 'link'))
+    replaceFileSync(join(folder, 'link'), 'new')
+    replaceFileSync(join(folder, 'made.txt'), 'é')
 
-  expect(readdirSync(folder).sort()).toEqual(['link', 'made.txt', 'run.sh'])
-  expect(readlinkSync(join(folder, 'link'))).toBe('run.sh')
-  expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('new')
-  expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o775)
-  expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('é')
-})
+    expect(readdirSync(folder).sort()).toEqual(['link', 'made.txt', 'run.sh'])
+    expect(readlinkSync(join(folder, 'link'))).toBe('run.sh')
+    expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('new')
+    expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o775)
+    expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('é')
+  },
+)
 
 test('what can’t be written says why and stays', () => {
   const folder = tempFolder({ 'Foo.xml': 'old' })

@@ -25,14 +25,18 @@ function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> 
   }
 }
 
-test.each(['C#', '50%25', 'what?', 'é b', 'a+b&c'])(
+const isWindows = process.platform === 'win32'
+/** URIs write the letter of a drive small. */
+const asInUris = (path: string) => path.replace(/^[A-Z]:/, (drive) => drive.toLowerCase())
+
+test.each(['C#', '50%25', ...(isWindows ? [] : ['what?']), 'é b', 'a+b&c'])(
   'a file in the folder %s is the one that changes',
   async (name) => {
     const path = `AOT/${name}/Foo.xml`
     const { root, save, reindexFiles, textOf } = setUp({ [path]: 'old' })
-    expect(await save(path, 'new')).toEqual({ fsPath: join(root, path), reindexed: 1 })
+    expect(await save(path, 'new')).toEqual({ fsPath: asInUris(join(root, path)), reindexed: 1 })
     expect(textOf(path)).toBe('new')
-    expect(reindexFiles.mock.calls).toEqual([[[`${name}/Foo.xml`]]])
+    expect(reindexFiles.mock.calls).toEqual([[[join(name, 'Foo.xml')]]])
   },
 )
 

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { relative } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { createMessageConnection, StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
@@ -52,9 +53,11 @@ export async function startClient(output: Readable, input: Writable, root: strin
     /** Each location as its file and line, the range in brackets. */
     show(locations: Location[] | null) {
       return locations?.map(({ uri: file, range: { start, end } }) => {
-        const line = readFileSync(fileURLToPath(file), 'utf8').split('\n')[start.line]!
+        const path = fileURLToPath(file)
+        const line = readFileSync(path, 'utf8').split('\n')[start.line]!
         const marked = `${line.slice(0, start.character)}[${line.slice(start.character, end.character)}]${line.slice(end.character)}`
-        return `${file.slice(uri.length + '/Fleet/Fleet/'.length)} ${marked.trim()}`
+        const [, , ...place] = relative(root, path).split(/[\\/]/)
+        return `${place.join('/')} ${marked.trim()}`
       })
     },
     async diagnostics() {

@@ -171,11 +171,11 @@ test('compiler output is left out, and linked packages are followed without goin
     'Fleet/bin/AxClass/Car.xml': classFile('Car'),
     '.git/AxClass/Car.xml': classFile('Car'),
   })
-  symlinkSync(outside, join(root, 'Linked'))
-  symlinkSync(join(root, 'Fleet'), join(root, 'Again'))
-  symlinkSync(root, join(root, 'Fleet/Fleet/Root'))
-  symlinkSync(outside, join(outside, 'Van/Self'))
-  symlinkSync(join(outside, 'nowhere'), join(root, 'Broken'))
+  symlinkSync(outside, join(root, 'Linked'), 'junction')
+  symlinkSync(join(root, 'Fleet'), join(root, 'Again'), 'junction')
+  symlinkSync(root, join(root, 'Fleet/Fleet/Root'), 'junction')
+  symlinkSync(outside, join(outside, 'Van/Self'), 'junction')
+  symlinkSync(join(outside, 'nowhere'), join(root, 'Broken'), 'junction')
   const index = openIndex()
   indexFolder(index, root)
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Linked/Van/AxClass/Van.xml'])
