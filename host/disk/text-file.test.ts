@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeText } from './text-file'
+import { decodeText, readTextFile } from './text-file'
 
 test.each([
   ['a byte-order mark', [0xef, 0xbb, 0xbf, 0x61], 'a'],
@@ -13,4 +13,8 @@ test.each([
   ['a binary file', [0x50, 0, 0x51]],
 ])('%s is refused', (_what, bytes) =>
   expect(() => decodeText(Buffer.from(bytes), '/AOT/Foo.xpo')).toThrow('Foo.xpo is not UTF-8 text'),
+)
+
+test.skipIf(process.platform === 'win32')('a device is refused, since reading it may never end', () =>
+  expect(readTextFile('/dev/null')).rejects.toThrow('null is not a file'),
 )

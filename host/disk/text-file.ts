@@ -11,8 +11,10 @@ const TEXT_CAP = 50 * 1024 * 1024
  * that are no UTF-8 text: shown with replacement characters, the next save would write those over the letters.
  */
 export async function readTextFile(path: string): Promise<string> {
-  const { size } = await stat(path)
-  if (size > TEXT_CAP) throw new Error(`${basename(path)} is too large to open here`)
+  const stats = await stat(path)
+  // A link may lead to a device, whose text never ends.
+  if (!stats.isFile()) throw new Error(`${basename(path)} is not a file`)
+  if (stats.size > TEXT_CAP) throw new Error(`${basename(path)} is too large to open here`)
   return decodeText(await readFile(path), path)
 }
 
