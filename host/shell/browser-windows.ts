@@ -1,5 +1,4 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
 import type { WindowOptions } from './desktop-shell'
@@ -122,7 +121,9 @@ export function createBrowserWindows(
   /** A link in a new window, or a browser window that a key brought up: neither belongs to the application. */
   function refuseWindow({ devtools }: Browser, { targetId, url }: Target) {
     if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url)) return
-    devtools.send('Target.closeTarget', { targetId }).catch(reportUnexpected)
+    devtools.send('Target.closeTarget', { targetId }).catch(() => {
+      // News of a window may come when it has closed already.
+    })
     if (/^https?:/.test(url) && new URL(url).origin !== new URL(pageAddress).origin) openLink(url)
   }
 
