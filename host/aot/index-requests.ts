@@ -22,6 +22,7 @@ import {
   searchMetadata,
   searchSources,
   type TieredIndexOptions,
+  UnfinishedSearchError,
   writeFingerprint,
 } from '@tarn-forge/metadata-index'
 import type {
@@ -95,7 +96,8 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       try {
         return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
       } catch (error) {
-        return { hits: [], partial: !tier4Complete, error: reasonFor(error) }
+        const hits = error instanceof UnfinishedSearchError ? error.hits : []
+        return { hits, partial: !tier4Complete, error: reasonFor(error) }
       }
     },
     delegates: ({ name = '' }) => {

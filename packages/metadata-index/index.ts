@@ -13,6 +13,7 @@ export {
   listModels,
   modelReferenceClosure,
 } from './models'
+export { UnfinishedSearchError } from './patience'
 export {
   discoverTests,
   findElements,

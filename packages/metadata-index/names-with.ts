@@ -2,7 +2,7 @@ import { type Condition, likeContains, phrase } from './sql'
 import type { IndexHandle } from './store'
 
 /** The full-text index of names is made of pieces of this length. */
-export const PIECE_LENGTH = 3
+const PIECE_LENGTH = 3
 /** More pieces of a text would cost more than they leave out. */
 const MAX_PIECES = 5
 
@@ -26,6 +26,15 @@ export function namesWith(
     )
     .pluck()
     .iterate(...pieces, likeContains(text), ...values)
+}
+
+/** All names when there are no more than the limit, else null. */
+export function few(names: Iterable<string>, limit: number): string[] | null {
+  const found: string[] = []
+  for (const name of names) {
+    if (found.push(name) > limit) return null
+  }
+  return found
 }
 
 /** A full-text query for the names with pieces of the text; none when it is too short. */

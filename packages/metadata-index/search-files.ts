@@ -2,9 +2,9 @@
 // and tells the place.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isMissing } from '@tarn-forge/common/is-missing'
 import { readTextFile, wordsIn } from './element-file'
 import { type ElementPart, type OpenElement, readElement } from './element-xml'
+import { createPatience, type Patience } from './patience'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
@@ -15,8 +15,6 @@ import { type IndexHandle, readMeta } from './store'
 import { wordQueries } from './word-queries'
 
 const DEFAULT_LIMIT = 200
-/** Files asked for at a time: the first hits shouldn't wait for a list of all. */
-const FILES_AT_A_TIME = 100
 
 /** The places where the text stands in X++, in any letter case; inside of words too. */
 export function searchSources(
@@ -26,8 +24,10 @@ export function searchSources(
 ): SourceSearchHit[] {
   const hits: SourceSearchHit[] = []
   const where = model === undefined ? ALWAYS : equalsOne('e.model', [model])
-  for (const { element, method, line, snippet } of codePlaces(index, [text], [], where)) {
+  const patience = createPatience()
+  for (const { element, method, line, snippet } of codePlaces(index, [text], [], where, patience)) {
     if (hits.length >= limit) break
+    patience.renew()
     hits.push({ methodName: method ?? 'classDeclaration', filePath: element.file_path, line, snippet })
   }
   return hits
@@ -47,13 +47,13 @@ export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, c
 export function* searchCode(
   index: IndexHandle,
   { code, names }: MetadataQuery,
-  { where, partTypes }: SearchScope,
+  { where, partTypes, patience }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (partTypes && !partTypes.includes('Method')) return
   if (code.every((text) => wordsIn(text).length === 0)) {
     throw new Error(`code: looks for words, and ${code.join(' ')} has none`)
   }
-  for (const { element, method, line, snippet } of codePlaces(index, code, names, where)) {
+  for (const { element, method, line, snippet } of codePlaces(index, code, names, where, patience)) {
     if (partTypes && method === null) continue
     const part = method === null ? null : { name: method, type: 'Method' }
     yield createHit('code', element, { part, snippet, line })
@@ -64,12 +64,16 @@ export function* searchCode(
 export function* searchProperties(
   index: IndexHandle,
   { properties, names }: MetadataQuery,
-  { where, wants, partTypes }: SearchScope,
+  { where, wants, partTypes, patience }: SearchScope,
 ): Generator<MetadataSearchHit> {
   const words = properties.map(({ name, value }) =>
     value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
   )
-  for (const { element, text } of filesWith(index, 'property_words', words.join(' AND '), names, where)) {
+  const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
+  const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(isInSomeName)]))
+  for (const element of files) {
+    const text = readIndexed(index, element, patience)
+    if (text === null) continue
     for (const { owner, found } of propertyOwners(text, properties)) {
       if (found.size < properties.length || !areInNames(names, element.name, owner?.name)) continue
       if (owner ? partTypes && !partTypes.includes(owner.type) : wants === 'parts') continue
@@ -126,13 +130,17 @@ function* codePlaces(
   texts: string[],
   names: string[][],
   where: Condition,
+  patience: Patience,
 ): Generator<CodePlace> {
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const seen = new Set<string>()
-  for (const words of wordQueries(index, texts)) {
-    for (const { element, text } of filesWith(index, 'source_words', words, names, where)) {
+  for (const matches of wordQueries(index, texts)) {
+    const files = filesWith(index, 'source_words', allOf([matches, where, ...names.map(isInSomeName)]))
+    for (const element of files) {
       if (seen.has(element.file_path)) continue
       seen.add(element.file_path)
+      const text = readIndexed(index, element, patience)
+      if (text === null) continue
       for (const { name, source, start, line } of sourcesIn(text)) {
         const found = patterns.map((pattern) => source.search(pattern))
         if (found.includes(-1) || !areInNames(names, element.name, name)) continue
@@ -157,34 +165,29 @@ function sourcesIn(text: string) {
   ]
 }
 
-/** The elements whose words match, with their files' text. Files that have gone meanwhile are passed over. */
-function* filesWith(
-  index: IndexHandle,
+/** The elements with words in the table for which the condition holds, one after the other: there may be very many. */
+function filesWith(
+  { db }: IndexHandle,
   table: 'source_words' | 'property_words',
-  words: string,
-  names: string[][],
-  where: Condition,
-): Generator<{ element: IndexElementRow; text: string }> {
+  { sql, values }: Condition,
+): IterableIterator<IndexElementRow> {
+  return db
+    .prepare<(string | number)[], IndexElementRow>(
+      `SELECT e.name, e.type, e.model, e.file_path
+       FROM ${table} CROSS JOIN elements e ON e.id = ${table}.rowid WHERE ${sql} ORDER BY ${table}.rowid`,
+    )
+    .iterate(...values)
+}
+
+/** Null when the file has gone meanwhile, or can't be read. */
+function readIndexed(index: IndexHandle, { file_path }: IndexElementRow, patience: Patience): string | null {
+  patience.check()
   const root = readMeta(index, 'startedRoot') ?? ''
-  const { sql, values } = allOf([where, ...names.map(isInSomeName)])
-  const next = index.db.prepare<(string | number)[], IndexElementRow & { id: number }>(
-    `SELECT e.id, e.name, e.type, e.model, e.file_path
-     FROM ${table} CROSS JOIN elements e ON e.id = ${table}.rowid
-     WHERE ${table} MATCH ? AND ${table}.rowid > ? AND ${sql} ORDER BY ${table}.rowid LIMIT ?`,
-  )
-  let last = 0
-  for (;;) {
-    const elements = next.all(words, last, ...values, FILES_AT_A_TIME)
-    for (const { id, ...element } of elements) {
-      last = id
-      try {
-        yield { element, text: readTextFile(join(root, element.file_path)).text }
-      } catch (error) {
-        if (!isMissing(error)) throw error
-        if (!existsSync(root)) throw new Error(`the metadata folder ${root} is not there`, { cause: error })
-      }
-    }
-    if (elements.length < FILES_AT_A_TIME) return
+  try {
+    return readTextFile(join(root, file_path)).text
+  } catch (error) {
+    if (existsSync(root)) return null
+    throw new Error(`the metadata folder ${root} is not there`, { cause: error })
   }
 }
 

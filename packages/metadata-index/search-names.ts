@@ -1,4 +1,4 @@
-import { IS_PART, namesWith, PIECE_LENGTH } from './names-with'
+import { few, IS_PART, namesWith } from './names-with'
 import { nameInWord } from './property-words'
 import { TYPE_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
@@ -60,7 +60,7 @@ function* elementsNamed(
     const { sql, values } = allOf([step, ...conditions])
     const elements = db
       .prepare<(string | number)[], ElementRow>(
-        `${SELECT_ELEMENTS} elements e WHERE ${sql} ORDER BY e.name, ${TYPE_RANK} LIMIT ?`,
+        `SELECT ${ELEMENT_COLUMNS} FROM elements e WHERE ${sql} ORDER BY e.name, ${TYPE_RANK} LIMIT ?`,
       )
       .all(...values, limit)
     for (const element of elements) {
@@ -83,55 +83,63 @@ function* partsInQuestion(
     return
   }
   const having = db.prepare<(string | number)[], ElementRow>(
-    `${SELECT_ELEMENTS} property_words w CROSS JOIN elements e ON e.id = w.rowid
+    `SELECT ${ELEMENT_COLUMNS} FROM property_words w CROSS JOIN elements e ON e.id = w.rowid
      WHERE property_words MATCH ? AND ${where.sql}`,
   )
-  // The word has "_" for every sign, and LIKE takes that for any character.
-  const named = preparePartQuery(db, partTypes, { sql: 'name LIKE ?', values: [] })
+  const named = preparePartQuery(db, partTypes)
   for (const name of find.partNames(texts)) {
     for (const element of having.iterate(phrase(`name=${name}`), ...where.values)) {
       for (const part of named(element, name)) yield [element, part]
     }
   }
-  if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, holdsOne('name', texts))
+  if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, holdsOne('p.name', texts))
   if (others.length > 0) {
     const ofElements = allOf([find.elementHolds(texts), where])
-    yield* partsOf(db, ofElements, partTypes, anyOf(others.map((other) => holdsOne('name', other))))
+    yield* partsOf(db, ofElements, partTypes, anyOf(others.map((other) => holdsOne('p.name', other))))
   }
 }
 
 /** The parts for which the last condition holds, of elements for which the first does. */
 function* partsOf(
   db: Db,
-  { sql, values }: Condition,
+  where: Condition,
   partTypes: string[] | null,
   condition: Condition,
 ): Generator<[ElementRow, Part]> {
-  const parts = preparePartQuery(db, partTypes, condition)
-  const elements = db.prepare<(string | number)[], ElementRow>(
-    `${SELECT_ELEMENTS} elements e WHERE ${sql} ORDER BY e.name`,
-  )
-  for (const element of elements.iterate(...values)) {
-    for (const part of parts(element)) yield [element, part]
+  for (const { table, type } of PART_TABLES) {
+    const all = allOf([where, condition, ...(partTypes ? [equalsOne(type, partTypes)] : [])])
+    const rows = db.prepare<
+      (string | number)[],
+      ElementRow & { part: string; partType: string; partLine: number | null }
+    >(
+      `SELECT ${ELEMENT_COLUMNS}, p.name AS part, ${type} AS partType, p.name_line AS partLine
+       FROM elements e CROSS JOIN ${table} p ON p.element_id = e.id WHERE ${all.sql} ORDER BY e.name`,
+    )
+    for (const { part, partType, partLine, ...element } of rows.iterate(...all.values)) {
+      yield [element, { name: part, type: partType, line: partLine }]
+    }
   }
 }
 
-const SELECT_ELEMENTS = 'SELECT e.id, e.name, e.type, e.model, e.file_path, e.name_line AS line FROM'
+const ELEMENT_COLUMNS = 'e.id, e.name, e.type, e.model, e.file_path, e.name_line AS line'
+const PART_TABLES = [
+  { table: 'methods', type: "'Method'" },
+  { table: 'subelements', type: 'p.type' },
+  { table: 'enum_values', type: "'AxEnumValue'" },
+]
 
-/** Values that the condition has question marks for, but lacks, come with each call. */
-function preparePartQuery(db: Db, partTypes: string[] | null, condition: Condition) {
-  const queries = [
-    { table: 'methods', type: "'Method'" },
-    { table: 'subelements', type: 'type' },
-    { table: 'enum_values', type: "'AxEnumValue'" },
-  ].map(({ table, type }) => {
-    const { sql, values } = allOf([condition, ...(partTypes ? [equalsOne(type, partTypes)] : [])])
+/** Asks for the parts of one element by their name in the words of its properties. */
+function preparePartQuery(db: Db, partTypes: string[] | null) {
+  const queries = PART_TABLES.map(({ table, type }) => {
+    const { sql, values } = partTypes ? equalsOne(type, partTypes) : ALWAYS
+    // The word has "_" for every sign, and LIKE takes that for any character.
     const parts = db.prepare<(string | number)[], Part>(
-      `SELECT name, ${type} AS type, name_line AS line FROM ${table} WHERE element_id = ? AND ${sql}`,
+      `SELECT p.name, ${type} AS type, p.name_line AS line
+       FROM ${table} p WHERE p.element_id = ? AND p.name LIKE ? AND ${sql}`,
     )
-    return (id: number, given: string[]) => parts.all(id, ...given, ...values)
+    return (id: number, name: string) => parts.all(id, name, ...values)
   })
-  return ({ id }: ElementRow, ...given: string[]) => queries.flatMap((query) => query(id, given))
+  return ({ id }: ElementRow, name: string) => queries.flatMap((query) => query(id, name))
 }
 
 /** Exactly one of the texts, then each as a beginning. */
@@ -207,13 +215,7 @@ export function holdsText(db: Db, text: string): Condition {
   return names ? equalsOne('name', names) : allOf([IS_PART, holdsOne('name', [nameInWord(text)])])
 }
 
-/** The names that hold a text, in order; null when they are many, and for texts too short to be looked up. */
+/** The names that hold a text, in order; null when they are many. */
 function fewNamesWith(db: Db, text: string): string[] | null {
-  if (text.length < PIECE_LENGTH) return null
-  const names: string[] = []
-  for (const name of namesWith(db, text, IS_PART)) {
-    if (names.length === FEW_NAMES) return null
-    names.push(name)
-  }
-  return names.sort()
+  return few(namesWith(db, text, IS_PART), FEW_NAMES)?.sort() ?? null
 }

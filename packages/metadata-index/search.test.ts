@@ -1,6 +1,6 @@
 import { readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../../host/testing/temp-folder'
 import { indexFile, indexFolder } from './indexing'
 import { discoverTests, findEventHandlers, listElementDelegates, listElements } from './queries'
@@ -107,6 +107,22 @@ test.each<[string, string[]]>([
 test('code without a word is refused, since the index could not look it up', () => {
   const { index } = openSamples()
   expect(() => searchMetadata(index, 'code:"=="')).toThrow('code: looks for words, and == has none')
+})
+
+test('a search that reads on and on without a hit ends, and gives what it had found', () => {
+  // For the index, values that differ in signs are the same.
+  const labels = ['a.b', ...Array<string>(9).fill('a-b')]
+  const files = labels.map((label, n) => element('AxEdt', `Edt${n}`, `<Label>${label}</Label>`))
+  const { index } = openSamples(Object.assign({}, ...files))
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
+  onTestFinished(() => clock.mockRestore())
+  expect(() => searchMetadata(index, 'property:Label=a.b')).toThrow(
+    expect.objectContaining({
+      message: expect.stringContaining('nothing more was found'),
+      hits: [expect.objectContaining({ snippet: 'Label=a.b' })],
+    }),
+  )
 })
 
 test('a hit tells how and where it was found', () => {

@@ -1,3 +1,4 @@
+import { createPatience, type Patience, UnfinishedSearchError } from './patience'
 import type { MetadataSearchHit } from './rows'
 import { searchCode, searchProperties } from './search-files'
 import { searchNames } from './search-names'
@@ -15,9 +16,13 @@ export interface SearchScope {
   wants: 'elements' | 'parts' | 'both'
   /** Types of parts; null for all. */
   partTypes: string[] | null
+  patience: Patience
 }
 
-/** Finds what a query in the filter language asks for, see `MetadataQuery`. */
+/**
+ * Finds what a query in the filter language asks for, see `MetadataQuery`. A search that goes on and on without
+ * finding anything fails with an `UnfinishedSearchError`.
+ */
 export function searchMetadata(
   index: IndexHandle,
   text: string,
@@ -30,9 +35,15 @@ export function searchMetadata(
   if (!scope || limit <= 0) return hits
   const search =
     query.code.length > 0 ? searchCode : query.properties.length > 0 ? searchProperties : searchNames
-  for (const hit of search(index, query, scope, limit)) {
-    hits.push(hit)
-    if (hits.length === limit) break
+  try {
+    for (const hit of search(index, query, scope, limit)) {
+      scope.patience.renew()
+      hits.push(hit)
+      if (hits.length === limit) break
+    }
+  } catch (error) {
+    if (error instanceof UnfinishedSearchError) error.hits = hits
+    throw error
   }
   return hits
 }
@@ -56,6 +67,7 @@ function readScope({ db }: IndexHandle, { types, models }: MetadataQuery): Searc
     where: conditions.length > 0 ? allOf(conditions) : ALWAYS,
     wants: partTypes.length > 0 ? 'parts' : elementTypes.length > 0 ? 'elements' : 'both',
     partTypes: partTypes.length > 0 ? partTypes : null,
+    patience: createPatience(),
   }
 }
 
