@@ -18,10 +18,13 @@ import { startServer } from './server'
 import { startClient } from './testing/client'
 import { axClass, FLEET } from './testing/fleet'
 
-function startInProcess(root = tempFolder(FLEET), more = {}) {
+async function startInProcess(root = tempFolder(FLEET), more = {}) {
   const [input, output] = [new PassThrough(), new PassThrough()]
   startServer(createConnection(new StreamMessageReader(input), new StreamMessageWriter(output)))
-  return startClient(output, input, root, more)
+  const client = await startClient(output, input, root, more)
+  // Windows deletes no database that is open.
+  onTestFinished(() => client.connection.sendRequest('shutdown'))
+  return client
 }
 
 const method = (body: string) =>

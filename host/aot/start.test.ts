@@ -26,6 +26,8 @@ function startAot(dataFolder = tempFolder()) {
       end() {},
     })
     thread = events
+    // The database of a real thread is closed with it.
+    events.on('error', () => requests.receive({ id: 0, method: 'shutdown' }))
     return Object.assign(events, {
       postMessage(request: IndexWorkerRequest) {
         sent.push(request)
