@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { dismissSplash, startApplication, startHost } from './testing/application'
@@ -19,7 +20,7 @@ test('a damaged settings file is kept aside, the log says so, and the workbench 
 test('the application ends with its last window and leaves no process behind', async () => {
   const { page, pages, browserId, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
-  while ((await pages()).length < 2) await new Promise((resolve) => setTimeout(resolve, 50))
+  while ((await pages()).length < 2) await pause(50)
 
   for (const open of await pages()) await open.evaluate(() => window.tarnForge.win.close())
 

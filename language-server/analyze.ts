@@ -98,7 +98,7 @@ function symbolsIn(node: XppNode, source: string): XppSymbol[] {
   })
 }
 
-export function symbolName(node: XppNode, source: string): string {
+function symbolName(node: XppNode, source: string): string {
   const name = node.field('name') ?? node.child('identifier')
   return name ? name.text : source.slice(node.startOffset, node.endOffset).split(/\s/, 1)[0]!
 }

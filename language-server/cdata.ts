@@ -68,7 +68,7 @@ export function virtualRangeToRegion(region: XppRegion, rowOffset: number, range
   }
 }
 
-export function mapToXmlPosition(xmlLines: LineStarts, region: XppRegion, position: Position): Position {
+function mapToXmlPosition(xmlLines: LineStarts, region: XppRegion, position: Position): Position {
   return xmlLines.positionAt(region.start + region.lines.offsetAt(position.line, position.character))
 }
 

@@ -56,7 +56,7 @@ export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: C
 }
 
 /** While the index lacks a class of the chain, a test may go unnoticed; none is shown wrongly. */
-export function isSysTestCaseDescendant(baseClass: string | null, workspace: WorkspaceIndex | null): boolean {
+function isSysTestCaseDescendant(baseClass: string | null, workspace: WorkspaceIndex | null): boolean {
   for (const name of classAndBases(workspace, baseClass))
     if (name.toLowerCase() === 'systestcase') return true
   return false

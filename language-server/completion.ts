@@ -23,7 +23,7 @@ export interface XppCompletionItem {
   sortText: string
 }
 
-export interface XppCompletions {
+interface XppCompletions {
   items: XppCompletionItem[]
   /** Whether the index may have more names, so that the editor has to ask again with the next letter. */
   isIncomplete: boolean

@@ -18,7 +18,7 @@ export interface ParsedDocuments {
   close(uri: string): void
 }
 
-export function isXppDocument(uri: string): boolean {
+function isXppDocument(uri: string): boolean {
   return /\.xp[po]$/i.test(uri)
 }
 

@@ -4,7 +4,7 @@ import type { Location } from 'vscode-languageserver/node'
 import { wordPlaces } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
-export interface FoundReferences {
+interface FoundReferences {
   locations: Location[]
   /** Whether there may be more. */
   truncated: boolean

@@ -22,7 +22,7 @@ import {
   type XppRegion,
 } from './cdata'
 
-export interface ParsedRegion {
+interface ParsedRegion {
   region: XppRegion
   virtual: VirtualSource
   tree: XppTree

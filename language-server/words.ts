@@ -1,5 +1,5 @@
 /** Counted as the index counts them: ASCII letters, digits and "_". */
-export function isWordCharacter(code: number): boolean {
+function isWordCharacter(code: number): boolean {
   return (
     (code >= 97 && code <= 122) || (code >= 65 && code <= 90) || (code >= 48 && code <= 57) || code === 95
   )

@@ -34,7 +34,7 @@ export interface Requests
     WindowRequests,
     WorkspaceRequests {}
 export interface Sends extends LanguageSends, MenuSends, WindowSends {}
-export interface Pushes
+interface Pushes
   extends AotPushes,
     BuildPushes,
     DebugPushes,
@@ -48,15 +48,6 @@ export interface Pushes
     StatusPushes,
     WindowPushes,
     WorkspacePushes {}
-
-type Members = (typeof bridgeTable)[keyof typeof bridgeTable]
-type MemberOf<N> = N extends unknown ? N[keyof N] : never
-type ChannelOf<K> =
-  Extract<MemberOf<Members>, { kind: K }> extends { channel: infer C extends string } ? C : never
-
-export type RequestChannel = ChannelOf<'request'>
-export type SendChannel = ChannelOf<'send'> | 'menu:relay'
-export type PushChannel = ChannelOf<'push'> | 'menu:command' | keyof Pushes
 
 type Call = (...args: never[]) => unknown
 type CallOf<Table, C> = C extends keyof Table

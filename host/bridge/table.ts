@@ -14,12 +14,12 @@ export interface RequestMember {
   orEmpty?: boolean
 }
 /** The page tells the host something; there is no answer. */
-export interface SendMember {
+interface SendMember {
   kind: 'send'
   channel: string
 }
 /** The page listens to what the host pushes. */
-export interface PushMember {
+interface PushMember {
   kind: 'push'
   channel: string
 }

@@ -1,4 +1,4 @@
-export interface DebugStateSnapshot {
+interface DebugStateSnapshot {
   phase: 'idle' | 'initializing' | 'running' | 'paused' | 'terminated'
 }
 

@@ -1,5 +1,8 @@
+import { errorCode } from '@tarn-forge/common/error-code'
+
 const TRIES = 5
 const PAUSE_MS = 20
+const HELD = ['EBUSY', 'EPERM', 'EACCES']
 
 /**
  * In Windows a virus scanner, an indexer or a backup may hold a file for a moment, and nobody else can read, rename
@@ -10,12 +13,8 @@ export function patiently<T>(operation: () => T, platform: NodeJS.Platform = pro
     try {
       return operation()
     } catch (error) {
-      if (platform !== 'win32' || tries === TRIES || !isHeld(error)) throw error
+      if (platform !== 'win32' || tries === TRIES || !HELD.includes(errorCode(error))) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
     }
   }
-}
-
-function isHeld(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && /^(EBUSY|EPERM|EACCES)$/.test(String(error.code))
 }

@@ -16,9 +16,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { patiently } from './patiently'
 
 const ANYONE_WRITES = 0o222
+/** Not a full or failing disk: there, the old text is safest untouched. */
+const REFUSALS = ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP']
 
 /**
  * Gives the file this text as its whole content; a new file is made where there is none. After a crash, a full
@@ -55,15 +58,9 @@ function replaceByRename(target: string, text: string, old: Stats | undefined): 
     return true
   } catch (error) {
     removeIfPossible(temporary)
-    if (isRefusal(error)) return false
+    if (REFUSALS.includes(errorCode(error))) return false
     throw error
   }
-}
-
-/** Not a full or failing disk: there, the old text is safest untouched. */
-function isRefusal(error: unknown): boolean {
-  const code = error instanceof Error && 'code' in error ? String(error.code) : ''
-  return ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP'].includes(code)
 }
 
 function removeIfPossible(temporary: string) {

@@ -6,7 +6,7 @@ import type { SettingsFile } from '../settings/settings-file'
 import { defaultAotRoot } from './default-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
-export interface MetadataRootResolution {
+interface MetadataRootResolution {
   root: string
   /** The named metadata configuration that decided the root; it keys the index. */
   configId: string | null
@@ -71,7 +71,7 @@ export function getActiveProfile(settings: Pick<SettingsFile, 'load'>): Environm
   return environmentProfiles.active(settings.load())
 }
 
-export interface RootChoice {
+interface RootChoice {
   /** What holds the folder now: the active configuration, the active profile, or the plain setting. */
   carrier: 'config' | 'profile' | 'legacy'
   configId: string | null

@@ -9,7 +9,7 @@ import {
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
 
 /** A stored entry that doesn't pass validation. It stays where it is until someone writes a better one. */
-export interface StoredEntryError {
+interface StoredEntryError {
   /** Its position in the stored list, from 0. */
   index: number
   name: string | null

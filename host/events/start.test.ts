@@ -2,7 +2,7 @@ import { TABLE_EVENTS } from '@tarn-forge/scaffolding'
 import { expect, test } from 'vitest'
 import type { AotService } from '../aot/aot-service'
 import { testPage } from '../testing/test-page'
-import { registerEventsService } from './start'
+import { startEventsService } from './start'
 
 const delegates = [{ name: 'priced', signature: 'priced(Amount _amount)', params: [] }]
 const hits = [{ methodName: 'onPriced', filePath: 'Fleet/Fleet/AxClass/Handlers.xml', line: 12 }]
@@ -15,7 +15,7 @@ function page(answers?: object) {
     if (!answers) throw new Error('index not ready')
     return answers
   }
-  registerEventsService({ router }, { aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'] })
+  startEventsService({ router }, { aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'] })
   return { request, asked }
 }
 

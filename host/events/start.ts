@@ -9,7 +9,7 @@ import { buildHandlerSignature } from './handler-signature'
 const TABLE_TYPES: unknown[] = ['AxTable', 'AxTableExtension']
 
 /** What the explorer shows and does below the "Events" of a class or table. */
-export function registerEventsService(
+export function startEventsService(
   { router }: Pick<HostContext, 'router'>,
   { aotIndexRequest }: Pick<AotService, 'aotIndexRequest'>,
 ): void {

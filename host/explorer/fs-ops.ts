@@ -9,7 +9,7 @@ import { patiently } from '../disk/patiently'
 import { readTextFile } from '../disk/text-file'
 import type { FolderChange, FsEntry } from './channels'
 
-export interface FsOpsDeps {
+interface FsOpsDeps {
   /** The folder that every path is relative to; null while there is none. */
   browseRoot(): string | null
   /** The metadata root; "" while there is none. */
@@ -25,7 +25,7 @@ export interface FsOpsDeps {
 }
 
 /** What the explorer does with files. Every operation fails with a text for the user. */
-export interface FsOps {
+interface FsOps {
   list(folder: string): Promise<{ entries: FsEntry[] }>
   readFile(file: string): Promise<{ content: string }>
   createFile(folder: string, name: string): Promise<unknown>
@@ -38,7 +38,7 @@ export interface FsOps {
 }
 
 /** The largest file that is read for the page. */
-export const READ_CAP = 10 * 1024 * 1024
+const READ_CAP = 10 * 1024 * 1024
 
 const byName = new Intl.Collator().compare
 const foldersFirst = (a: FsEntry, b: FsEntry) =>

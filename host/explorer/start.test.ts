@@ -5,7 +5,7 @@ import { textSetting } from '../settings/envelope'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import type { FolderChange } from './channels'
-import { registerExplorer } from './start'
+import { startExplorerService } from './start'
 
 /** The metadata root is the folder AOT of the browse root. */
 function setUp(files: Record<string, string>) {
@@ -15,7 +15,7 @@ function setUp(files: Record<string, string>) {
   const host = testHost({ workspaceRoot: root }, { moveToRecycleBin, reveal })
   const reindexFiles = vi.fn(async () => {})
   const reindexAot = vi.fn(async () => {})
-  registerExplorer(host, {
+  startExplorerService(host, {
     getCurrentWorkspace: () => ({ root: textSetting(host.settings.load(), 'workspaceRoot') }),
     getAotRoot: () => join(root, 'AOT'),
     reindexFiles,

@@ -13,7 +13,7 @@ interface Dependencies {
 }
 
 /** Serves the explorer views: files of the workspace folder, or of the metadata root while none is open. */
-export function registerExplorer(
+export function startExplorerService(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
   { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
 ): void {

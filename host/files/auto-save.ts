@@ -3,7 +3,6 @@ import { AUTO_SAVE_ROW } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostContext } from '../host-context'
 import { flagSetting } from '../settings/envelope'
-import { watchSettings } from '../settings/watch-settings'
 import type { ShellWindow } from '../shell/desktop-shell'
 
 /** The Auto Save switch: a setting that the menu and every page show. */
@@ -57,7 +56,7 @@ export function createAutoSave({
   }
 
   // The settings editor and a hand edit turn the same switch.
-  watchSettings(settings.path, () => {
+  settings.onChanged(() => {
     if (isEnabled() !== announced) announce(!announced)
   })
 

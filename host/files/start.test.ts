@@ -6,13 +6,13 @@ import { expect, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
-import { startFiles } from './start'
+import { startFilesService } from './start'
 
 function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> = {}) {
   const root = tempFolder(files)
   const host = testHost({}, shell)
   const reindexFiles = vi.fn(async (relPaths: string[]) => ({ indexed: relPaths.length }))
-  const { autoSave } = startFiles(host, { getAotRoot: () => join(root, 'AOT/'), reindexFiles })
+  const { autoSave } = startFilesService(host, { getAotRoot: () => join(root, 'AOT/'), reindexFiles })
   const save = (path: string, ...args: unknown[]) =>
     host.request('file:save', fsPathToCanonicalUri(join(root, path)), ...args)
   return {

@@ -1,5 +1,5 @@
 import { isAbsolute, join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { textStamp } from '@tarn-forge/common/text-stamp'
@@ -33,7 +33,10 @@ const OPEN_FILTERS = [
 ]
 
 /** The one way in which the pages' documents reach the disk, the dialogs that choose files, and Auto Save. */
-export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Index): { autoSave: AutoSave } {
+export function startFilesService(
+  host: HostContext,
+  { getAotRoot, reindexFiles }: Index,
+): { autoSave: AutoSave } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
   if (!selfTest) guardUnsavedText(shell)
@@ -45,7 +48,7 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
     saveText(fsPath, text, typeof openedAs === 'string' ? openedAs : undefined)
     status.logLine('aot', `saved ${fsPath}`)
     const patience = text.length > LARGE_TEXT ? 0 : INDEX_PATIENCE_MS
-    return { fsPath, reindexed: await Promise.race([reindex(fsPath), setTimeout(patience, 0)]) }
+    return { fsPath, reindexed: await Promise.race([reindex(fsPath), pause(patience, 0)]) }
   })
 
   /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
@@ -104,7 +107,7 @@ export function startFiles(host: HostContext, { getAotRoot, reindexFiles }: Inde
 }
 
 /** The file that the dialogs answer while the application checks itself. */
-export function selftestFilePath(root: string): string {
+function selftestFilePath(root: string): string {
   return join(root, '_filelifecycle-selftest.xpp')
 }
 

@@ -11,7 +11,7 @@ export interface PublishedDiagnostics {
   }[]
 }
 
-export interface TextPosition {
+interface TextPosition {
   line: number
   character: number
 }

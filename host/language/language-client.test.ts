@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
-import { registerLanguageServer } from './start'
+import { startLanguageService } from './start'
 
 // Answers every request with what it was asked; some methods do what real servers do at their worst.
 const SERVER = `
@@ -48,7 +48,7 @@ function startHost(server = SERVER) {
   const host = testHost({}, { dataFolder: tempFolder() })
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'log').mockImplementation(() => {})
-  const client = registerLanguageServer(host, program)
+  const client = startLanguageService(host, program)
   onTestFinished(client.stopXppLanguageServer)
   const lsp = () => host.status.snapshot().lsp
   return { ...host, client, lsp, log: () => host.status.logTail('lsp').map((line) => line.slice(9)) }

@@ -3,7 +3,7 @@ import type { HostContext } from '../host-context'
 import { createLanguageClient, type LanguageClient } from './language-client'
 
 /** Gives every page the language server, message by message. */
-export function registerLanguageServer(
+export function startLanguageService(
   host: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program = builtFile('language-server.mjs'),
 ): LanguageClient {

@@ -20,7 +20,7 @@ export interface LogFile {
   currentFile(): string
 }
 
-export const DEFAULT_MAX_BYTES = 5 * 1024 * 1024
+const DEFAULT_MAX_BYTES = 5 * 1024 * 1024
 
 /** The files lie in the folder "Logs" of the data folder. */
 export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES): LogFile {

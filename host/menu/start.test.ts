@@ -3,8 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { createAutoSave } from '../files/auto-save'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
-import { startWorkspace } from '../workspace/start'
-import { startMenu } from './start'
+import { startWorkspaceService } from '../workspace/start'
+import { startMenuService } from './start'
 
 function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
   const host = testHost(settings, shell)
@@ -13,8 +13,8 @@ function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShe
     cancelBuild: vi.fn(),
     openWindow: vi.fn(async () => {}),
   }
-  const workspace = startWorkspace(host)
-  const menu = startMenu(host, { ...actions, workspace, autoSave: createAutoSave(host) })
+  const workspace = startWorkspaceService(host)
+  const menu = startMenuService(host, { ...actions, workspace, autoSave: createAutoSave(host) })
   return { ...host, ...actions, workspace, menu }
 }
 

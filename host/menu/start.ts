@@ -1,17 +1,12 @@
-import {
-  AUTO_SAVE_ROW,
-  aboutDialogCopy,
-  type MenuRelayResolution,
-  type MenuSpecRow,
-  OPEN_AOT_FOLDER_ROW,
-  resolveMenuRelay,
-} from '@tarn-forge/common/menus'
+import { AUTO_SAVE_ROW, type MenuSpecRow, OPEN_AOT_FOLDER_ROW } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { zoomByStep } from '../shell/zoom'
 import type { WorkspaceService } from '../workspace/start'
 import { getWorkspace, listRecentItems } from '../workspace/workspace-settings'
+import { type MenuRelayResolution, resolveMenuRelay } from './menu-relay'
 import { type AppMenu, createAppMenu } from './native-menu'
 
 interface Dependencies {
@@ -23,13 +18,11 @@ interface Dependencies {
   openWindow(): Promise<unknown>
 }
 
-const ZOOM_STEP = 0.5
-
 /**
  * Installs the application menu and carries out its rows, and those that a page's title bar relays.
  * Either way a row acts on the window where it was chosen.
  */
-export function startMenu(
+export function startMenuService(
   { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
   { workspace, autoSave, chooseAotRoot, cancelBuild, openWindow }: Dependencies,
 ): Pick<AppMenu, 'updateRunMenuState' | 'updateDebugMenuState'> {
@@ -97,7 +90,7 @@ export function startMenu(
       case 'toggle-devtools':
         return window.toggleDeveloperTools()
       case 'zoom':
-        return zoom(window, row.zoomDir)
+        return zoomByStep(window, row.zoomDir)
       case 'about':
         return shell.showMessage({ type: 'info', ...aboutDialogCopy(shell.version) }, window)
     }
@@ -106,8 +99,16 @@ export function startMenu(
   return menu
 }
 
-function zoom(window: ShellWindow, direction: unknown) {
-  if (direction === 'reset') window.zoomLevel = 0
-  if (direction === 'in') window.zoomLevel += ZOOM_STEP
-  if (direction === 'out') window.zoomLevel -= ZOOM_STEP
+function aboutDialogCopy(version: string) {
+  return {
+    title: 'About Tarnforge',
+    message: 'Tarnforge',
+    detail: [
+      `Version ${version}`,
+      'A standalone IDE for Microsoft D365 F&O X++ development.',
+      '',
+      'Made by the Tarnforge developers.',
+    ].join('\n'),
+    buttons: ['OK'],
+  }
 }

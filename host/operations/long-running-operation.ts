@@ -4,7 +4,7 @@ import type { LroOutcome } from './channels'
 import type { LroPatch, LroRegistry } from './lro-registry'
 
 /** What a service holds while its operation runs. */
-export interface LroHandle {
+interface LroHandle {
   readonly opId: string
   /** Raised by the first cancel. Hand it to every process, request and wait of the operation. */
   readonly signal: AbortSignal
@@ -12,7 +12,7 @@ export interface LroHandle {
   readonly cancelled: boolean
 }
 
-export interface LongRunningOperationOptions {
+interface LongRunningOperationOptions {
   /** The log channel of its records, for example "compile". */
   channel: string
   /** The name of the work, for example "build". */
@@ -25,6 +25,8 @@ export interface LongRunningOperationOptions {
   onCancel?: () => void
 }
 
+const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavailable: 'error' } as const
+
 /**
  * Work of which a service runs one at a time: a build, a deploy, a chat request. It keeps the slot, the
  * cancel signal, the log records and the task center's entry; the service does the work.
@@ -36,10 +38,6 @@ export interface LongRunningOperationOptions {
  *
  * Every operation that began must be finished, also a cancelled one: until then the slot is taken.
  */
-export type LongRunningOperation = ReturnType<typeof createLongRunningOperation>
-
-const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavailable: 'error' } as const
-
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
   const { channel, kind, registry, onCancel } = options
   let active: { opId: string; controller: AbortController; cancelled: boolean } | null = null

@@ -16,7 +16,7 @@ export interface LroRegistry {
   noteFinished(opId: string, outcome: LroOutcome, summary: string): void
 }
 
-export interface LroEntry
+interface LroEntry
   extends Pick<LroSnapshot, 'opId' | 'kind' | 'channel' | 'label' | 'progress' | 'cancellable'> {
   cancel(reason?: string): boolean
 }

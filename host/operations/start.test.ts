@@ -1,16 +1,12 @@
 import { expect, test } from 'vitest'
-import { createLogFile } from '../log/log-file'
-import { tempFolder } from '../testing/temp-folder'
-import { testPage } from '../testing/test-page'
+import { testHost } from '../testing/test-host'
 import { createLongRunningOperation } from './long-running-operation'
-import { createLroRegistry } from './lro-registry'
-import { registerOperations } from './start'
+import { startOperationsService } from './start'
 
 test('a page lists, watches and cancels operations', async () => {
-  const { router, request, pushes } = testPage()
-  const registry = createLroRegistry()
-  registerOperations({ router, operations: registry })
-  const log = createLogFile(tempFolder())
+  const host = testHost()
+  const { request, pushes, log, operations: registry } = host
+  startOperationsService(host)
   const operation = createLongRunningOperation({ channel: 'compile', kind: 'build', log, registry })
   const begun = operation.begin('Fleet')
   const opId = operation.activeOpId

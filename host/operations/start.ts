@@ -2,7 +2,10 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import type { HostContext } from '../host-context'
 
 /** What the task center lists, watches and cancels. */
-export function registerOperations({ router, operations }: Pick<HostContext, 'router' | 'operations'>): void {
+export function startOperationsService({
+  router,
+  operations,
+}: Pick<HostContext, 'router' | 'operations'>): void {
   router.handle('lro:list', () => operations.list())
   router.handle('lro:cancel', (_from, opId) => {
     if (typeof opId !== 'string' || opId === '') return refuse('lro:cancel expects an opId string')

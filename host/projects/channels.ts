@@ -9,14 +9,14 @@ export interface ProjectSummary {
   elementCount: number
 }
 
-export interface ProjectsState {
+interface ProjectsState {
   /** Null while no workspace folder is open; there are no projects then. */
   workspaceRoot: string | null
   projects: ProjectSummary[]
   active: Pick<ProjectSummary, 'name' | 'relPath' | 'model'> | null
 }
 
-export interface ElementAddRequest {
+interface ElementAddRequest {
   /** The active project unless given. */
   relPath?: string
   name: string

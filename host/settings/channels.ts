@@ -34,7 +34,7 @@ export interface WriteOnlyKeyState {
   source: 'env' | 'settings' | null
 }
 
-export interface UnknownSettingEntry {
+interface UnknownSettingEntry {
   key: string
   /** The value as JSON, cut at 120 characters. */
   preview: string

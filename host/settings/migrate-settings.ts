@@ -6,7 +6,7 @@ export const CURRENT_SETTINGS_VERSION = 3
 type Migrator = (document: SettingsEnvelope) => SettingsEnvelope
 
 /** By the version they start from. Released ones never change; a new one raises the current version. */
-export const MIGRATORS: Readonly<Record<number, Migrator>> = {
+const MIGRATORS: Readonly<Record<number, Migrator>> = {
   // The envelope itself.
   0: (document) => ({ ...document, settingsVersion: 1 }),
   // `setup`: absent means that the first run was never evaluated.
@@ -15,7 +15,7 @@ export const MIGRATORS: Readonly<Record<number, Migrator>> = {
   2: (document) => ({ ...document, settingsVersion: 3 }),
 }
 
-export interface SettingsMigration {
+interface SettingsMigration {
   settings: SettingsEnvelope
   /** What was odd about the document. */
   warning?: string

@@ -118,7 +118,7 @@ export function validateSettingValue(entry: SettingsSchemaEntry, value: unknown)
 }
 
 /** Whether JSON carries the value without loss. */
-export function isJsonValue(value: unknown): boolean {
+function isJsonValue(value: unknown): boolean {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return true
   if (typeof value === 'number') return Number.isFinite(value)
   if (Array.isArray(value)) return value.every(isJsonValue)

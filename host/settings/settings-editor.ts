@@ -6,7 +6,7 @@ import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettin
 import type { SettingsFile } from './settings-file'
 
 /** The settings file as the page may see and change it: declared keys only, secrets never. */
-export interface SettingsEditor {
+interface SettingsEditor {
   get(): SettingsEditorSnapshot
   /** The value null removes the key. Fails when the file can't be written. */
   set(key: string, value: unknown): IpcResult<{ snapshot: SettingsEditorSnapshot }>

@@ -1,10 +1,12 @@
 import { copyFileSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { patiently } from '../disk/patiently'
 import { replaceFileSync } from '../disk/replace-file'
+import { watchFile } from '../disk/watch-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
 import { CURRENT_SETTINGS_VERSION, migrateSettings } from './migrate-settings'
@@ -30,6 +32,8 @@ export interface SettingsFile {
   save(settings: SettingsEnvelope): void
   /** Loads, changes and saves in one step, and answers what the change answers. To bring a default back, delete the key. */
   update<T>(change: (settings: SettingsEnvelope) => T): T
+  /** Called after every change of the file, by this process, another one or hand. Answers the remover. */
+  onChanged(listener: () => void): () => void
   /** The latest problem of a load, once. */
   takeLoadIssue(): SettingsLoadIssue | null
 }
@@ -38,6 +42,8 @@ const PROTECTED_KEYS = SETTINGS_SCHEMA.filter(({ type }) => type === 'password')
 
 export function createSettingsFile(folder: string, secrets: ProtectedStore): SettingsFile {
   const path = join(folder, 'settings.json')
+  const changed = createEmitter<[]>()
+  let isWatched = false
   let issue: SettingsLoadIssue | null = null
   /** The last load found a file that it could neither read nor keep elsewhere. */
   let unsaved = false
@@ -125,6 +131,11 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
       const answer = change(settings)
       save(settings)
       return answer
+    },
+    onChanged(listener) {
+      if (!isWatched) watchFile(path, changed.emit)
+      isWatched = true
+      return changed.on(listener)
     },
     takeLoadIssue() {
       const taken = issue

@@ -1,21 +1,13 @@
 import { writeFileSync } from 'node:fs'
-import { setTimeout as wait } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { createLogFile } from '../log/log-file'
-import { createStatusStore } from '../status/status-store'
-import { tempFolder } from '../testing/temp-folder'
-import { testPage } from '../testing/test-page'
-import { createSettingsFile } from './settings-file'
-import { startSettingsEditor } from './start'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { startSettingsService } from './start'
 
 function setUp() {
-  const folder = tempFolder({ 'settings.json': '{}' })
-  const secrets = { lastsForRunOnly: true, values: () => ({}), set: () => {}, remove: () => {} }
-  const settings = createSettingsFile(folder, secrets)
-  const status = createStatusStore(createLogFile(folder), () => {})
-  const page = testPage()
-  onTestFinished(startSettingsEditor({ router: page.router, settings, status }))
-  return { ...page, settings, status }
+  const host = testHost()
+  startSettingsService(host)
+  return host
 }
 
 test('changes made elsewhere reach the pages, also after the file was replaced; their own do not', async () => {
@@ -33,7 +25,7 @@ test('changes made elsewhere reach the pages, also after the file was replaced; 
     reason: 'settings:set expects a string key',
   })
   expect(await request('settings:set', 'colorTheme')).toMatchObject({ ok: true, snapshot: { modified: [] } })
-  await wait(300)
+  await pause(300)
   expect(pushes).toEqual([])
 })
 

@@ -1,7 +1,7 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 
 /** Switches of a deploy to a UDE environment; absent means off. */
-export interface UdeOptions {
+interface UdeOptions {
   autoDownloadLogsOnFailure?: boolean
   autoSetupOnFirstRun?: boolean
   suppressExplorerWhileDeploying?: boolean

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { connectDevtools, type Devtools } from './devtools'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string
   profileFolder: string
   /** The page's origin by name, and where its server listens. */

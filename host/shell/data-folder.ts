@@ -12,7 +12,7 @@ export function openDataFolder(applicationName: string): string {
   return folder
 }
 
-export function dataFolderPath(
+function dataFolderPath(
   applicationName: string,
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,

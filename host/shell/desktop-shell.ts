@@ -1,3 +1,5 @@
+import type { MenuRole } from '@tarn-forge/common/menus'
+
 /**
  * The desktop as the host sees it: windows, dialogs, menu, files on the desktop, secrets.
  * Nothing outside this folder knows which browser draws the windows.
@@ -87,7 +89,6 @@ export interface ShellWindow {
   /** Back to the normal size from maximised or minimised. */
   restore(): void
   resize(width: number, height: number): void
-  setAlwaysOnTop(on: boolean): void
   toggleDeveloperTools(): Promise<void>
   /** The ordinary close: the leave guard may refuse it. */
   close(): Promise<void>
@@ -113,8 +114,6 @@ export interface ShellWindow {
 /** The names under which a preload script finds its line to the host; it takes them off the window before the page runs. */
 export const PAGE_SEND = '__tarnForgeSend'
 export const PAGE_RECEIVE = '__tarnForgeReceive'
-
-export type MenuRole = 'quit' | 'reload' | 'toggleDevTools' | 'resetZoom' | 'zoomIn' | 'zoomOut'
 
 export type MenuRow =
   | { separator: true }

@@ -4,7 +4,7 @@ import { checkChoice, firstPlace, listFolder, type Purpose } from './file-choice
 import type { DialogMessage, ShellMessage } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
-export interface Dialogs
+interface Dialogs
   extends Pick<DesktopShell, 'showMessage' | 'chooseFile' | 'chooseFolder' | 'chooseSavePath'> {
   /** Lets dialogs appear in a window, again too after its page was loaded anew. */
   serve(window: BrowserWindow): void

@@ -1,10 +1,11 @@
-import type { MenuRole, MenuRow, MenuRowState } from './desktop-shell'
+import type { MenuRole } from '@tarn-forge/common/menus'
+import type { MenuRow, MenuRowState } from './desktop-shell'
 import type { MenuKey, OverlayMenuRow } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
 type Row = Exclude<MenuRow, { separator: true }>
 
-export interface ApplicationMenu {
+interface ApplicationMenu {
   set(menus: MenuRow[]): void
   row(id: string): MenuRowState | undefined
   /** Brings menu and accelerators into a window. */

@@ -10,7 +10,7 @@ import { isInside } from '../disk/inside'
 export const PAGE_HOST = 'tarnforge.localhost'
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 
-export interface PageServer {
+interface PageServer {
   readonly port: number
   close(): void
 }

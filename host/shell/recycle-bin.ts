@@ -3,6 +3,7 @@ import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, parse, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { errorCode } from '@tarn-forge/common/error-code'
 
 const run = promisify(execFile)
 
@@ -67,8 +68,8 @@ async function moveToTrash(item: string) {
   const name = await claimName(notes, item)
   const place = join(files, name)
   try {
-    await rename(item, place).catch(async (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EXDEV') throw error
+    await rename(item, place).catch(async (error: unknown) => {
+      if (errorCode(error) !== 'EXDEV') throw error
       await cp(item, place, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
       await rm(item, { recursive: true })
     })
@@ -91,7 +92,7 @@ async function claimName(notes: string, item: string): Promise<string> {
       await writeFile(join(notes, `${candidate}.trashinfo`), note, { flag: 'wx' })
       return candidate
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if (errorCode(error) !== 'EEXIST') throw error
     }
   }
 }

@@ -229,9 +229,6 @@ export async function createShellWindow(
     maximize: () => frame.setState('maximized'),
     restore: () => frame.setState('normal'),
     resize: frame.resize,
-    setAlwaysOnTop() {
-      // No browser window can be kept on top of others; nothing depends on it.
-    },
     async toggleDeveloperTools() {
       const { targetInfos } = await devtools.send('Target.getTargets')
       if (targetInfos.some((target) => target.targetId === toolsId)) {

@@ -3,6 +3,7 @@ import { renameSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 
 const isWindows = process.platform === 'win32'
@@ -41,9 +42,7 @@ function listen(address: string, onConnection: () => void): Promise<Server | nul
       socket.on('error', () => {}).end()
       onConnection()
     })
-    server.on('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
-    )
+    server.on('error', (error) => (errorCode(error) === 'EADDRINUSE' ? resolve(null) : reject(error)))
     server.listen(address, () => resolve(server.unref()))
   })
 }

@@ -2,13 +2,14 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { MenuRole } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
 import { startBrowser } from './browser'
 import { type BrowserWindows, createBrowserWindows, type FirstWindow } from './browser-windows'
 import { openDataFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
-import type { DesktopShell, MenuRole } from './desktop-shell'
+import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
 import { findBrowser, missingBrowser } from './find-browser'
 import { createApplicationMenu } from './menu'
@@ -17,8 +18,9 @@ import { openProtectedStore } from './protected-store'
 import { moveToRecycleBin } from './recycle-bin'
 import type { BrowserWindow } from './shell-window'
 import { claimDataFolder } from './single-instance'
+import { zoomByStep } from './zoom'
 
-export interface ShellOptions {
+interface ShellOptions {
   applicationName: string
   version: string
   /** The folder of the workbench page; nothing outside it is served. */
@@ -30,8 +32,6 @@ export interface ShellOptions {
   /** Ends the host process. */
   exit?: (code: number) => void
 }
-
-const ZOOM_STEP = 0.5
 
 /**
  * Takes the data folder and starts the browser, without waiting until it is up: windows can be asked for meanwhile.
@@ -114,9 +114,9 @@ export async function startDesktopShell({
     quit,
     reload: (window) => window.reload(),
     toggleDevTools: (window) => window.toggleDeveloperTools(),
-    resetZoom: (window) => (window.zoomLevel = 0),
-    zoomIn: (window) => (window.zoomLevel += ZOOM_STEP),
-    zoomOut: (window) => (window.zoomLevel -= ZOOM_STEP),
+    resetZoom: (window) => zoomByStep(window, 'reset'),
+    zoomIn: (window) => zoomByStep(window, 'in'),
+    zoomOut: (window) => zoomByStep(window, 'out'),
   }
   const menu = createApplicationMenu(windows.all, (role, window) => {
     Promise.resolve(actions[role](window)).catch(reportUnexpected)

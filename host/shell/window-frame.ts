@@ -9,7 +9,7 @@ interface Size {
 }
 
 /** Place, size, state and zoom of a window. Sizes are those of the page's area, without the browser's own border. */
-export interface WindowFrame {
+interface WindowFrame {
   readonly size: Size
   readonly isMaximized: boolean
   /** Each whole level scales by 1.2. */

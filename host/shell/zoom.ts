@@ -1,5 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { ShellWindow } from './desktop-shell'
 import type { Devtools } from './devtools'
 
 const MANIFEST = {
@@ -8,6 +10,7 @@ const MANIFEST = {
   version: '1',
   background: { service_worker: 'worker.js' },
 }
+const ZOOM_STEP = 0.5
 const ATTEMPTS = 100
 const ATTEMPT_MS = 10
 
@@ -54,12 +57,19 @@ export function createZoom(devtools: Devtools, folder: string) {
   }
 }
 
+/** What the menu's zoom rows do: "reset", "in" or "out"; anything else does nothing. */
+export function zoomByStep(window: ShellWindow, direction: unknown): void {
+  if (direction === 'reset') window.zoomLevel = 0
+  if (direction === 'in') window.zoomLevel += ZOOM_STEP
+  if (direction === 'out') window.zoomLevel -= ZOOM_STEP
+}
+
 /** The extension's worker needs a moment to come up. */
 async function repeat<T>(look: () => Promise<T | undefined>): Promise<T> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
     const found = await look()
     if (found) return found
-    await new Promise((resolve) => setTimeout(resolve, ATTEMPT_MS))
+    await pause(ATTEMPT_MS)
   }
   throw new Error('the browser did not take the zoom')
 }

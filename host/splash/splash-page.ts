@@ -1,7 +1,7 @@
 import type { WindowOptions } from '../shell/desktop-shell'
 import { SPLASH_LOGO_DATA_URI } from './logo'
 
-export const SPLASH_PRODUCT_NAME = 'Tarnforge'
+const SPLASH_PRODUCT_NAME = 'Tarnforge'
 export const SPLASH_INITIAL_STATUS = 'Starting Tarnforge…'
 export const SPLASH_READY_STATUS = 'Ready — click to continue ✓'
 

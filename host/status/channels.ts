@@ -1,4 +1,4 @@
-export type LanguageServerState = 'down' | 'attaching' | 'connected'
+type LanguageServerState = 'down' | 'attaching' | 'connected'
 export type LanguageFeatures = 'full' | 'degraded-no-binding'
 
 export interface StatusProgress {

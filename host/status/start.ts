@@ -1,7 +1,7 @@
 import type { HostContext } from '../host-context'
 import { LOG_TAIL } from './status-store'
 
-export function registerStatus({ router, status }: Pick<HostContext, 'router' | 'status'>): void {
+export function startStatusService({ router, status }: Pick<HostContext, 'router' | 'status'>): void {
   router.handle('status:get', () => status.snapshot())
   router.handle('status:logTail', (_from, channel, lines) => status.logTail(String(channel), countOf(lines)))
   router.handle('status:channelEntries', (_from, channel, lines) =>

@@ -18,7 +18,7 @@ export interface IndexCounts {
   dbPath?: string
 }
 
-export interface LogEntryInput {
+interface LogEntryInput {
   /** "info" unless given. */
   level?: string
   msg: string
@@ -44,7 +44,7 @@ export interface TierProgress {
 export type StatusStore = ReturnType<typeof createStatusStore>
 
 /** Entries that a log channel keeps. */
-export const LOG_LINES = 200
+const LOG_LINES = 200
 /** Entries that a reader gets who names no number. */
 export const LOG_TAIL = 80
 

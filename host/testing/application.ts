@@ -1,19 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { onTestFinished } from 'vitest'
 import { builtFile } from '../app-folder'
 import { tempFolder } from './temp-folder'
 
-export interface RunningApplication extends RunningHost {
+interface RunningApplication extends RunningHost {
   /** The main window's page, with a person's keyboard and mouse. */
   page: Page
   /** Every workbench page that is open now. */
   pages(): Promise<Page[]>
 }
 
-export interface RunningHost {
+interface RunningHost {
   /** The browser that the host draws its windows with, and the number of its process. */
   browser: Browser
   browserId: number
@@ -122,7 +123,7 @@ async function waitFor<T>(
       .then(look)
       .catch(() => undefined)
     if (found) return found
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await pause(50)
   }
   throw new Error(`${what} did not come up; the host printed:\n${output()}`)
 }

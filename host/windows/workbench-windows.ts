@@ -5,7 +5,7 @@ import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { Splash } from '../splash/splash'
 
-export interface WorkbenchWindows {
+interface WorkbenchWindows {
   /** Opens a workbench window and completes when its page has loaded; fails when it can't be loaded. */
   open(): Promise<ShellWindow>
 }

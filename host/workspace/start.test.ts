@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
-import { startWorkspace } from './start'
+import { startWorkspaceService } from './start'
 
 const CLOSED = { root: null, name: null }
 const FLEET = { root: '/src/Fleet', name: 'Fleet' }
@@ -8,7 +8,7 @@ const FLEET = { root: '/src/Fleet', name: 'Fleet' }
 test('every page follows the workspace folder', async () => {
   const host = testHost({ theirs: 1 }, { chooseFolder: vi.fn().mockResolvedValueOnce('/src/Fleet') })
   const { request, pushes, settings } = host
-  startWorkspace(host)
+  startWorkspaceService(host)
   expect(await request('workspace:get')).toEqual(CLOSED)
   expect(await request('workspace:choose')).toEqual({ ok: true, ...FLEET })
   expect(await request('workspace:choose')).toEqual({ ok: false, canceled: true })
@@ -29,7 +29,7 @@ test.each([
   ['workspace:addRecent', ['/a', 'sheet'], 'workspace:addRecent needs (path: string, kind: folder|file)'],
 ])('%s %j: %s', async (channel, args, error) => {
   const host = testHost()
-  startWorkspace(host)
+  startWorkspaceService(host)
   expect(await host.request(channel, ...args)).toEqual({ ok: false, error })
   expect(host.pushes).toEqual([])
 })

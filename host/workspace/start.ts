@@ -3,7 +3,6 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
-import { watchSettings } from '../settings/watch-settings'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { WorkspaceChange, WorkspaceInfo, WorkspaceRequests } from './channels'
 import {
@@ -34,7 +33,7 @@ export interface WorkspaceService {
   onChanged(listener: (info: WorkspaceInfo) => void): () => void
 }
 
-export function startWorkspace({
+export function startWorkspaceService({
   shell,
   router,
   settings,
@@ -95,7 +94,7 @@ export function startWorkspace({
 
   // The folder can also be changed in the settings. A view that went on showing the old one would act on
   // files of the same name in the new one.
-  watchSettings(settings.path, () => {
+  settings.onChanged(() => {
     if (getCurrentWorkspace().root !== announced.root) announce()
   })
   return service

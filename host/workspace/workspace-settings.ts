@@ -5,7 +5,7 @@ import type { WorkspaceInfo } from './channels'
 
 // The workspace folder and the Open Recent list, as the settings keep them. Changes answer new settings.
 
-export const RECENT_ITEMS_CAP = 10
+const RECENT_ITEMS_CAP = 10
 
 export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
   const root = textSetting(settings, 'workspaceRoot')
@@ -13,7 +13,7 @@ export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
 }
 
 /** The last folder's name; a path without one names itself. */
-export function workspaceNameFromPath(path: string): string {
+function workspaceNameFromPath(path: string): string {
   const trimmed = path.trim()
   return trimmed.split(/[\\/]+/).findLast((piece) => piece !== '') ?? trimmed
 }

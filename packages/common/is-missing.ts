@@ -1,4 +1,6 @@
+import { errorCode } from './error-code'
+
 /** Whether a file operation failed because nothing is there. */
 export function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
+  return errorCode(error) === 'ENOENT'
 }

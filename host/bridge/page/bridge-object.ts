@@ -43,7 +43,7 @@ function memberFunction(host: HostConnection, member: BridgeMember) {
   }
 }
 
-export function shapeArguments({ fields, fixed, orEmpty }: RequestMember, args: unknown[]): unknown[] {
+function shapeArguments({ fields, fixed, orEmpty }: RequestMember, args: unknown[]): unknown[] {
   if (fields) return [{ ...fixed, ...Object.fromEntries(fields.map((field, index) => [field, args[index]])) }]
   return orEmpty ? [args[0] ?? {}] : args
 }

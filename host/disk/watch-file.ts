@@ -6,10 +6,10 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 const QUIET_MS = 150
 
 /**
- * Calls back once after every change of the file; null when its folder can't be watched.
- * The file is watched by its name in the folder: it may not be there yet, and every save puts a new one in its place.
+ * Calls back once after every change of the file, for as long as the process runs. The file is watched by its name in
+ * the folder: it may not be there yet, and every save puts a new one in its place.
  */
-export function watchSettings(path: string, changed: () => void): (() => void) | null {
+export function watchFile(path: string, changed: () => void): void {
   const name = basename(path)
   let timer: NodeJS.Timeout | undefined
   let watcher: FSWatcher
@@ -21,14 +21,10 @@ export function watchSettings(path: string, changed: () => void): (() => void) |
       timer = setTimeout(changed, QUIET_MS).unref()
     })
   } catch (error) {
-    // The system's watches may be used up. Settings work all the same; only notices are missing.
-    console.warn(`[settings] changes of ${name} will not be noticed: ${messageOf(error)}`)
-    return null
+    // The system's watches may be used up. The file serves all the same; only notices are missing.
+    console.warn(`changes of ${name} will not be noticed: ${messageOf(error)}`)
+    return
   }
   // The folder can vanish while the application runs.
   watcher.on('error', () => watcher.close())
-  return () => {
-    clearTimeout(timer)
-    watcher.close()
-  }
 }
