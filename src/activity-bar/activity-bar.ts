@@ -1,7 +1,7 @@
 import './activity-bar.css'
 import { h } from '../dom/h'
 
-export interface ActivityItem {
+interface ActivityItem {
   id: string
   title: string
   /** Picture markup of our own, never text from outside. */
@@ -10,7 +10,7 @@ export interface ActivityItem {
   enabled?: boolean
 }
 
-export interface ActivityBar {
+interface ActivityBar {
   /** Null, or an id that names no item, leaves none marked. */
   setActive(id: string | null): void
   /** Shows no badge for null and for counts below 1. */

@@ -5,7 +5,7 @@ import { h } from '../dom/h'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { filterShortcuts, groupShortcutsByArea } from './filter-shortcuts'
 
-export interface CheatSheet {
+interface CheatSheet {
   toggle(): void
 }
 

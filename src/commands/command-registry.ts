@@ -70,7 +70,7 @@ export function createCommandRegistry(): CommandRegistry {
   return registry
 }
 
-export function validateCommandSpec({ id, title, run }: CommandSpec): void {
+function validateCommandSpec({ id, title, run }: CommandSpec): void {
   const isText = (value: unknown) => typeof value === 'string' && value.trim() !== ''
   if (!isText(id)) throw new Error('command registry: spec.id must be a non-empty string')
   if (!isText(title)) throw new Error(`command registry: spec "${id}" needs a non-empty title`)

@@ -16,7 +16,7 @@ import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
 import { createWorkspaceTree } from './workspace-tree'
 
-export interface ExplorerHost extends ElementActions {
+interface ExplorerHost extends ElementActions {
   /** Opens a file by its path below the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
   /** The same below the workspace folder. */

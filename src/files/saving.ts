@@ -11,7 +11,7 @@ import type { FileCommandsHost } from './file-commands'
 type TextModel = editor.ITextModel
 
 /** Saving as the user asks for it: what fails is said, and the text stays in the editor. */
-export interface Saving {
+interface Saving {
   /** A document without a file gets one by `saveAs`. False when the text is not in a file afterwards. */
   save(model: TextModel): Promise<boolean>
   /** Writes the text to a file of the user's choice, which takes the document's place. */

@@ -5,7 +5,7 @@ import type { LanguageDocuments } from './language-documents'
 import { XPP_LANGUAGES } from './language-features'
 import { toEditorRange } from './protocol-types'
 
-export interface CodeLensHost {
+interface CodeLensHost {
   /** Lists the places that refer to the name; it stood at the position of the active editor when the lens was made. */
   showReferences(name: string, position: Position): void
   runTest(request: { classes: string[]; method: string }): void

@@ -6,7 +6,7 @@ import { IStorageService } from 'monaco-editor/platform/storage/common/storage.j
 
 type TextModel = Monaco.editor.ITextModel
 
-export interface FilePreviewHost {
+interface FilePreviewHost {
   /** Fails when there is no such file. */
   readFile(uri: string): Promise<{ text: string; languageId: string }>
   /** Whether a tab shows the document; its text then belongs to the tab. */

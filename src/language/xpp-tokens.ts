@@ -18,7 +18,7 @@ export class XppLineState {
   }
 }
 
-export interface XppToken {
+interface XppToken {
   startIndex: number
   scopes: string
 }

@@ -3,7 +3,7 @@ import type { EditorGroups } from '../editor/editor-groups'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
-export type EditDispatch =
+type EditDispatch =
   | { kind: 'fieldCommand'; command: string }
   | { kind: 'inputPaste' }
   | { kind: 'editorAction'; actionId: string }
@@ -59,7 +59,7 @@ export function createMenuCommandDispatcher(
   }
 }
 
-export function editMenuAction(channel: string, inputFocused: boolean): EditDispatch | null {
+function editMenuAction(channel: string, inputFocused: boolean): EditDispatch | null {
   const [command, actionId] = EDIT_COMMANDS[channel] ?? []
   if (!command || !actionId) return null
   if (!inputFocused) return { kind: 'editorAction', actionId }

@@ -3,7 +3,7 @@ import type { EditorGroups } from '../editor/editor-groups'
 import type { TabStrip } from '../editor/tab-strip'
 
 /** The parts of the page that the application's self-test drives directly, under the names its scripts use. */
-export interface SelfTestHook {
+interface SelfTestHook {
   editorApi: typeof Monaco
   /** The first group's editor and its tabs. */
   editor: Monaco.editor.IStandaloneCodeEditor

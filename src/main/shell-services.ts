@@ -14,7 +14,7 @@ import type { LanguageDocuments } from '../language/language-documents'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
 import { showToast } from '../toast/toast'
 
-export interface UxShellHost {
+interface UxShellHost {
   monaco: typeof Monaco
   /** The active editor at the time of the call. */
   activeEditor(): Monaco.editor.IStandaloneCodeEditor

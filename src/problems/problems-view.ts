@@ -23,7 +23,7 @@ import {
   summaryText,
 } from './problem'
 
-export interface ProblemsHost {
+interface ProblemsHost {
   /** The language server's findings in other documents are another window's affair. */
   isOpen(uri: string): boolean
   openLocation(uri: string, line: number, column: number): void

@@ -19,7 +19,7 @@ import {
 import { type Choice, createQuickOpenList } from './quick-open-list'
 import type { RecentFiles } from './recent-files'
 
-export interface QuickOpenHost {
+interface QuickOpenHost {
   commandRegistry: CommandRegistry
   recentFiles: RecentFiles
   /** False when there is no such document any more. */

@@ -21,7 +21,7 @@ const FILTER_SYNTAX = [
   'code:"return null" — quoted source phrase',
 ]
 
-export interface SearchViewHost {
+interface SearchViewHost {
   /** Opens a file by its path below the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
 }

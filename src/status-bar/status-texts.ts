@@ -5,7 +5,7 @@ export type StatusChannel = keyof StatusSnapshot
 /** "dim" for what waits, is missing or isn't set up. */
 export type StatusTone = 'busy' | 'ok' | 'err' | 'dim'
 
-export interface StatusText {
+interface StatusText {
   text: string
   tone: StatusTone
 }

@@ -1,7 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
 
-export type WorkbenchTheme = 'dark' | 'light'
+type WorkbenchTheme = 'dark' | 'light'
 
 export interface ThemeHost {
   /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
@@ -46,7 +46,7 @@ export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTh
   return prefersLight() ? 'light' : 'dark'
 }
 
-export function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost): void {
+function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost): void {
   for (const root of roots) root.dataset['theme'] = theme
   setEditorTheme(editorThemeFor(theme))
 }
@@ -73,4 +73,4 @@ export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWr
   }
 }
 
-export const editorThemeFor = (theme: WorkbenchTheme) => (theme === 'light' ? 'xpp-light' : 'xpp-dark')
+const editorThemeFor = (theme: WorkbenchTheme) => (theme === 'light' ? 'xpp-light' : 'xpp-dark')

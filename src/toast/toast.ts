@@ -2,7 +2,7 @@ import './toast.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 
-export type ToastKind = 'info' | 'error'
+type ToastKind = 'info' | 'error'
 
 const INFO_MS = 4000
 /** An error asks to be read twice. */

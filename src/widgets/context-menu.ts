@@ -6,7 +6,7 @@ import { createTypeAhead } from './type-ahead'
 
 export type MenuRow = { separator: true } | MenuAction
 
-export interface MenuAction {
+interface MenuAction {
   separator?: undefined
   label: string
   /** The key that does the same, as text; whoever owns the key handles it. */
@@ -24,14 +24,14 @@ export interface MenuAction {
 }
 
 /** The class names that tell one menu from another; the look is the same for all. */
-export interface MenuClasses {
+interface MenuClasses {
   menu: string
   item: string
   separator: string
   submenu?: string
 }
 
-export interface ContextMenuOptions {
+interface ContextMenuOptions {
   /** Where to open, in window coordinates; the menu moves as far as it must to stay inside the window. */
   x: number
   y: number

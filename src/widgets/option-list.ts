@@ -1,7 +1,7 @@
 import { h } from '../dom/h'
 
 /** Rows below a text field, which keeps the focus and tells screen readers of the active row. */
-export interface OptionList<T> {
+interface OptionList<T> {
   readonly element: HTMLElement
   /** A row without an item can't be chosen. The first one that can becomes the active one. */
   show(rows: { element: HTMLElement; item?: T }[]): void

@@ -2,7 +2,7 @@ import './sash.css'
 import { createCleanup } from '@tarn-forge/common/cleanup'
 import { listen } from '../dom/listen'
 
-export interface SashDrag {
+interface SashDrag {
   /** The pointer's way since the press, in pixels to the right or downwards. */
   move(travel: number): void
   end?(): void
