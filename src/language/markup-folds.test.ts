@@ -21,3 +21,11 @@ test('elements fold over their lines; code, comments and unfinished tags do not 
     { start: 1, end: 11 },
   ])
 })
+
+test.each(['<a ', '<!--', '<![CDATA['])(
+  'a text full of %s is read in one go',
+  (text) => {
+    expect(markupFolds(text.repeat(200_000))).toEqual([])
+  },
+  5000,
+)

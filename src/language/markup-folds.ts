@@ -1,4 +1,7 @@
-const MARKUP = /<!\[CDATA\[[\s\S]*?\]\]>|<!--[\s\S]*?-->|<(\/?)([\w:.-]+)[^>]*?(\/?)>/g
+// Every piece ends at the next one or takes all the rest, so that a text full of open ends is read once.
+const MARKUP = /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|<(\/?)([\w:.-]+)[^<>]*?(\/?)>/g
+/** How many elements may have been left open before an end tag. */
+const MOST_UNCLOSED = 100
 
 /** The elements of an XML text that go over several lines; lines count from 1. The closing tag stays in view. */
 export function markupFolds(text: string): { start: number; end: number }[] {
@@ -14,7 +17,7 @@ export function markupFolds(text: string): { start: number; end: number }[] {
     if (!name || isEmpty) continue
     if (!slash) open.push({ name, line })
     // A tag without its end is left out, and those around it stay right.
-    else if (open.some((element) => element.name === name)) {
+    else if (open.slice(-MOST_UNCLOSED).some((element) => element.name === name)) {
       let element = open.pop()!
       while (element.name !== name) element = open.pop()!
       if (line - 1 > element.line) folds.push({ start: element.line, end: line - 1 })
