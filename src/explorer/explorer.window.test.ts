@@ -32,6 +32,10 @@ test('by keyboard into a class; after its save the tree keeps its place and know
   for (const key of ['ArrowRight', 'ArrowRight', 'ArrowRight'] as const) await page.keyboard.press(key)
   await page.waitForFunction(() => document.querySelector('#aot-tree li:not(.tree-message)'))
   await page.keyboard.type('demorentalservice')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('F10')
+  await page.keyboard.up('Shift')
+  await page.waitForSelector('#aot-context-menu ::-p-text(Open DemoRentalService)')
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.title.startsWith('DemoRentalService.xml'))
 
