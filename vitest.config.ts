@@ -11,7 +11,16 @@ export default defineConfig({
         test: {
           name: 'units',
           include: [`${tests}.test.ts`],
-          exclude: [`${tests}.window.test.ts`],
+          exclude: [`${tests}.{page,window}.test.ts`],
+          ...patience,
+        },
+      },
+      {
+        // Parts of the workbench, each test file in a page of its own.
+        test: {
+          name: 'page',
+          include: [`${tests}.page.test.ts`],
+          globalSetup: 'src/testing/shared-browser.ts',
           ...patience,
         },
       },

@@ -1,4 +1,4 @@
-import { startPage } from '../src/testing/start-page'
+import { openTestPage, startTestPages } from '../src/testing/test-pages'
 import type { Measure } from './figure'
 import { median } from './figure'
 
@@ -32,7 +32,8 @@ const script = `
 
 /** The PROBLEMS panel in a real page: everything at once, one document after a keystroke, and scrolling. */
 export const measure: Measure = async () => {
-  const { page, close } = await startPage('problems/problems-view')
+  const { browser, address, close } = await startTestPages()
+  const page = await openTestPage(browser, address, ['problems/problems-view'])
   await page.addScriptTag({ content: script })
   const run = async (work: string, between = '') => {
     const times: number[] = []

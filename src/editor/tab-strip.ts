@@ -171,6 +171,10 @@ export function createTabStrip(
       // The other buttons neither take the focus nor start the browser's scrolling.
       if (event.button !== 0) event.preventDefault()
     })
+    element.addEventListener('mouseup', (event) => {
+      // Linux would paste what is selected anywhere into the editor.
+      if (event.button === 1) event.preventDefault()
+    })
     element.addEventListener('auxclick', (event) => {
       if (event.button === 1) closeAsUser([tab.uri])
     })

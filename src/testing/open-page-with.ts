@@ -1,11 +1,16 @@
-import type { Page } from 'puppeteer-core'
-import { afterAll } from 'vitest'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { afterAll, inject } from 'vitest'
 import type {} from './fake-bridge'
-import { startPage } from './start-page'
+import type {} from './shared-browser'
+import { openTestPage, VIEWPORT } from './test-pages'
 
-/** `startPage` for a test file: page and browser end with it. */
+/** The page of a test file, with the exports of these modules of `src` as globals. */
 export async function openPageWith(...modules: string[]): Promise<Page> {
-  const { page, close } = await startPage(...modules)
-  afterAll(close)
+  const browser = await puppeteer.connect({ browserWSEndpoint: inject('browser'), defaultViewport: VIEWPORT })
+  const page = await openTestPage(browser, inject('pageAddress'), modules)
+  afterAll(async () => {
+    await page.browserContext().close()
+    await browser.disconnect()
+  })
   return page
 }

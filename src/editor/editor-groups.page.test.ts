@@ -79,6 +79,7 @@ test('both groups show one text; it goes with its last tab', async () => {
 })
 
 test('the right-hand neighbour takes the place of a closed tab', async () => {
+  await page.evaluate(() => groups.activeEditor().setSelection(new monaco.Selection(1, 1, 1, 4)))
   await page.click(tab('bob'))
   await page.click(tab('bob'), { button: 'middle' })
   expect(await shown()).toEqual(['ann CID | // cid'])
