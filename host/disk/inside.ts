@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import { readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -56,9 +57,15 @@ export async function leadsInside(root: string, path: string): Promise<boolean> 
  * The path in the letter case that the disk has, as long as no link is on the way. Windows opens a file under any
  * spelling, but a document, an index and a list know it by one.
  */
-export async function spelledAsOnDisk(path: string): Promise<string> {
-  const real = await whereItLeads(path).catch(() => path)
-  return nodePath.relative(real, path) === '' ? real : path
+export function spelledAsOnDisk(path: string): string {
+  try {
+    const real = realpathSync.native(path)
+    return nodePath.relative(real, path) === '' ? real : path
+  } catch {
+    // What isn't there yet may have a folder that is.
+    const folder = nodePath.dirname(path)
+    return folder === path ? path : nodePath.join(spelledAsOnDisk(folder), nodePath.basename(path))
+  }
 }
 
 /** What isn't there yet leads to where it would be made. */

@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { textStamp } from '@tarn-forge/common/text-stamp'
-import { wayFromMetadataRoot } from '../disk/inside'
+import { relativeInside, wayFromMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
 import { type AutoSave, createAutoSave } from './auto-save'
@@ -67,8 +67,15 @@ export function startFilesService(
   router.handle('files:open-dialog', async (from) => {
     if (selfTest) return openForSelfTest()
     const fsPath = await shell.chooseFile({ title: 'Open File', filters: OPEN_FILTERS }, from)
-    return fsPath ? { fsPath, content: await readTextFile(fsPath) } : null
+    return fsPath ? { fsPath: asInRoot(fsPath), content: await readTextFile(fsPath) } : null
   })
+
+  /** Windows takes the root in any letter case, but only under its own spelling is a file the explorer's document. */
+  function asInRoot(fsPath: string): string {
+    const root = getAotRoot()
+    const way = root && relativeInside(root, fsPath)
+    return way ? join(root, way) : fsPath
+  }
 
   async function openForSelfTest() {
     const fsPath = selftestFilePath(getAotRoot())
@@ -80,9 +87,8 @@ export function startFilesService(
     if (selfTest) return selftestFilePath(getAotRoot())
     const name = typeof defaultFileName === 'string' ? defaultFileName : ''
     const defaultPath = isAbsolute(name) ? name : join(getAotRoot(), name)
-    return (
-      (await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)) || null
-    )
+    const fsPath = await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)
+    return fsPath ? asInRoot(fsPath) : null
   })
 
   router.handle('files:read', async (_from, fsPath, knownAs) => {

@@ -50,10 +50,12 @@ export async function listFolder(typed: string): Promise<{ entries: FolderEntry[
 export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
   const refuse = (reason: string, mayReplace = false) => ({ reason, mayReplace })
   if (!isAbsolute(expand(typed))) return refuse('Type the whole path, or choose from the list.')
-  const path = await spelledAsOnDisk(resolve(expand(typed)))
+  const path = resolve(expand(typed))
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
-    return stats?.isDirectory() ? { path, folder: path } : refuse('There is no such folder.')
+    if (!stats?.isDirectory()) return refuse('There is no such folder.')
+    const chosen = spelledAsOnDisk(path)
+    return { path: chosen, folder: chosen }
   }
   const folder = dirname(path)
   if (stats?.isDirectory()) return refuse('This is a folder; choose a file.')
@@ -65,7 +67,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }
-  return { path, folder }
+  return { path: spelledAsOnDisk(path), folder }
 }
 
 function expand(typed: string): string {
