@@ -163,6 +163,16 @@ test('a single file is indexed as it is now', () => {
   expect(listElements(index)).toEqual([])
 })
 
+test.runIf(process.platform === 'win32')('Windows knows a file under every spelling, the index once', () => {
+  const root = tempFolder(FLEET)
+  const index = openIndex()
+  indexFolder(index, root)
+  const before = paths(index)
+  writeFileSync(join(root, 'Fleet/Fleet/AxClass/Zoo.xml'), classFile('Zoo'))
+  for (const name of ['car.XML', 'Zoo.xml']) indexFile(index, root, `fleet\\FLEET\\axclass\\${name}`)
+  expect(paths(index)).toEqual([...before, 'Fleet/Fleet/AxClass/Zoo.xml'])
+})
+
 test('compiler output is left out, and linked packages are followed without going in circles', () => {
   const outside = tempFolder({ 'Van/AxClass/Van.xml': classFile('Van') })
   const root = tempFolder({

@@ -100,10 +100,10 @@ export function indexFile(index: IndexHandle, root: string, path: string): numbe
   if (!place.every(isWalked) || !/\.xml$/i.test(name)) return null
   const run = startRun(index, root)
   return inTransaction(run, () => {
-    const folder = run.writer.folder(place.join('/'))
+    const folder = run.writer.folder(folderAsKnown(index, place.join('/')))
     const known = findFile(index, folder, name)
     const id = known?.id ?? run.writer.addFile(folder, name)
-    const isIndexed = readWhole(run, { id, folder, name })
+    const isIndexed = readWhole(run, { id, folder, name: known?.name ?? name })
     if (isDescriptorFolder(folder.path)) run.writer.assignModels()
     toTheEnd(addNames(run))
     return isIndexed ? id : null
@@ -112,14 +112,20 @@ export function indexFile(index: IndexHandle, root: string, path: string): numbe
 
 const TIERS = { 2: readStructures, 3: addProperties, 4: addSources }
 
-/** The row of a file. Windows takes names in any letter case for the same file. */
-function findFile({ db }: IndexHandle, folder: IndexedFolder, name: string): { id: number } | undefined {
-  const collation = process.platform === 'win32' ? 'COLLATE NOCASE' : ''
+/** Windows takes names in any letter case for the same file or folder. */
+const COLLATION = process.platform === 'win32' ? 'COLLATE NOCASE' : ''
+
+function folderAsKnown({ db }: IndexHandle, path: string): string {
+  const select = db.prepare<[string], string>(`SELECT path FROM folders WHERE path = ? ${COLLATION}`)
+  return select.pluck().get(path) ?? path
+}
+
+function findFile({ db }: IndexHandle, { id }: IndexedFolder, name: string) {
   return db
-    .prepare<[number, string], { id: number }>(
-      `SELECT id FROM files WHERE folder_id = ? AND name = ? ${collation}`,
+    .prepare<[number, string], { id: number; name: string }>(
+      `SELECT id, name FROM files WHERE folder_id = ? AND name = ? ${COLLATION}`,
     )
-    .get(folder.id, name)
+    .get(id, name)
 }
 
 function trackTier(tier: Tier, total: number, onProgress?: (progress: TierProgress) => void) {
