@@ -26,7 +26,11 @@ export function findBrowser(
 
 function usualPlaces(environment: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'win32') {
-    const programs = ['Microsoft\\Edge\\Application\\msedge.exe', 'Google\\Chrome\\Application\\chrome.exe']
+    const programs = [
+      'Microsoft\\Edge\\Application\\msedge.exe',
+      'Google\\Chrome\\Application\\chrome.exe',
+      'Chromium\\Application\\chrome.exe',
+    ]
     const folders = [environment['ProgramFiles(x86)'], environment.ProgramFiles, environment.LOCALAPPDATA]
     return programs.flatMap((program) => folders.flatMap((folder) => (folder ? join(folder, program) : [])))
   }

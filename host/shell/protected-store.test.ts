@@ -13,6 +13,7 @@ function createKeyring(
     ) {
       if (state.missing) throw new Error('no store')
     }
+    static withTarget = (_target: string, service: string, account: string) => new Entry(service, account)
     setPassword(password: string) {
       if (state.locked) throw new Error('the store is locked')
       stored.set(this.account, password)

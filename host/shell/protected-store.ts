@@ -3,12 +3,15 @@ import type { ProtectedStore } from './desktop-shell'
 
 /** What is used of the keyring library. */
 export interface Keyring {
-  findCredentialsAsync(service: string): Promise<{ account: string; password: string }[]>
-  Entry: new (
-    service: string,
-    account: string,
-    options?: { linux?: { store?: 'secret-service' } },
-  ) => { setPassword(password: string): void; deletePassword(): boolean }
+  findCredentialsAsync(service: string, target?: string): Promise<{ account: string; password: string }[]>
+  Entry: {
+    new (service: string, account: string, options?: { linux?: { store?: 'secret-service' } }): Entry
+    withTarget(target: string, service: string, account: string): Entry
+  }
+}
+interface Entry {
+  setPassword(password: string): void
+  deletePassword(): boolean
 }
 
 const READ_TIMEOUT_MS = 20_000
@@ -24,17 +27,23 @@ export async function openProtectedStore(
   service: string,
   loadKeyring: () => Promise<Keyring> = () => import('@napi-rs/keyring'),
 ): Promise<ProtectedStore> {
+  const isWindows = process.platform === 'win32'
   let keyring: Keyring
+  // Windows finds its entries by the beginning of their names only, which the library would make up otherwise.
+  const entry = (name: string) =>
+    isWindows
+      ? keyring.Entry.withTarget(`${service}/${name}`, service, name)
+      : new keyring.Entry(service, name, LASTING_STORE)
   try {
     keyring = await loadKeyring()
-    new keyring.Entry(service, 'probe', LASTING_STORE)
+    entry('probe')
   } catch {
     return memoryStore()
   }
 
   let secrets: Record<string, string> | null = null
   try {
-    const found = await inTime(keyring.findCredentialsAsync(service))
+    const found = await inTime(keyring.findCredentialsAsync(service, isWindows ? `${service}/*` : undefined))
     secrets = Object.fromEntries(found.map(({ account, password }) => [account, password]))
   } catch (error) {
     console.error(`The stored secrets could not be read: ${messageOf(error)}`)
@@ -43,11 +52,11 @@ export async function openProtectedStore(
     lastsForRunOnly: false,
     values: () => secrets,
     set(name, value) {
-      new keyring.Entry(service, name, LASTING_STORE).setPassword(value)
+      entry(name).setPassword(value)
       if (secrets) secrets = { ...secrets, [name]: value }
     },
     remove(name) {
-      new keyring.Entry(service, name, LASTING_STORE).deletePassword()
+      entry(name).deletePassword()
       if (secrets) delete secrets[name]
     },
   }
