@@ -36,7 +36,7 @@ export const measure: Measure = async ({ files }) => {
     ...(await measureQuestions(client, documents)),
     await measureLenses(client, documents),
     ...(await measureChanges(client, classes)),
-    { name: 'memory of the server at its most', value: peakMemory(server.pid!), unit: 'MB', aim: 250 },
+    ...peakMemory(server.pid!),
   ]
   server.kill()
   return figures
@@ -134,7 +134,9 @@ function classFiles(root: string): string[] {
 }
 
 /** As Linux tells it; other systems have no such file, and no figure. */
-function peakMemory(pid: number): number {
+function peakMemory(pid: number): Figure[] {
+  if (process.platform !== 'linux') return []
   const [, kilobytes] = /VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? []
-  return Number(kilobytes) / 1024
+  const value = Number(kilobytes) / 1024
+  return [{ name: 'memory of the server at its most', value, unit: 'MB', aim: 250 }]
 }
