@@ -3,8 +3,9 @@ import { expect, test, vi } from 'vitest'
 import { PAGE_SEND } from '../shell/desktop-shell'
 import { startApplication } from '../testing/application'
 
+const { page, dataFolder } = await startApplication()
+
 test('only the workbench page itself reaches the host', async () => {
-  const { page } = await startApplication()
   const address = page.url()
   const tryToQuit = (frame: Frame) =>
     frame.evaluate((line) => {
@@ -31,7 +32,6 @@ test('only the workbench page itself reaches the host', async () => {
 })
 
 test('the window is named after the workspace folder, which two keys choose', async () => {
-  const { page, dataFolder } = await startApplication()
   const title = (text: string) => vi.waitFor(async () => expect(await page.title()).toBe(text))
   await title('sample.xpp — Tarnforge')
   await page.evaluate((folder) => window.tarnForge.workspace.set(folder), `${dataFolder}/Fleet`)

@@ -1,18 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
 import { joinBrowser, OPEN_TO_TESTS } from '../testing/application'
+import { tempFolder } from '../testing/temp-folder'
 import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
 import { startDesktopShell } from './start-shell'
 
-const folder = mkdtempSync(join(tmpdir(), 'tarn-forge-shell-'))
-mkdirSync(join(folder, 'page'))
-writeFileSync(
-  join(folder, 'page', 'index.html'),
-  '<!doctype html><title>Page</title><textarea>text</textarea>',
-)
+const folder = tempFolder({
+  'page/index.html': '<!doctype html><title>Page</title><textarea>text</textarea>',
+})
 Object.assign(process.env, OPEN_TO_TESTS, { XPP_DATA_FOLDER: folder })
 
 const exit = vi.fn()
@@ -29,7 +26,6 @@ afterAll(async () => {
   await browser.disconnect()
   await shell.quit()
   expect(exit).toHaveBeenCalledWith(0)
-  rmSync(folder, { recursive: true, maxRetries: 10 })
 })
 
 const PRELOAD = `

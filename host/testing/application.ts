@@ -3,9 +3,9 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
-import { onTestFinished } from 'vitest'
 import { builtFile } from '../app-folder'
 import { tempFolder } from './temp-folder'
+import { whenOver } from './when-over'
 
 interface RunningApplication extends RunningHost {
   /** The main window's page, with a person's keyboard and mouse. */
@@ -38,7 +38,7 @@ interface Options {
 
 const START_MS = 30_000
 
-/** Starts the built application as a user would, up to a workbench that takes input. It ends with its test. */
+/** Starts the built application as a user would, up to a workbench that takes input. It ends with its test or test file. */
 export async function startApplication(options?: Options): Promise<RunningApplication> {
   const started = await startHost(options)
   const { browser } = started
@@ -76,14 +76,14 @@ export async function startHost({
   host.stdout.on('data', (text) => (output += text))
   host.stderr.on('data', (text) => (output += text))
   const exited = new Promise<number | null>((resolve) => host.on('exit', resolve))
-  onTestFinished(async () => {
+  whenOver(async () => {
     host.kill('SIGTERM')
     await exited
   })
 
   const started = { dataFolder, host, output: () => output, exited }
   const joined = await waitFor(started, 'the browser', () => joinBrowser(dataFolder))
-  onTestFinished(() => joined.browser.disconnect())
+  whenOver(() => joined.browser.disconnect())
   return { ...started, ...joined }
 }
 

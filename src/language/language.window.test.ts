@@ -1,19 +1,19 @@
-import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 
-async function openElement(page: Page, relPath: string) {
+const { page } = await startApplication()
+
+async function openElement(relPath: string) {
   await page.evaluate(
     (relPath) => window.dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath } })),
     relPath,
   )
   await page.waitForSelector(`.editor-tab.active[data-uri$="${relPath}"]`)
 }
-const cursor = (page: Page) =>
-  page.$eval('#statusbar', ({ textContent }) => /Ln \d+, Col \d+/.exec(textContent!)?.[0])
+const cursor = () => page.$eval('#statusbar', ({ textContent }) => /Ln \d+, Col \d+/.exec(textContent!)?.[0])
+
 test('a lens counts the references; its list shows their code, and Enter opens one', async () => {
-  const { page } = await startApplication()
-  await openElement(page, 'DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
+  await openElement('DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
   await page.locator('.codelens-decoration a ::-p-text(15 references)').click()
 
   await page.waitForSelector('.ref-tree .monaco-list-row.focused.selected')
@@ -29,16 +29,15 @@ test('a lens counts the references; its list shows their code, and Enter opens o
 })
 
 test('F12 and Ctrl+click lead to the name of what stands there', async () => {
-  const { page } = await startApplication()
-  await openElement(page, 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
+  await openElement('ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await page.waitForSelector('#statusbar ::-p-text(LSP: connected (db))')
   await page.keyboard.down('Control')
   await page.locator('.view-line span ::-p-text(SalesTable)').click()
   await page.keyboard.up('Control')
   await page.waitForSelector('.editor-tab.active[data-uri$="AxTable/SalesTable.xml"]')
-  expect(await cursor(page)).toBe('Ln 3, Col 8')
+  expect(await cursor()).toBe('Ln 3, Col 8')
 
-  await openElement(page, 'ApplicationSuite/Foundation/AxEdt/SalesId.xml')
+  await openElement('ApplicationSuite/Foundation/AxEdt/SalesId.xml')
   await page.locator('.view-line span ::-p-text(SalesTable)').click()
   await page.keyboard.press('F12')
   await page.waitForSelector('.editor-tab.active[data-uri$="AxTable/SalesTable.xml"]')

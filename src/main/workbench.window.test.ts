@@ -1,46 +1,45 @@
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { defaultAotRoot } from '../../host/environment/default-root'
 import { startApplication } from '../../host/testing/application'
 
-const relay = (page: Page, channel: string, ...args: string[]) =>
+const { page } = await startApplication()
+
+const relay = (channel: string, ...args: string[]) =>
   page.evaluate((channel, args) => window.tarnForge.menuRelay(channel, ...args), channel, args)
 const FIND_BOX = '.find-widget.visible .find-part textarea'
-const lines = (page: Page) =>
+const lines = () =>
   page.$$eval('.editor-group.active .view-line', (all) =>
     // The editor writes blanks that don't break.
     all.map(({ textContent }) => textContent!.replaceAll('\u00a0', ' ')),
   )
 
 test('a first start shows the sample, and Ctrl+\\ shows it in a second group', async () => {
-  const { page } = await startApplication()
   await page.waitForSelector('[data-uri="file:///sample.xpp"]')
   await page.keyboard.down('Control')
   await page.keyboard.press('Backslash')
   await page.keyboard.up('Control')
   await expect.poll(() => page.$$eval('.editor-tab', (tabs) => tabs.length)).toBe(2)
-  expect(await lines(page)).toContain('public class SalesOrderService')
+  expect(await lines()).toContain('public class SalesOrderService')
 })
 
 test('the Edit menu acts on the language at the cursor, and in the field that has the focus', async () => {
-  const { page } = await startApplication()
   const element = join(defaultAotRoot(), 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
-  await relay(page, 'menu:workspace-open-file', element)
+  await relay('menu:workspace-open-file', element)
   await page.waitForSelector('[data-uri$="SelfTestCdataClass.xml"].active')
 
-  await relay(page, 'menu:edit-find')
+  await relay('menu:edit-find')
   await page.waitForSelector(FIND_BOX)
   await page.keyboard.type('total')
   await page.keyboard.press('Escape')
-  await relay(page, 'menu:edit-copy')
-  await relay(page, 'menu:edit-toggle-line-comment')
-  await expect.poll(() => lines(page)).toContain('        // int total = ;')
+  await relay('menu:edit-copy')
+  await relay('menu:edit-toggle-line-comment')
+  await expect.poll(() => lines()).toContain('        // int total = ;')
 
-  await relay(page, 'menu:edit-find')
+  await relay('menu:edit-find')
   await page.waitForSelector(FIND_BOX)
   await page.keyboard.press('Delete')
-  await relay(page, 'menu:edit-paste')
+  await relay('menu:edit-paste')
   await expect.poll(() => page.$eval(FIND_BOX, (box) => (box as HTMLTextAreaElement).value)).toBe('total')
-  expect(await lines(page)).toContain('        // int total = ;')
+  expect(await lines()).toContain('        // int total = ;')
 })
