@@ -54,7 +54,7 @@ let decided: XppParser | null | undefined
 export function tryCreateXppParser(): XppParser | null {
   if (decided !== undefined) return decided
   decided = null
-  if (process.env['XPP_PARSER_DISABLE'] === '1') {
+  if (process.env.XPP_PARSER_DISABLE === '1') {
     process.stderr.write(
       '[xpp-ls] native parser disabled via XPP_PARSER_DISABLE — diagnostics/symbols/hover disabled, index-backed features still work.\n',
     )

@@ -17,10 +17,6 @@ export interface VirtualSource {
   rowOffset: number
 }
 
-export function isAxClassXml(text: string): boolean {
-  return /<AxClass(Extension)?[\s>]/.test(text.slice(0, 4096))
-}
-
 const OPENING = /<(Declaration|Source)>\s*<!\[CDATA\[/g
 
 // "]]>" ends a section, so a writer that has it in the source goes on in a second section.

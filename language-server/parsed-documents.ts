@@ -1,6 +1,6 @@
+import { isAxClassXml } from '@tarn-forge/common/ax-class-xml'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import type { XppParser } from './analyze'
-import { isAxClassXml } from './cdata'
 import { createVirtualXppDocument, type VirtualXppDocument } from './virtual-document'
 
 /** The part of an open document that the parses depend on. */

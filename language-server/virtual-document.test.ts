@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { createXppParser, type XppSymbol } from './analyze'
-import { extractXppRegions, isAxClassXml } from './cdata'
+import { extractXppRegions } from './cdata'
 import { createParsedDocuments } from './parsed-documents'
 import {
   createVirtualXppDocument,
@@ -53,14 +53,6 @@ describe('regions', () => {
     ['a section split at "]]>"', '<Source><![CDATA[a[b[1]]]]><![CDATA[>2]]>', ['a[b[1]]            >2']],
     ['X++ that writes such XML', '<Source><![CDATA["<Source><![CDATA["]]>', ['"<Source><![CDATA["']],
   ])('%s', (_name, xml, texts) => expect(extractXppRegions(xml).map(({ text }) => text)).toEqual(texts))
-
-  test.each([
-    ['<AxClass>', true],
-    ['<AxClassExtension xmlns="">', true],
-    ['<AxClassic>', false],
-    ['<AxTable>', false],
-    [`${' '.repeat(4096)}<AxClass>`, false],
-  ])('%s', (xml, expected) => expect(isAxClassXml(xml)).toBe(expected))
 })
 
 test('a position in a region goes to the parsed text and back, with any line ends', () => {

@@ -1,4 +1,4 @@
-interface BuildState {
+export interface BuildState {
   building: boolean
   /** The model being built, or built last; null where none is known. */
   module: string | null

@@ -1,4 +1,4 @@
-interface DebugStateSnapshot {
+export interface DebugStateSnapshot {
   phase: 'idle' | 'initializing' | 'running' | 'paused' | 'terminated'
 }
 

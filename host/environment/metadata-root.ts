@@ -62,7 +62,7 @@ export function resolveMetadataRoot(
 
 /** The root for the settings and the environment as they are now. */
 export function resolveCurrentMetadataRoot(settings: Pick<SettingsFile, 'load'>): MetadataRootResolution {
-  const envRoot = pathVariable(process.env['XPP_AOT_ROOT'])
+  const envRoot = pathVariable(process.env.XPP_AOT_ROOT)
   return resolveMetadataRoot(settings.load(), { envRoot, defaultRoot: defaultAotRoot })
 }
 
@@ -90,6 +90,6 @@ export function retargetRootChoice(settings: SettingsEnvelope, folder: string): 
   }
   const profile = environmentProfiles.explicitActive(settings)
   if (profile) environmentProfiles.upsert(settings, { ...profile, metadataRoot: folder })
-  else settings['aotRoot'] = folder
+  else settings.aotRoot = folder
   return { carrier: profile ? 'profile' : 'legacy', configId: null }
 }

@@ -52,7 +52,7 @@ function storedEntries<T extends { name: string }>(family: Family<T>) {
       try {
         entries.push(validate(entry))
       } catch (error) {
-        const name = isRecord(entry) && 'name' in entry ? String(entry['name']) : null
+        const name = isRecord(entry) && 'name' in entry ? String(entry.name) : null
         errors.push({ index, name, message: messageOf(error) })
       }
     }
@@ -96,5 +96,5 @@ function storedEntries<T extends { name: string }>(family: Family<T>) {
 }
 
 function isNamed(name: string) {
-  return (entry: unknown) => isRecord(entry) && entry['name'] === name
+  return (entry: unknown) => isRecord(entry) && entry.name === name
 }

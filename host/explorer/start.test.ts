@@ -134,7 +134,7 @@ test('the next operation acts in the folder that the settings name by then', asy
   writeFileSync(join(root, 'other', 'x'), '')
   const open = (folder: string | undefined) =>
     settings.update((all) => {
-      all['workspaceRoot'] = folder
+      all.workspaceRoot = folder
     })
   open(join(root, 'other'))
   await request('fsops:remove', 'x')

@@ -37,7 +37,7 @@ export function createAutoSave({
   function set(enabled: boolean, over: ShellWindow) {
     try {
       settings.update((all) => {
-        all['autoSave'] = enabled
+        all.autoSave = enabled
       })
     } catch (error) {
       showInMenu(announced) // the click has already turned the row's mark

@@ -128,7 +128,7 @@ test('Auto Save is one switch for every page, wherever it is turned', async () =
   autoSave.toggle(window)
   expect(await request('files:auto-save')).toBe(true)
   settings.update((all) => {
-    all['autoSave'] = false
+    all.autoSave = false
   })
   await vi.waitFor(() =>
     expect(pushes).toEqual([

@@ -152,7 +152,7 @@ export function createLanguageClient(
 }
 
 function languageFeaturesIn(answer: unknown) {
-  const xpp = isRecord(answer) ? answer['xpp'] : undefined
-  const level = isRecord(xpp) ? xpp['languageFeatures'] : undefined
+  const xpp = isRecord(answer) ? answer.xpp : undefined
+  const level = isRecord(xpp) ? xpp.languageFeatures : undefined
   return level === 'full' || level === 'degraded-no-binding' ? level : null
 }

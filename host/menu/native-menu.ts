@@ -2,23 +2,23 @@ import {
   AUTO_SAVE_ROW,
   buildAppMenuSpecs,
   CANCEL_BUILD_ROW,
-  computeDebugEnablement,
-  computeRunEnablement,
   type MenuSpecEntry,
   type MenuSpecRow,
   RESTART_BUILD_ROW,
   STEP_ROWS,
   type WorkspaceMenuState,
 } from '@tarn-forge/common/menus'
+import type { BuildState } from '../build/channels'
+import type { DebugStateSnapshot } from '../debug/channels'
 import type { DesktopShell, MenuRow, ShellWindow } from '../shell/desktop-shell'
 
 export interface AppMenu {
   /** Puts a new menu in the place of the old one: the workspace rows and the Auto Save mark are read afresh. */
   install(): void
   /** To be called with every build state. */
-  updateRunMenuState(build: Parameters<typeof computeRunEnablement>[0]): void
+  updateRunMenuState(build: BuildState): void
   /** To be called with every debug state. */
-  updateDebugMenuState(debug: Parameters<typeof computeDebugEnablement>[0]): void
+  updateDebugMenuState(debug: DebugStateSnapshot): void
 }
 
 interface Dependencies {
@@ -59,14 +59,12 @@ export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: De
       const menus = buildAppMenuSpecs(workspace())
       shell.setMenu(menus.map(({ label, entries }) => ({ label, submenu: entries.map(nativeRow) })))
     },
-    updateRunMenuState(build) {
-      const { cancelEnabled, restartEnabled } = computeRunEnablement(build)
-      enable(CANCEL_BUILD_ROW, cancelEnabled)
-      enable(RESTART_BUILD_ROW, restartEnabled)
+    updateRunMenuState({ building, module, lastResult }) {
+      enable(CANCEL_BUILD_ROW, building)
+      enable(RESTART_BUILD_ROW, !building && Boolean(lastResult || module))
     },
-    updateDebugMenuState(debug) {
-      const { stepEnabled } = computeDebugEnablement(debug)
-      for (const id of STEP_ROWS) enable(id, stepEnabled)
+    updateDebugMenuState({ phase }) {
+      for (const id of STEP_ROWS) enable(id, phase === 'paused')
     },
   }
 }

@@ -60,12 +60,25 @@ test('the host’s own rows act at once', async () => {
   expect(workspace.listRecentItems()).toEqual([])
 })
 
+test.each([
+  [{ building: false, module: null, lastResult: null }, false, false],
+  [{ building: true, module: 'Fleet', lastResult: null }, true, false],
+  [{ building: false, module: null, lastResult: { module: 'Fleet' } }, false, true],
+])('build state %j: cancel %s, restart %s', (state, cancel, restart) => {
+  const { menu, shell } = setUp()
+  menu.updateRunMenuState(state)
+  expect([CANCEL_BUILD_ROW, RESTART_BUILD_ROW].map((id) => shell.menuRow(id)?.enabled)).toEqual([
+    cancel,
+    restart,
+  ])
+})
+
 test('what the build allows survives a new menu', () => {
   const { click, menu, workspace, shell, cancelBuild } = setUp()
   const states = () =>
     [CANCEL_BUILD_ROW, RESTART_BUILD_ROW, 'debug-step-over'].map((id) => shell.menuRow(id)?.enabled)
   expect(states()).toEqual([false, false, false])
-  menu.updateRunMenuState({ building: true })
+  menu.updateRunMenuState({ building: true, module: 'Fleet', lastResult: null })
   menu.updateDebugMenuState({ phase: 'paused' })
   expect(states()).toEqual([true, false, true])
   workspace.setWorkspaceFolder('/src/Fleet')

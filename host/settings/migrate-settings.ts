@@ -35,7 +35,7 @@ export function migrateSettings(
     }
   }
 
-  const stamp = document['settingsVersion'] ?? null
+  const stamp = document.settingsVersion ?? null
   const readable = Number.isInteger(stamp) && Number(stamp) >= 0
   let version = readable ? Number(stamp) : 0
   if (version > target) {

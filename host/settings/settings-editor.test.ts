@@ -37,8 +37,8 @@ test('a snapshot shows what is stored, never a secret', () => {
   })
   expect(snapshot.schema).toHaveLength(17)
   expect(JSON.stringify(snapshot)).not.toContain('sk-1')
-  expect(setUp(stored, { RUD_URIV_UZA_ZER: 'sk-2' }).get().writeOnly['kimiApiKey']?.source).toBe('env')
-  expect(setUp({}).get().writeOnly['kimiApiKey']).toEqual({ configured: false, source: null })
+  expect(setUp(stored, { RUD_URIV_UZA_ZER: 'sk-2' }).get().writeOnly.kimiApiKey?.source).toBe('env')
+  expect(setUp({}).get().writeOnly.kimiApiKey).toEqual({ configured: false, source: null })
 })
 
 const profile = { kind: 'local-onebox', name: 'vm', metadataRoot: 'K:/' }

@@ -49,7 +49,7 @@ test('a first save writes its keys and the version', () => {
   expect(settings.load()).toEqual({})
   expect(settings.takeLoadIssue()).toBeNull()
   settings.update((all) => {
-    all['autoSave'] = true
+    all.autoSave = true
   })
   expect(textOnDisk()).toBe('{\n  "autoSave": true,\n  "settingsVersion": 3\n}')
 })
@@ -84,7 +84,7 @@ test.each([
   else expect(issue).toBeNull()
 
   settings.update((all) => {
-    all['k'] = 1
+    all.k = 1
   })
   expect(textOnDisk()).toBe(JSON.stringify(saved, null, 2))
 })
@@ -114,7 +114,7 @@ test('nothing is saved over a file that could be neither read nor kept aside', (
   for (const operation of ['read', 'rename', 'copy']) failing.add(operation)
   const save = () =>
     settings.update((all) => {
-      all['colorTheme'] = 'light'
+      all.colorTheme = 'light'
     })
   expect(save).toThrow('settings.json could not be read — nothing was saved')
   expect(settings.takeLoadIssue()?.message).toMatch(/\(backup failed; the file was left in place\)$/)
@@ -145,7 +145,7 @@ test('a secret lives in the protected store only', () => {
   expect(settings.load()).toMatchObject({ kimiApiKey: 'by hand' })
 
   settings.update((all) => {
-    delete all['kimiApiKey']
+    delete all.kimiApiKey
   })
   expect(stored.size).toBe(0)
 })

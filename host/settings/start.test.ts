@@ -14,7 +14,7 @@ test('changes made elsewhere reach the pages, also after the file was replaced; 
   const { settings, pushes, request } = setUp()
   for (const theme of ['light', 'dark']) {
     settings.update((all) => {
-      all['colorTheme'] = theme
+      all.colorTheme = theme
     })
     const snapshot = expect.objectContaining({ values: { colorTheme: theme } })
     await vi.waitFor(() => expect(pushes.splice(0)).toEqual([['settings:changed', snapshot]]))

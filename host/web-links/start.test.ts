@@ -69,7 +69,7 @@ test('links open in the environment that is active now, and nowhere else', async
   }
 
   host.settings.update((all) => {
-    all['activeEnvironmentProfile'] = ''
+    all.activeEnvironmentProfile = ''
   })
   expect(await open({ url: 'https://vm.example/' })).toMatchObject({
     ok: false,

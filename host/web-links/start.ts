@@ -21,7 +21,7 @@ export function startWebLinksService({
   const currentBase = () => resolveWebClientBaseUrl(getActiveProfile(settings))
 
   async function open(request: unknown) {
-    const url = isRecord(request) ? request['url'] : undefined
+    const url = isRecord(request) ? request.url : undefined
     if (typeof url !== 'string') return refuse('weblinks:open expects exactly { url: string }')
     const { baseUrl } = currentBase()
     if (!isAllowedWebLink(url, baseUrl)) {

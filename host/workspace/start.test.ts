@@ -17,7 +17,7 @@ test('every page follows the workspace folder', async () => {
   expect(settings.load()).toMatchObject({ theirs: 1 })
 
   settings.update((all) => {
-    all['workspaceRoot'] = '/src/Fleet'
+    all.workspaceRoot = '/src/Fleet'
   })
   await vi.waitFor(() => expect(pushes).toHaveLength(3))
   expect(pushes).toEqual([FLEET, CLOSED, FLEET].map((info) => ['workspace:changed', info]))

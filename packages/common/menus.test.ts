@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildAppMenuSpecs, buildWorkspaceMenuSpec, computeRunEnablement, type MenuSpecEntry } from './menus'
+import { buildAppMenuSpecs, buildWorkspaceMenuSpec, type MenuSpecEntry } from './menus'
 
 const noWorkspace = { workspace: { root: null }, recents: [] }
 
@@ -40,11 +40,3 @@ test('one key stands for one channel', () => {
     if (accelerator) channels.set(accelerator, (channels.get(accelerator) ?? new Set()).add(channel))
   expect([...channels].filter(([, sharing]) => sharing.size > 1)).toEqual([])
 })
-
-test.each([
-  [{ building: false, module: null, lastResult: null }, false, false],
-  [{ building: true, module: 'Fleet', lastResult: null }, true, false],
-  [{ building: false, module: null, lastResult: { module: 'Fleet' } }, false, true],
-])('build state %j: cancel %s, restart %s', (state, cancelEnabled, restartEnabled) =>
-  expect(computeRunEnablement(state)).toEqual({ cancelEnabled, restartEnabled }),
-)

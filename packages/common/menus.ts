@@ -268,12 +268,3 @@ const HELP_MENU_SPEC: MenuSpecEntry[] = [
   separator,
   { label: 'About Tarnforge', channel: 'menu:help-about' },
 ]
-
-export function computeRunEnablement(build: { building: boolean; module?: unknown; lastResult?: unknown }) {
-  return {
-    cancelEnabled: build.building,
-    restartEnabled: !build.building && Boolean(build.lastResult || build.module),
-  }
-}
-
-export const computeDebugEnablement = ({ phase }: { phase: string }) => ({ stepEnabled: phase === 'paused' })

@@ -62,7 +62,7 @@ export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
       metadataRoot: text('metadataRoot'),
       dataverseUrl: url('dataverseUrl'),
       fnoUrl: url('fnoUrl'),
-      authProfile: validateAuthProfile(record['authProfile']),
+      authProfile: validateAuthProfile(record.authProfile),
     }
   }
   return fail('profile', `unknown or missing kind ${JSON.stringify(kind)} (expected "local-onebox" or "ude")`)

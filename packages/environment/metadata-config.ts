@@ -32,7 +32,7 @@ export function validateMetadataConfig(value: unknown): MetadataConfig {
     name: requireNonEmptyString(fail, 'config', record, 'name'),
     customMetadataFolder: requireNonEmptyString(fail, 'config', record, 'customMetadataFolder'),
     referenceMetadataFolders:
-      'referenceMetadataFolders' in record ? folderPaths(record['referenceMetadataFolders']) : [],
+      'referenceMetadataFolders' in record ? folderPaths(record.referenceMetadataFolders) : [],
   }
   for (const field of OPTIONAL_TEXTS) {
     if (field in record) config[field] = requireNonEmptyString(fail, 'config', record, field)

@@ -36,11 +36,11 @@ export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): I
   const values: Record<string, string | number> = {}
   if (model !== undefined) {
     conditions.push('model = @model')
-    values['model'] = model
+    values.model = model
   }
   if (type !== undefined) {
     conditions.push('type = @type')
-    values['type'] = type
+    values.type = type
   }
   const select = (extra: string[], order: string) => {
     const where = [...conditions, ...extra]

@@ -1,7 +1,7 @@
 import './activity-bar.css'
 import { h } from '../dom/h'
 
-interface ActivityItem {
+export interface ActivityItem {
   id: string
   title: string
   /** Picture markup of our own, never text from outside. */

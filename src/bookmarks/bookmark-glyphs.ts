@@ -1,8 +1,7 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import type { TextModel } from '../editor/editor-types'
 import { type Bookmark, type MarkedLine, previewOf } from './bookmark'
 import type { Bookmarks } from './bookmarks'
-
-type TextModel = Monaco.editor.ITextModel
 
 /** Marks the bookmarked lines of every open document, and lets the bookmarks follow their lines through edits. */
 export function showBookmarkGlyphs(monaco: typeof Monaco, bookmarks: Bookmarks): void {

@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
 
 /** A marked line of a document; plain, or one of the ten with a number. */
 export interface Bookmark {
@@ -89,12 +90,4 @@ function isBookmark(value: unknown): value is Bookmark {
     (number === null || isWithin(number, 0, 9)) &&
     typeof preview === 'string'
   )
-}
-
-function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return null
-  }
 }

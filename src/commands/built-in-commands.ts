@@ -1,26 +1,31 @@
-import { computeDebugEnablement, computeRunEnablement } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
+import type { SideBar } from '../main/side-bar'
 import type { CommandRegistry, CommandSpec } from './command-registry'
 import { menuKey, menuRow } from './menu-rows'
+import type { Runs } from './runs'
 import { pageKeys } from './shortcut-table'
 import { toggleZenMode } from './zen-mode'
 
-interface Views {
+interface Dependencies {
   layout: Pick<WorkbenchLayout, 'toggleRightSidebar'>
-  editorGroups: Pick<EditorGroups, 'activeEditor' | 'splitRight'>
+  editorGroups: Pick<EditorGroups, 'runAction' | 'splitRight'>
+  sideBar: Pick<SideBar, 'showView'>
+  runs: Runs
 }
 
 /**
  * The commands of the workbench itself. What a menu row does too has its name and its key from there.
  * A second call does nothing.
  */
-export function registerBuiltinCommands(registry: CommandRegistry, { layout, editorGroups }: Views): void {
+export function registerBuiltinCommands(
+  registry: CommandRegistry,
+  { layout, editorGroups, sideBar, runs }: Dependencies,
+): void {
   if (registry.get('file.save')) return
-  const can = followBuildAndDebugger()
 
   const commands: CommandSpec[] = [
     relayed('file.newTextFile', 'menu:file-new-text'),
@@ -48,6 +53,9 @@ export function registerBuiltinCommands(registry: CommandRegistry, { layout, edi
     relayed('edit.toggleLineComment', 'menu:edit-toggle-line-comment'),
     relayed('edit.toggleBlockComment', 'menu:edit-toggle-block-comment'),
     relayed('view.togglePrimarySideBar', 'menu:toggle-sidebar'),
+    command('view.showExplorer', 'Show Explorer', () => sideBar.showView('explorer'), {
+      keybinding: pageKeys.showExplorer,
+    }),
     relayed('view.togglePanel', 'menu:toggle-output'),
     relayed('view.toggleAiChat', 'menu:toggle-chat'),
     relayed('view.resetLayout', 'menu:reset-layout'),
@@ -55,11 +63,11 @@ export function registerBuiltinCommands(registry: CommandRegistry, { layout, edi
     relayed('run.startBuild', 'menu:run-start-build'),
     relayed('run.buildWithoutSync', 'menu:run-build-without-sync'),
     relayed('run.buildProject', 'menu:run-build-project'),
-    relayed('run.cancelBuild', 'menu:run-cancel-build', can.cancel),
-    relayed('run.restartBuild', 'menu:run-restart-build', can.restart),
+    relayed('run.cancelBuild', 'menu:run-cancel-build', runs.isBuilding),
+    relayed('run.restartBuild', 'menu:run-restart-build', runs.canRestart),
     command('xpp.buildModel', 'X++: Build Model…', () => dispatch('xpp:build-model'), {
       keybinding: menuKey('menu:build-model'),
-      enabled: () => !can.cancel(),
+      enabled: () => !runs.isBuilding(),
     }),
     command('xpp.buildProject', 'X++: Build Project', () => dispatch('xpp:build-project')),
     command('xpp.databaseSync', 'X++: Database Sync', () => dispatch('xpp:db-sync')),
@@ -76,19 +84,19 @@ export function registerBuiltinCommands(registry: CommandRegistry, { layout, edi
     relayed('debug.enableAllBreakpoints', 'menu:debug-enable-all'),
     relayed('debug.disableAllBreakpoints', 'menu:debug-disable-all'),
     relayed('debug.removeAllBreakpoints', 'menu:debug-remove-all'),
-    relayed('debug.stepOver', 'menu:debug-step-over', can.step),
-    relayed('debug.stepInto', 'menu:debug-step-into', can.step),
-    relayed('debug.stepOut', 'menu:debug-step-out', can.step),
+    relayed('debug.stepOver', 'menu:debug-step-over', runs.isPaused),
+    relayed('debug.stepInto', 'menu:debug-step-into', runs.isPaused),
+    relayed('debug.stepOut', 'menu:debug-step-out', runs.isPaused),
     command('view.toggleSecondarySideBar', 'Toggle Secondary Side Bar', layout.toggleRightSidebar, {
       keybinding: menuKey('menu:toggle-secondary'),
     }),
     command('view.splitEditorRight', 'Split Editor Right', editorGroups.splitRight, {
       keybinding: menuKey('menu:split-editor'),
     }),
-    command('editor.goToDefinition', 'Go to Definition', () => runEditorAction('xpp.goToDefinition'), {
+    command('editor.goToDefinition', 'Go to Definition', () => editorGroups.runAction('xpp.goToDefinition'), {
       keybinding: 'F12',
     }),
-    command('xpp.openDesigner', 'X++: Open Designer', () => runEditorAction('xpp.openDesigner')),
+    command('xpp.openDesigner', 'X++: Open Designer', () => editorGroups.runAction('xpp.openDesigner')),
     command('model.create', 'X++: Create Model…', () => dispatch('xpp:model-create')),
     command('model.updateParameters', 'X++: Update Model Parameters…', () =>
       dispatch('xpp:model-update', {}),
@@ -96,12 +104,6 @@ export function registerBuiltinCommands(registry: CommandRegistry, { layout, edi
     command('model.viewDependencies', 'X++: View Model Dependencies…', () => dispatch('xpp:model-deps', {})),
   ]
   for (const spec of commands) registry.register(spec)
-
-  function runEditorAction(id: string) {
-    const editor = editorGroups.activeEditor()
-    editor.focus()
-    editor.trigger('commands', id, null)
-  }
 }
 
 /** By the first word of a command's id. */
@@ -134,20 +136,3 @@ function relayed(id: string, channel: string, enabled?: CommandSpec['enabled']):
 }
 
 const newObject = (kind: string) => dispatch('xpp:new-object', { kind })
-
-/** What the build and the debugger allow at this moment. */
-function followBuildAndDebugger() {
-  let run = { cancelEnabled: false, restartEnabled: false }
-  let debug = { stepEnabled: false }
-  bridge.build.onState((state) => {
-    run = computeRunEnablement(state)
-  })
-  bridge.debug.onState((state) => {
-    debug = computeDebugEnablement(state)
-  })
-  return {
-    cancel: () => run.cancelEnabled,
-    restart: () => run.restartEnabled,
-    step: () => debug.stepEnabled,
-  }
-}

@@ -16,16 +16,12 @@ export interface PageEvents {
   'xpp:deploy': undefined
   'xpp:create-package': undefined
   'xpp:git-sync': undefined
-  'xpp:project-new': undefined
-  'xpp:project-open': undefined
   'xpp:model-create': undefined
   'xpp:model-update': { model?: string }
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
   'xpp:new-object': { kind: string; wizardId?: string; prefill?: unknown }
-  'xpp:welcome-open-chat': undefined
-  'xpp:welcome-quick-open': undefined
   'xpp:zen-mode': { active: boolean }
 }
 

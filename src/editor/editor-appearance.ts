@@ -1,4 +1,5 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import type { CodeEditor } from './editor-types'
 
 export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGlobalEditorOptions = {
   fontFamily: "'Cascadia Code', Consolas, 'Courier New', monospace",
@@ -90,10 +91,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
 }
 
 /** Defines the page's two editor themes and gives the editor its look. All editors share the theme in force. */
-export function applyEditorAppearance(
-  monaco: typeof Monaco,
-  editor: Monaco.editor.IStandaloneCodeEditor,
-): void {
+export function applyEditorAppearance(monaco: typeof Monaco, editor: CodeEditor): void {
   const isLight = document.documentElement.dataset.theme === 'light'
   monaco.editor.defineTheme('xpp-dark', themeData('vs-dark', 0))
   monaco.editor.defineTheme('xpp-light', themeData('vs', 1))

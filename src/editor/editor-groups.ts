@@ -4,11 +4,9 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import { h } from '../dom/h'
 import { bindSash } from '../widgets/sash'
 import { baseEditorOptions } from './editor-appearance'
+import type { CodeEditor, TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
 import { createTabStrip, type TabStrip } from './tab-strip'
-
-type CodeEditor = Monaco.editor.IStandaloneCodeEditor
-type TextModel = Monaco.editor.ITextModel
 
 export interface EditorGroup {
   id: 1 | 2
@@ -25,6 +23,8 @@ export interface EditorGroups {
   groups(): EditorGroup[]
   activeGroup(): EditorGroup
   activeEditor(): CodeEditor
+  /** Runs an action of the active editor, which gets the focus. */
+  runAction(actionId: string): void
   /** Shows the active document in a second group as well. */
   splitRight(): void
   /** Moves the tabs of the second group to the first. */
@@ -84,6 +84,10 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     groups: () => [...groups],
     activeGroup: () => active,
     activeEditor: () => active.editor,
+    runAction(actionId) {
+      active.editor.focus()
+      active.editor.trigger('workbench', actionId, null)
+    },
     beforeUserClose: async () => true,
 
     openInActiveGroup(...document) {

@@ -1,6 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { editor } from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
+import type { TextModel } from '../editor/editor-types'
 import { fileBaseName } from '../editor/file-uri'
 import { type Documents, hasFile } from './documents'
 import { showSaveFailure } from './saving'
@@ -24,7 +24,7 @@ export function startAutoSave(documents: Documents): void {
     documents.dirtyModels().forEach(saveSoon)
   }
 
-  function saveSoon(model: editor.ITextModel) {
+  function saveSoon(model: TextModel) {
     if (!isOn || !hasFile(model)) return
     const uri = model.uri.toString()
     clearTimeout(pending.get(uri))

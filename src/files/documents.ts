@@ -1,14 +1,12 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textStamp } from '@tarn-forge/common/text-stamp'
-import type { editor } from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
+import type { TextModel } from '../editor/editor-types'
 import { fileUriToPath } from '../editor/file-uri'
 import { sampleDocument } from '../main/sample-document'
 import { replaceText } from './replace-text'
-
-type TextModel = editor.ITextModel
 
 /** How the open documents stand to their files, and the one way in which their text gets there. */
 export interface Documents {

@@ -118,9 +118,9 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
   await type('2', 'cid')
   await page.evaluate(() => window.dispatchEvent(new Event('disk-is-free')))
   await settled()
-  expect([(await files())['cid'], await tabs()]).toEqual(['1cid', ['ann bob cid*']])
+  expect([(await files()).cid, await tabs()]).toEqual(['1cid', ['ann bob cid*']])
   await choose('file.onMenuSave')
-  expect([(await files())['cid'], await tabs()]).toEqual(['21cid', ['ann bob cid']])
+  expect([(await files()).cid, await tabs()]).toEqual(['21cid', ['ann bob cid']])
 })
 
 test('Save All goes on after a failure, and the build hears how many are saved', async () => {
@@ -149,7 +149,7 @@ test('a new document gets its file by Save As; when that fails, it stays as it i
 
   await page.evaluate(() => void (refused = []))
   await choose('file.onMenuSave')
-  expect([await tabs(), await page.title(), (await files())['dan']]).toEqual([
+  expect([await tabs(), await page.title(), (await files()).dan]).toEqual([
     ['ann dan bob cid'],
     'dan — Tarnforge',
     'new',
@@ -164,7 +164,7 @@ test('Save As over a document that is open gives it the text', async () => {
   await answer('files.saveAsDialog', '/bob')
   await choose('files.onMenuSaveAs')
   expect(await tabs()).toEqual(['ann bob'])
-  expect(await page.evaluate(() => [disk['bob'], groups.activeEditor().getValue()])).toEqual(['1cid', '1cid'])
+  expect(await page.evaluate(() => [disk.bob, groups.activeEditor().getValue()])).toEqual(['1cid', '1cid'])
 })
 
 const [SAVE, DISCARD, CANCEL] = [0, 1, 2]
@@ -177,7 +177,7 @@ test.each([
   await type('1', 'cid')
   await answer('files.confirm', pressed)
   await choose('files.onMenuCloseEditor')
-  expect([await tabs(), (await files())['cid']]).toEqual([shown, text])
+  expect([await tabs(), (await files()).cid]).toEqual([shown, text])
   expect((await called('files.confirm'))[0]).toEqual([
     {
       message: 'Do you want to save the changes you made to cid?',
@@ -233,7 +233,7 @@ test('Auto Save writes a file once its user pauses, and complains once', async (
   await new Promise((resolve) => setTimeout(resolve, 600))
   expect(await called('file.save')).toEqual([])
   await new Promise((resolve) => setTimeout(resolve, 600))
-  expect([await tabs(), (await files())['cid'], await toast()]).toEqual([
+  expect([await tabs(), (await files()).cid, await toast()]).toEqual([
     ['ann bob* cid'],
     '21cid',
     'could not save bob: the disk is full',
@@ -247,8 +247,8 @@ test('Auto Save writes a file once its user pauses, and complains once', async (
 test('the document of a renamed file keeps its place and its unsaved text', async () => {
   await type('1', 'bob')
   await page.evaluate(() => {
-    disk['bill'] = disk['bob']!
-    delete disk['bob']
+    disk.bill = disk.bob!
+    delete disk.bob
   })
   await choose('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill' } })
   expect([await tabs(), await page.title()]).toEqual([['ann bill* cid'], 'cid — Tarnforge'])
@@ -259,7 +259,7 @@ test('the document of a renamed file keeps its place and its unsaved text', asyn
 test('a document tells that its file is gone; only its user brings the file back', async () => {
   const deleted = () =>
     page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))
-  await page.evaluate(() => void delete disk['cid'])
+  await page.evaluate(() => void delete disk.cid)
   await choose('fsops.onChanged', { parent: '' })
   expect(await deleted()).toEqual(['file:///cid (deleted)'])
 
@@ -268,11 +268,11 @@ test('a document tells that its file is gone; only its user brings the file back
   await new Promise((resolve) => setTimeout(resolve, 1100))
   expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
   await choose('file.onMenuSave')
-  expect([(await files())['cid'], await deleted()]).toEqual(['1cid', []])
+  expect([(await files()).cid, await deleted()]).toEqual(['1cid', []])
 })
 
 test('Revert asks before it drops changes, and undo brings them back', async () => {
-  await page.evaluate(() => void (disk['cid'] = 'theirs'))
+  await page.evaluate(() => void (disk.cid = 'theirs'))
   await type('1', 'cid')
   await answer('files.confirm', 1)
   await choose('files.onMenuRevert')
@@ -292,7 +292,7 @@ test('Revert asks before it drops changes, and undo brings them back', async () 
 
 test('a document that comes to the front shows what others wrote', async () => {
   await page.evaluate(() => {
-    disk['bob'] = 'theirs'
+    disk.bob = 'theirs'
     groups.activeGroup().tabs.activate('file:///bob')
   })
   await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe('theirs')
@@ -302,7 +302,7 @@ test('a document that comes to the front shows what others wrote', async () => {
 test('a window that comes to the front shows what others wrote, but keeps its own changes', async () => {
   await type('1', 'bob')
   await page.evaluate(() => {
-    disk['bob'] = disk['cid'] = 'theirs 🙂'
+    disk.bob = disk.cid = 'theirs 🙂'
     window.dispatchEvent(new Event('focus'))
   })
   await settled()

@@ -8,6 +8,7 @@ import { menuKey } from '../commands/menu-rows'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { EditorGroups } from '../editor/editor-groups'
+import type { CodeEditor, TextModel } from '../editor/editor-types'
 import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
@@ -64,7 +65,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   bridge.files.onMenuCloseEditor(reported(closeEditor))
   bridge.build.onSaveDirty(reported(saveBeforeBuild))
 
-  function followEditor(editor: Monaco.editor.ICodeEditor) {
+  function followEditor(editor: CodeEditor) {
     const follow = () => {
       const model = editor.getModel()
       if (model) documents.track(model)
@@ -96,7 +97,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     }
   }
 
-  function forActiveModel(run: (model: Monaco.editor.ITextModel) => Promise<unknown>) {
+  function forActiveModel(run: (model: TextModel) => Promise<unknown>) {
     return reported(async () => {
       const model = editorGroups.activeEditor().getModel()
       if (model) await run(model)
@@ -142,7 +143,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     openInTab(pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path))
   }
 
-  async function revertFile(model: Monaco.editor.ITextModel) {
+  async function revertFile(model: TextModel) {
     if (!hasFile(model)) return
     if (documents.isUriDirty(model.uri.toString())) {
       const pressed = await bridge.files.confirm({

@@ -1,7 +1,7 @@
-import type { editor } from 'monaco-editor/editor.js'
+import type { TextModel } from '../editor/editor-types'
 
 /** Puts other text into a document. It can be undone, and only the part that differs moves cursors and marks. */
-export function replaceText(model: editor.ITextModel, newText: string): void {
+export function replaceText(model: TextModel, newText: string): void {
   const oldText = model.getValue()
   const text = newText.replace(/\r\n?|\n/g, model.getEOL())
   const shorter = Math.min(oldText.length, text.length)

@@ -1,14 +1,12 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { editor } from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
+import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
 import type { FileCommandsHost } from './file-commands'
-
-type TextModel = editor.ITextModel
 
 /** Saving as the user asks for it: what fails is said, and the text stays in the editor. */
 interface Saving {

@@ -43,7 +43,7 @@ async function xmlWithXpp(): Promise<Monaco.languages.IMonarchLanguage> {
     ...language,
     tokenizer: {
       ...language.tokenizer,
-      root: [[/<!\[CDATA\[/, start], ...language.tokenizer['root']!],
+      root: [[/<!\[CDATA\[/, start], ...language.tokenizer.root!],
       cdata: [[/\]\]>/, end]],
     },
   }

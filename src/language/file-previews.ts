@@ -3,8 +3,7 @@ import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/stan
 import type * as Monaco from 'monaco-editor/editor.js'
 import { ILabelService } from 'monaco-editor/platform/label/common/label.js'
 import { IStorageService } from 'monaco-editor/platform/storage/common/storage.js'
-
-type TextModel = Monaco.editor.ITextModel
+import type { TextModel } from '../editor/editor-types'
 
 interface FilePreviewHost {
   /** Fails when there is no such file. */

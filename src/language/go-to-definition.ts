@@ -1,10 +1,11 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import type { CodeEditor } from '../editor/editor-types'
 
 /**
  * The workbench's name for the code editor's own action, which has the key F12, the row of the context menu, and
  * Ctrl with a click.
  */
-export function installGoToDefinitionAction(editor: Monaco.editor.IStandaloneCodeEditor): void {
+export function installGoToDefinitionAction(editor: CodeEditor): void {
   editor.addAction({
     id: 'xpp.goToDefinition',
     label: 'Go to Definition',

@@ -11,8 +11,7 @@ import type {
   Position,
 } from 'vscode-languageserver'
 import { bridge } from '../bridge'
-
-type TextModel = Monaco.editor.ITextModel
+import type { TextModel } from '../editor/editor-types'
 
 /** The requests to the language server about one document, with their answers. */
 interface Answers {

@@ -3,6 +3,7 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { DocumentSymbol } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
 import { bridge } from '../bridge'
+import type { TextModel } from '../editor/editor-types'
 import { showToast } from '../toast/toast'
 import type { LanguageDocuments } from './language-documents'
 import { markupFolds } from './markup-folds'
@@ -140,7 +141,7 @@ function toEditorSymbol(symbol: DocumentSymbol): Monaco.languages.DocumentSymbol
 }
 
 /** What a suggestion replaces: the letters before the cursor, or the whole word when the user asks for that. */
-function typedWord(model: Monaco.editor.ITextModel, { lineNumber, column }: Monaco.Position) {
+function typedWord(model: TextModel, { lineNumber, column }: Monaco.Position) {
   const { startColumn } = model.getWordUntilPosition({ lineNumber, column })
   const endColumn = model.getWordAtPosition({ lineNumber, column })?.endColumn ?? column
   const insert = { startLineNumber: lineNumber, startColumn, endLineNumber: lineNumber, endColumn: column }

@@ -1,11 +1,11 @@
-import type * as Monaco from 'monaco-editor/editor.js'
 import { listen } from '../dom/listen'
+import type { CodeEditor } from '../editor/editor-types'
 
 /**
  * The code editor's list of references wants Enter to show a place and a double click to open it. Here the arrow
  * keys show it and Enter opens it, so that the list needs no mouse.
  */
-export function addReferenceListKeys(activeEditor: () => Monaco.editor.IStandaloneCodeEditor): void {
+export function addReferenceListKeys(activeEditor: () => CodeEditor): void {
   listen(
     window,
     'keydown',

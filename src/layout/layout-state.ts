@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
 
 /** Which docks of the workbench are shown and how large they are; kept across restarts. */
 export interface LayoutState {
@@ -44,9 +45,9 @@ export function clampSize(
 
 /** Reads the stored text; whatever isn't a layout of this version gives the defaults. */
 export function parseLayout(text: string | null): LayoutState {
-  const stored = parseRecord(text)
-  if (stored?.['version'] !== 2 || !isRecord(stored['sizes'])) return defaultLayout()
-  const sizes = stored['sizes']
+  const stored = parseJson(text)
+  if (!isRecord(stored) || stored.version !== 2 || !isRecord(stored.sizes)) return defaultLayout()
+  const sizes = stored.sizes
   const sizeOf = (dock: DockSize) => {
     const size = sizes[dock]
     return typeof size === 'number' && Number.isFinite(size) ? size : defaultSizes[dock]
@@ -54,18 +55,9 @@ export function parseLayout(text: string | null): LayoutState {
   return {
     version: 2,
     sizes: { sidebar: sizeOf('sidebar'), panel: sizeOf('panel'), right: sizeOf('right') },
-    sidebarHidden: stored['sidebarHidden'] === true,
-    panelHidden: stored['panelHidden'] === true,
-    activeTab: typeof stored['activeTab'] === 'string' ? stored['activeTab'] : null,
-    rightHidden: stored['rightHidden'] !== false,
-  }
-}
-
-function parseRecord(text: string | null): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? 'null')
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
+    sidebarHidden: stored.sidebarHidden === true,
+    panelHidden: stored.panelHidden === true,
+    activeTab: typeof stored.activeTab === 'string' ? stored.activeTab : null,
+    rightHidden: stored.rightHidden !== false,
   }
 }

@@ -3,11 +3,6 @@ import type { EditorGroups } from '../editor/editor-groups'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 
-type EditDispatch =
-  | { kind: 'fieldCommand'; command: string }
-  | { kind: 'inputPaste' }
-  | { kind: 'editorAction'; actionId: string }
-
 /** By channel: what a text field does for it, and what the code editor does. */
 const EDIT_COMMANDS: Record<string, [field: string, editor: string]> = {
   'menu:edit-undo': ['undo', 'undo'],
@@ -19,16 +14,16 @@ const EDIT_COMMANDS: Record<string, [field: string, editor: string]> = {
 
 /** Answers the page's listener for the menu rows that arrive as "menu:command"; it ignores rows that others handle. */
 export function createMenuCommandDispatcher(
-  { activeEditor }: EditorGroups,
+  { runAction }: Pick<EditorGroups, 'runAction'>,
   showFindInFiles: () => void,
   restartBuild: () => void,
 ): (channel: string) => void {
   const commands: Record<string, () => void> = {
     'menu:edit-find-in-files': showFindInFiles,
-    'menu:edit-find': () => runEditorAction('actions.find'),
-    'menu:edit-replace': () => runEditorAction('editor.action.startFindReplaceAction'),
-    'menu:edit-toggle-line-comment': () => runEditorAction('editor.action.commentLine'),
-    'menu:edit-toggle-block-comment': () => runEditorAction('editor.action.blockComment'),
+    'menu:edit-find': () => runAction('actions.find'),
+    'menu:edit-replace': () => runAction('editor.action.startFindReplaceAction'),
+    'menu:edit-toggle-line-comment': () => runAction('editor.action.commentLine'),
+    'menu:edit-toggle-block-comment': () => runAction('editor.action.blockComment'),
     'menu:run-start-build': () => dispatch('xpp:build-model'),
     'menu:run-build-without-sync': () => dispatch('xpp:build-model'),
     'menu:run-build-project': () => dispatch('xpp:build-project'),
@@ -39,31 +34,15 @@ export function createMenuCommandDispatcher(
     'menu:model-deps': () => dispatch('xpp:model-deps', {}),
     'menu:model-delete': () => dispatch('xpp:model-delete', {}),
   }
-  for (const channel of Object.keys(EDIT_COMMANDS)) {
-    commands[channel] = () => performEditMenuCommand(channel)
+  for (const [channel, [fieldCommand, action]] of Object.entries(EDIT_COMMANDS)) {
+    commands[channel] = () => {
+      const field = focusedPlainInput()
+      if (!field) runAction(action)
+      else if (fieldCommand === 'paste') void pasteClipboardIntoInput(field)
+      else document.execCommand(fieldCommand)
+    }
   }
   return (channel) => commands[channel]?.()
-
-  function runEditorAction(actionId: string) {
-    const editor = activeEditor()
-    editor.focus()
-    editor.trigger('menu', actionId, null)
-  }
-
-  function performEditMenuCommand(channel: string) {
-    const field = focusedPlainInput()
-    const action = editMenuAction(channel, field !== null)
-    if (action?.kind === 'editorAction') runEditorAction(action.actionId)
-    else if (action?.kind === 'fieldCommand') document.execCommand(action.command)
-    else if (field) void pasteClipboardIntoInput(field)
-  }
-}
-
-function editMenuAction(channel: string, inputFocused: boolean): EditDispatch | null {
-  const [command, actionId] = EDIT_COMMANDS[channel] ?? []
-  if (!command || !actionId) return null
-  if (!inputFocused) return { kind: 'editorAction', actionId }
-  return command === 'paste' ? { kind: 'inputPaste' } : { kind: 'fieldCommand', command }
 }
 
 /** The focused text field. The place where the code editor takes its typing is none, its search box is one. */

@@ -1,17 +1,18 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { EditorGroups } from '../editor/editor-groups'
+import type { CodeEditor, TextModel } from '../editor/editor-types'
 import type { TabStrip } from '../editor/tab-strip'
 
 /** The parts of the page that the application's self-test drives directly, under the names its scripts use. */
 interface SelfTestHook {
   editorApi: typeof Monaco
   /** The first group's editor and its tabs. */
-  editor: Monaco.editor.IStandaloneCodeEditor
+  editor: CodeEditor
   tabs: TabStrip
   editorGroups: EditorGroups
   breadcrumbsEl: HTMLElement
   openInTab: EditorGroups['openInActiveGroup']
-  attachDocument(editorApi: typeof Monaco, model: Monaco.editor.ITextModel, uri: string): void
+  attachDocument(editorApi: typeof Monaco, model: TextModel, uri: string): void
 }
 
 declare global {

@@ -9,6 +9,7 @@ import { createCheatSheet } from '../cheat-sheet/cheat-sheet'
 import type { KeyChords } from '../commands/key-chords'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
+import type { CodeEditor } from '../editor/editor-types'
 import { registerCodeLens } from '../language/code-lenses'
 import type { LanguageDocuments } from '../language/language-documents'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
@@ -17,7 +18,7 @@ import { showToast } from '../toast/toast'
 interface UxShellHost {
   monaco: typeof Monaco
   /** The active editor at the time of the call. */
-  activeEditor(): Monaco.editor.IStandaloneCodeEditor
+  activeEditor(): CodeEditor
   layout: WorkbenchLayout
   keyChords: KeyChords
   languageDocuments: LanguageDocuments

@@ -1,18 +1,16 @@
-import { matchesChord } from '@tarn-forge/common/chord'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { createActivityBar } from '../activity-bar/activity-bar'
-import { activityIcons } from '../activity-bar/activity-icons'
 import { bridge } from '../bridge'
 import { registerBuiltinCommands } from '../commands/built-in-commands'
 import { createCommandRegistry } from '../commands/command-registry'
 import { createKeyChords } from '../commands/key-chords'
-import { pageKeys } from '../commands/shortcut-table'
+import { followRuns } from '../commands/runs'
 import { installZenModeKeys } from '../commands/zen-mode'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import * as monaco from '../editor/code-editor'
 import { applyEditorAppearance } from '../editor/editor-appearance'
 import { createEditorGroups } from '../editor/editor-groups'
+import type { CodeEditor } from '../editor/editor-types'
 import { createAotExplorer } from '../explorer/aot-explorer'
 import { initFileCommands } from '../files/file-commands'
 import { registerDocumentLanguages } from '../language/document-languages'
@@ -36,7 +34,6 @@ import { startTheme } from '../theme/theme'
 import { initTitleBar } from '../title-bar/title-bar'
 import { createFileOpener } from './file-opener'
 import { createMenuCommandDispatcher } from './menu-commands'
-import { followRuns } from './run-menu'
 import { sampleDocument } from './sample-document'
 import { publishSelfTestHook } from './self-test-hook'
 import { initUxShell } from './shell-services'
@@ -47,19 +44,26 @@ import { createSideBar } from './side-bar'
 monaco.installEditorWorker()
 registerXppLanguage(monaco)
 registerDocumentLanguages(monaco)
-
 // Before the first editor: it takes its theme from the page.
 startTheme(bridge.settings, monaco.editor.setTheme)
+
 const layout = createWorkbenchLayout()
+const titleBar = initTitleBar(document.getElementById('titlebar')!)
+const sideBar = createSideBar(layout)
+const statusBar = createStatusBar()
+const keyChords = createKeyChords()
+
+// The code editors, and what the language server tells them.
 const editorGroups = createEditorGroups(layout.center, monaco)
 const languageDocuments = createLanguageDocuments(monaco)
 editorGroups.onDidOpenDocument(languageDocuments.attachDocument)
+bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
+registerXppLanguageFeatures(monaco, languageDocuments)
 wireEditorFeatures(editorGroups.activeEditor())
 editorGroups.onDidCreateGroup(({ editor }) => wireEditorFeatures(editor))
+addReferenceListKeys(editorGroups.activeEditor)
 
-const titleBar = initTitleBar(document.getElementById('titlebar')!)
-const breadcrumbs = createBreadcrumbs()
-layout.editorTabsHost.after(breadcrumbs.element)
+// The documents: where they come from, and how they get back to their files.
 const recentFiles = createRecentFiles()
 const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
 setGoToDefinitionOpener(monaco, opener.followLink)
@@ -67,52 +71,16 @@ provideFilePreviews(monaco, {
   readFile: opener.readFile,
   isOpen: (uri) => editorGroups.groups().some(({ tabs }) => tabs.uris().includes(uri)),
 })
-addReferenceListKeys(editorGroups.activeEditor)
-const sideBar = createSideBar(layout)
-const activityBar = createActivityBar(
-  layout.activityBarHost,
-  [
-    { id: 'explorer', title: 'Explorer', icon: activityIcons.explorer },
-    { id: 'search', title: 'Search', icon: activityIcons.search },
-    { id: 'projects', title: 'Projects', icon: activityIcons.projects, enabled: false },
-    { id: 'testing', title: 'Testing', icon: activityIcons.testing, enabled: false },
-    { id: 'source-control', title: 'Source Control', icon: activityIcons.sourceControl, enabled: false },
-    { id: 'chat', title: 'AI Chat', icon: activityIcons.chat, enabled: false },
-    { id: 'settings', title: 'Settings', icon: activityIcons.settings, enabled: false },
-  ],
-  (id) => (id === 'chat' ? layout.togglePanelTab('chat') : sideBar.showSideBarView(id)),
-)
-
-const keyChords = createKeyChords()
-const commandRegistry = createCommandRegistry()
-registerBuiltinCommands(commandRegistry, { layout, editorGroups })
-commandRegistry.register({
-  id: 'view.showExplorer',
-  title: 'Show Explorer',
-  category: 'View',
-  keybinding: pageKeys.showExplorer,
-  run: () => showView('explorer'),
-})
-listen(window, 'keydown', (event) => {
-  if (!matchesChord(event, pageKeys.showExplorer)) return
-  event.preventDefault()
-  showView('explorer')
-})
-installQuickOpen({ commandRegistry, recentFiles, ...opener })
-
+initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
 bridge.aot
   .rootInfo()
   .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
   .catch(reportUnexpected)
 
-registerXppLanguageFeatures(monaco, languageDocuments)
-bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
+// The views around them.
 sideBar.add('explorer', createAotExplorer(opener))
 sideBar.add('search', createSearchView(opener))
-
-const statusBar = createStatusBar()
-initFileCommands({ monaco, editorGroups, openInTab: opener.openInTab, keyChords })
-
+startSourceControlBadge((count) => sideBar.setBadge('source-control', count))
 const problems = createProblemsView({
   isOpen: (uri) => monaco.editor.getModel(monaco.Uri.parse(uri)) !== null,
   openLocation: opener.openLocation,
@@ -125,7 +93,6 @@ const problems = createProblemsView({
 })
 monaco.editor.onWillDisposeModel(({ uri }) => problems.closeDocument(uri.toString()))
 layout.registerPanelTab('problems', 'PROBLEMS', problems.element)
-
 initUxShell({
   monaco,
   activeEditor: editorGroups.activeEditor,
@@ -134,17 +101,24 @@ initUxShell({
   languageDocuments,
   reveal: (uri, line) => opener.openLocation(uri, line, 1),
 })
-const outline = createOutlineView()
+const outline = createOutlineView(languageDocuments)
 layout.registerRightView('outline', 'OUTLINE', outline.element)
+const breadcrumbs = createBreadcrumbs(languageDocuments)
+layout.editorTabsHost.after(breadcrumbs.element)
 followEditor(editorGroups.activeEditor())
 editorGroups.onDidChangeActiveEditor(followEditor)
-initTabSwitcher(editorGroups)
-startSourceControlBadge((count) => activityBar.setBadge('source-control', count))
 
+// Commands, menu rows and keys.
+const runs = followRuns(titleBar)
+const commandRegistry = createCommandRegistry()
+registerBuiltinCommands(commandRegistry, { layout, editorGroups, sideBar, runs })
+installQuickOpen({ commandRegistry, recentFiles, ...opener })
+initTabSwitcher(editorGroups)
 installZenModeKeys(keyChords)
+bridge.onMenuCommand(
+  createMenuCommandDispatcher(editorGroups, () => sideBar.showView('search'), runs.restartBuild),
+)
 bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
-const { restartBuild } = followRuns(titleBar)
-bridge.onMenuCommand(createMenuCommandDispatcher(editorGroups, () => showView('search'), restartBuild))
 bridge.layout.onSplitEditor(editorGroups.splitRight)
 listen(document, 'focusout', goOnInEditor)
 
@@ -159,18 +133,13 @@ publishSelfTestHook({
 })
 
 /** What every code editor of the groups gets. */
-function wireEditorFeatures(editor: monaco.editor.IStandaloneCodeEditor) {
+function wireEditorFeatures(editor: CodeEditor) {
   applyEditorAppearance(monaco, editor)
   installGoToDefinitionAction(editor)
 }
 
-function showView(id: 'explorer' | 'search') {
-  sideBar.reveal(id)
-  activityBar.setActive(id)
-}
-
 /** The views that tell about the active editor. */
-function followEditor(editor: monaco.editor.IStandaloneCodeEditor) {
+function followEditor(editor: CodeEditor) {
   breadcrumbs.retarget(editor)
   outline.retarget(editor)
   statusBar.trackCursorPosition(editor)

@@ -1,15 +1,11 @@
 import './breadcrumbs.css'
-import { createCleanup } from '@tarn-forge/common/cleanup'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
+import type { CodeEditor } from '../editor/editor-types'
+import { createSubscriptions } from '../editor/subscriptions'
+import type { LanguageDocuments } from '../language/language-documents'
 import { breadcrumbSegments } from './breadcrumb-segments'
-import {
-  type CodeEditor,
-  isXppCodeModel,
-  onServerConnected,
-  requestSymbols,
-  revealSymbol,
-} from './symbol-source'
+import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { type DocumentSymbol, innermostSymbolAtLine } from './symbols'
 
 /** After the last move of the cursor. */
@@ -22,11 +18,11 @@ const KIND_NAMES =
   )
 
 /** Where the document lies that its editor shows, and the symbol around the cursor. */
-export function createBreadcrumbs() {
+export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>) {
   const element = h('nav', { id: 'editor-breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
   const latest = createLatest()
+  const follow = createSubscriptions()
   let editor: CodeEditor | undefined
-  let following = createCleanup()
   let pending = 0
   onServerConnected(schedule)
 
@@ -34,13 +30,8 @@ export function createBreadcrumbs() {
     element,
 
     retarget(next: CodeEditor) {
-      following.dispose()
-      following = createCleanup()
       editor = next
-      const subscriptions = [next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule)]
-      following.add(() => {
-        for (const subscription of subscriptions) subscription.dispose()
-      })
+      follow(next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule))
       restart()
     },
   }
@@ -64,7 +55,7 @@ export function createBreadcrumbs() {
       show()
       return
     }
-    const symbols = await requestSymbols(model).catch(() => [])
+    const symbols = await requestSymbols(documents, model).catch(() => [])
     if (isCurrent()) show(innermostSymbolAtLine(symbols, position.lineNumber - 1))
   }
 

@@ -1,17 +1,13 @@
 import './outline-view.css'
-import { createCleanup } from '@tarn-forge/common/cleanup'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
+import type { CodeEditor } from '../editor/editor-types'
+import { createSubscriptions } from '../editor/subscriptions'
+import type { LanguageDocuments } from '../language/language-documents'
 import { collapsibleSection } from '../widgets/collapsible-section'
 import { rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
-import {
-  type CodeEditor,
-  isXppCodeModel,
-  onServerConnected,
-  requestSymbols,
-  revealSymbol,
-} from './symbol-source'
+import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { flattenSymbols } from './symbols'
 
 /** Typing must not send a request per letter. */
@@ -33,11 +29,11 @@ const textOf = (entries: OutlineEntry[]) =>
   entries.map(({ symbol: { name, kind }, depth }) => `${depth} ${kind} ${name}`).join('\n')
 
 /** The symbols of the document in the editor that it follows. */
-export function createOutlineView() {
+export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>) {
   const list = h('div', { className: 'outline-list' })
   const latest = createLatest()
+  const follow = createSubscriptions()
   let editor: CodeEditor | undefined
-  let following = createCleanup()
   let pending = 0
   /** What the rows stand for, in their order. */
   let shown: OutlineEntry[] = []
@@ -48,13 +44,8 @@ export function createOutlineView() {
     element: collapsibleSection('outline-panel', 'OUTLINE', list),
 
     retarget(next: CodeEditor) {
-      following.dispose()
-      following = createCleanup()
       editor = next
-      const subscriptions = [next.onDidChangeModel(refresh), next.onDidChangeModelContent(schedule)]
-      following.add(() => {
-        for (const subscription of subscriptions) subscription.dispose()
-      })
+      follow(next.onDidChangeModel(refresh), next.onDidChangeModelContent(schedule))
       void refresh()
     },
   }
@@ -72,7 +63,7 @@ export function createOutlineView() {
       showMessage('Open an X++ file')
       return
     }
-    const symbols = await requestSymbols(model).catch(() => null)
+    const symbols = await requestSymbols(documents, model).catch(() => null)
     if (!isCurrent()) return
     if (!symbols) showMessage('Symbols unavailable')
     else if (symbols.length === 0) showMessage('No symbols')

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type * as codeEditor from '../editor/code-editor'
+import type * as documentsModule from '../language/language-documents'
 import { openPageWith } from '../testing/open-page-with'
 import type * as breadcrumbsModule from './breadcrumbs'
 import type * as outlineModule from './outline-view'
 
+declare const { createLanguageDocuments }: typeof documentsModule
 declare const { createBreadcrumbs }: typeof breadcrumbsModule
 declare const { createOutlineView }: typeof outlineModule
 declare global {
@@ -13,7 +15,7 @@ declare global {
   var answerLate: (symbols: unknown) => void
 }
 
-const page = await openPageWith('outline/breadcrumbs', 'outline/outline-view')
+const page = await openPageWith('language/language-documents', 'outline/breadcrumbs', 'outline/outline-view')
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
   for (const id of ['xpp', 'xml']) monaco.languages.register({ id })
@@ -22,7 +24,8 @@ await page.evaluate(() => {
   window.editor = monaco.editor.create(host, { model: null })
   window.show = (name, language, text) =>
     editor.setModel(monaco.editor.createModel(text, language, monaco.Uri.file(`/aot/${name}`)))
-  const [outline, breadcrumbs] = [createOutlineView(), createBreadcrumbs()]
+  const documents = createLanguageDocuments(monaco)
+  const [outline, breadcrumbs] = [createOutlineView(documents), createBreadcrumbs(documents)]
   document.getElementById('dock-center')!.append(breadcrumbs.element, outline.element)
   outline.retarget(editor)
   breadcrumbs.retarget(editor)

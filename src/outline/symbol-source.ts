@@ -1,25 +1,16 @@
-import type * as Monaco from 'monaco-editor/editor.js'
+import { isAxClassXml, XML_HEAD_LENGTH } from '@tarn-forge/common/ax-class-xml'
 import { bridge } from '../bridge'
+import type { CodeEditor, TextModel } from '../editor/editor-types'
+import type { LanguageDocuments } from '../language/language-documents'
 import { type DocumentSymbol, readSymbols } from './symbols'
-
-export type CodeEditor = Monaco.editor.IStandaloneCodeEditor
-export type TextModel = Monaco.editor.ITextModel
-
-/** Where an XML file of a class tells that it is one. */
-const XML_HEAD_LENGTH = 4096
 
 /** X++ is what the language server has symbols for; a class may lie in its XML file. */
 export function isXppCodeModel(model: TextModel): boolean {
   const language = model.getLanguageId()
   if (language !== 'xml') return language === 'xpp'
   const { lineNumber, column } = model.getPositionAt(XML_HEAD_LENGTH)
-  const head = model.getValueInRange({
-    startLineNumber: 1,
-    startColumn: 1,
-    endLineNumber: lineNumber,
-    endColumn: column,
-  })
-  return /<AxClass(Extension)?[\s>]/.test(head)
+  const head = { startLineNumber: 1, startColumn: 1, endLineNumber: lineNumber, endColumn: column }
+  return isAxClassXml(model.getValueInRange(head))
 }
 
 /** Calls the listener whenever the language server has come up, for it refuses every request before. */
@@ -32,11 +23,11 @@ export function onServerConnected(listener: () => void): void {
 }
 
 /** Fails while the language server is down. */
-export async function requestSymbols(model: TextModel): Promise<DocumentSymbol[]> {
-  const answer = await bridge.lsp.request('textDocument/documentSymbol', {
-    textDocument: { uri: model.uri.toString() },
-  })
-  return readSymbols(answer)
+export async function requestSymbols(
+  documents: Pick<LanguageDocuments, 'request'>,
+  model: TextModel,
+): Promise<DocumentSymbol[]> {
+  return readSymbols(await documents.request('textDocument/documentSymbol', model))
 }
 
 export function revealSymbol(editor: CodeEditor, { line, character }: DocumentSymbol): void {

@@ -1,12 +1,14 @@
 import { beforeEach, expect, test } from 'vitest'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
+import type * as runs from '../commands/runs'
 import { openPageWith } from '../testing/open-page-with'
 import type * as quickOpen from './quick-open'
 import type * as recentFilesModule from './recent-files'
 
 declare const { createCommandRegistry }: typeof registryModule
 declare const { registerBuiltinCommands }: typeof builtInCommands
+declare const { followRuns }: typeof runs
 declare const { createRecentFiles }: typeof recentFilesModule
 declare const { installQuickOpen }: typeof quickOpen
 declare global {
@@ -16,6 +18,7 @@ declare global {
 const page = await openPageWith(
   'commands/command-registry',
   'commands/built-in-commands',
+  'commands/runs',
   'quick-open/recent-files',
   'quick-open/quick-open',
 )
@@ -24,7 +27,9 @@ await page.evaluate(() => {
   const nothing = () => {}
   registerBuiltinCommands(commandRegistry, {
     layout: { toggleRightSidebar: nothing },
-    editorGroups: { splitRight: nothing, activeEditor: () => null! },
+    editorGroups: { splitRight: nothing, runAction: nothing },
+    sideBar: { showView: nothing },
+    runs: followRuns({ updateTitleBarRunMenu: nothing, updateTitleBarDebugMenu: nothing }),
   })
   const recentFiles = createRecentFiles()
   recentFiles.recordRecentFile('file:///aot/gone.xml', 'gone.xml')

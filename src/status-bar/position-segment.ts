@@ -1,34 +1,29 @@
-import { createCleanup } from '@tarn-forge/common/cleanup'
-import type * as Monaco from 'monaco-editor/editor.js'
+import type { CodeEditor } from '../editor/editor-types'
+import { createSubscriptions } from '../editor/subscriptions'
 import { createStatusSegment } from './status-segment'
 
 /** Line, column and selection of one editor; hidden until there is one. */
 export function createPositionSegment() {
   const element = createStatusSegment('status-position', 'Go to Line/Column…')
   element.hidden = true
-  let listening = createCleanup()
+  const follow = createSubscriptions()
 
   return {
     element,
 
-    track(editor: Monaco.editor.IStandaloneCodeEditor) {
+    track(editor: CodeEditor) {
       const show = () => {
         element.textContent = positionText(editor)
       }
-      listening.dispose()
-      listening = createCleanup()
       // A selection event comes with every move of the cursor.
-      for (const event of [editor.onDidChangeCursorSelection, editor.onDidChangeModel]) {
-        const subscription = event(show)
-        listening.add(() => subscription.dispose())
-      }
+      follow(editor.onDidChangeCursorSelection(show), editor.onDidChangeModel(show))
       element.hidden = false
       show()
     },
   }
 }
 
-function positionText(editor: Monaco.editor.IStandaloneCodeEditor): string {
+function positionText(editor: CodeEditor): string {
   const position = editor.getPosition()
   const selection = editor.getSelection()
   if (!position) return 'Ln -, Col -'

@@ -1,7 +1,7 @@
-import type * as Monaco from 'monaco-editor/editor.js'
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import type { CodeEditor } from '../editor/editor-types'
 import { createBranchSegment } from './branch-segment'
 import { createChannelDetails } from './channel-details'
 import { createPositionSegment } from './position-segment'
@@ -11,7 +11,7 @@ import { STATUS_CHANNEL_TITLES, type StatusChannel, statusChannelText } from './
 export interface StatusBar {
   setProblemCounts(errors: number, warnings: number): void
   /** Shows the cursor of this editor instead of the last one's. */
-  trackCursorPosition(editor: Monaco.editor.IStandaloneCodeEditor): void
+  trackCursorPosition(editor: CodeEditor): void
 }
 
 /** Adds the status bar as the last row of the page. */

@@ -11,7 +11,7 @@ function hostWith(settings: Record<string, unknown>, prefersLight = false) {
   const root = { dataset: {} as DOMStringMap }
   const host: ThemeHost = {
     roots: [root],
-    setEditorTheme: (name) => painted.push(`${root.dataset['theme']} ${name}`),
+    setEditorTheme: (name) => painted.push(`${root.dataset.theme} ${name}`),
     settings,
     set: accept,
     prefersLight: () => prefersLight,

@@ -42,12 +42,12 @@ export function startTheme(
 
 /** The stored theme once one has been chosen, else the system's preference. */
 export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTheme {
-  if (settings['themeChosen'] === true) return settings['colorTheme'] === 'light' ? 'light' : 'dark'
+  if (settings.themeChosen === true) return settings.colorTheme === 'light' ? 'light' : 'dark'
   return prefersLight() ? 'light' : 'dark'
 }
 
 function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost): void {
-  for (const root of roots) root.dataset['theme'] = theme
+  for (const root of roots) root.dataset.theme = theme
   setEditorTheme(editorThemeFor(theme))
 }
 

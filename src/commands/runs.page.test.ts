@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
 import type * as titleBarModule from '../title-bar/title-bar'
-import type * as runMenu from './run-menu'
+import type * as runs from './runs'
 
 declare const { initTitleBar }: typeof titleBarModule
-declare const { followRuns }: typeof runMenu
+declare const { followRuns }: typeof runs
 
-const page = await openPageWith('title-bar/title-bar', 'main/run-menu')
+const page = await openPageWith('title-bar/title-bar', 'commands/runs')
 
 test('"Restart Build" builds the last model again, once a build has named one and none runs', async () => {
   const module = 'Fleet'

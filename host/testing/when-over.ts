@@ -1,0 +1,9 @@
+import { afterAll, onTestFinished } from 'vitest'
+import { getCurrentTest } from 'vitest/suite'
+
+/** Runs at the end of the test that asks for it; outside of a test, at the end of the file. The newest comes first. */
+export function whenOver(undo: () => unknown): void {
+  const run = async () => void (await undo())
+  if (getCurrentTest()) onTestFinished(run)
+  else afterAll(run)
+}

@@ -1,0 +1,7 @@
+/** Where the file of a class tells that it is one. */
+export const XML_HEAD_LENGTH = 4096
+
+/** Whether the XML is that of a class, which has its X++ in CDATA sections. The head of the text is enough. */
+export function isAxClassXml(text: string): boolean {
+  return /<AxClass(Extension)?[\s>]/.test(text.slice(0, XML_HEAD_LENGTH))
+}
