@@ -34,11 +34,11 @@ test('only the workbench page itself reaches the host', async () => {
 test('the window is named after the workspace folder, which two keys choose', async () => {
   const title = (text: string) => vi.waitFor(async () => expect(await page.title()).toBe(text))
   await title('sample.xpp — Tarnforge')
-  await page.evaluate((folder) => window.tarnForge.workspace.set(folder), `${dataFolder}/Fleet`)
-  await title('Fleet — Tarnforge')
+  await page.evaluate((folder) => window.tarnForge.workspace.set(folder), `${dataFolder}/My  Fleet`)
+  await title('My Fleet — Tarnforge')
   await page.click('.monaco-editor')
   await page.keyboard.type('x')
-  await title('● Fleet — Tarnforge')
+  await title('● My Fleet — Tarnforge')
   await page.evaluate(() => window.tarnForge.workspace.clear())
   await title('● sample.xpp — Tarnforge')
 

@@ -14,8 +14,9 @@ export function syncTitle(host: HostConnection): void {
     if (workspaceName !== null) {
       const title = `${pageTitle.startsWith(DIRTY_MARK) ? DIRTY_MARK : ''}${workspaceName} — Tarnforge`
       if (document.title === title) return
-      writtenTitle = title
       document.title = title
+      // A title has no two blanks in a row, whatever the folder is called.
+      writtenTitle = document.title
     } else if (writtenTitle !== null) {
       writtenTitle = null
       if (document.title !== pageTitle) document.title = pageTitle
