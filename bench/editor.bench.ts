@@ -1,42 +1,41 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildBareEditor } from './bare-editor-window'
 import { type Measure, median } from './figure'
 import { largeClass } from './large-class'
-import { runInBareEditor, runInWorkbench } from './run-in-workbench'
+import { runInWindow } from './run-in-window'
+import { inTempFolder } from './temp-folder'
 
 const FILES = 12
 const FOLDER = 'Fleet/Fleet/AxClass'
 
 /** A large class in the workbench, from the request to painted code, and in the code editor alone. */
-export const measure: Measure = async () => {
-  const root = mkdtempSync(join(tmpdir(), 'tarn-forge-bench-'))
-  await mkdir(join(root, FOLDER), { recursive: true })
-  for (let file = 0; file < FILES; file++) {
-    writeFileSync(join(root, FOLDER, `Large${file}.xml`), largeClass(`Large${file}`))
-  }
-  await buildBareEditor()
+export const measure: Measure = () =>
+  inTempFolder(async (aotRoot) => {
+    mkdirSync(join(aotRoot, FOLDER), { recursive: true })
+    for (let file = 0; file < FILES; file++) {
+      writeFileSync(join(aotRoot, FOLDER, `Large${file}.xml`), largeClass(`Large${file}`))
+    }
+    await buildBareEditor()
 
-  const text = JSON.stringify(largeClass('Large'))
-  const bare = await runInBareEditor(openEach(`showText(${text}.replaceAll('Large', name))`))
-  const path = `'${FOLDER}/' + name + '.xml'`
-  const workbench = await runInWorkbench(
-    openEach(`dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath: ${path} } }))`),
-    root,
-  )
-  rmSync(root, { recursive: true })
-  return [
-    {
-      name: 'opening an element file of 1 MB',
-      value: median(workbench as number[]),
-      unit: 'ms',
-      limit: { name: 'the bare code editor with the same text', value: median(bare as number[]) },
-      aim: 2.5,
-    },
-  ]
-}
+    const text = JSON.stringify(largeClass('Large'))
+    const showText = openEach(`showText(${text}.replaceAll('Large', name))`)
+    const path = `'${FOLDER}/' + name + '.xml'`
+    const openFile = openEach(
+      `dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath: ${path} } }))`,
+    )
+    const bare = await runInWindow<number[]>('bare editor', showText)
+    const workbench = await runInWindow<number[]>('workbench', openFile, { aotRoot })
+    return [
+      {
+        name: 'opening an element file of 1 MB',
+        value: median(workbench.answer),
+        unit: 'ms',
+        limit: { name: 'the bare code editor with the same text', value: median(bare.answer) },
+        aim: 2.5,
+      },
+    ]
+  })
 
 /** Runs in the page and answers the milliseconds until each text was painted; the first one warms up. */
 const openEach = (open: string) => `(async () => {

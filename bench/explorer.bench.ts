@@ -1,6 +1,6 @@
 import { type Measure, median } from './figure'
 import { metadataFolder } from './metadata-folder'
-import { runInWorkbench } from './run-in-workbench'
+import { runInWindow } from './run-in-window'
 
 /** As many elements as the explorer shows of one type. */
 const ROWS = 1000
@@ -101,7 +101,8 @@ const script = `(async () => {
 
 /** The AOT explorer in the real window, over the real index. */
 export const measure: Measure = async ({ files }) => {
-  const times = (await runInWorkbench(script, await metadataFolder(files))) as Record<string, number[]>
+  const aotRoot = await metadataFolder(files)
+  const { answer: times } = await runInWindow<Record<string, number[]>>('workbench', script, { aotRoot })
   const figure = (name: string, what: string, aim: number) => ({
     name,
     value: median(times[what]!),

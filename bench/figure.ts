@@ -27,14 +27,19 @@ export function percentile(values: number[], percent: number): number {
   return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))] ?? Number.NaN
 }
 
-/** Milliseconds that `work` takes: the median of `runs` after one run to warm up. */
-export async function timed(work: () => unknown, runs = 5): Promise<number> {
+/** Milliseconds that `work` takes. */
+export async function time(work: () => unknown): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+/** The median of `runs` after one run to warm up. */
+export async function medianTime(work: () => unknown, runs = 5): Promise<number> {
   await work()
   const times: number[] = []
   for (let run = 0; run < runs; run++) {
-    const start = performance.now()
-    await work()
-    times.push(performance.now() - start)
+    times.push(await time(work))
   }
   return median(times)
 }

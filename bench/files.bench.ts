@@ -1,30 +1,24 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createFsOps } from '../host/explorer/fs-ops'
-import { type Figure, median, timed } from './figure'
+import { type Figure, type Measure, median, medianTime } from './figure'
 import { largeClass } from './large-class'
-import { runInWorkbench } from './run-in-workbench'
+import { runInWindow } from './run-in-window'
+import { inTempFolder } from './temp-folder'
 
 const ENTRIES = 10_000
 
-export async function measure(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'tarn-forge-bench-'))
-  try {
-    return [await measureSave(folder), await measureListing(folder)]
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
-}
+export const measure: Measure = () =>
+  inTempFolder(async (folder) => [await measureSave(folder), await measureListing(folder)])
 
 /** In the real window: from the command to the moment when the document is no longer marked as changed. */
 async function measureSave(aotRoot: string): Promise<Figure> {
   const path = join(aotRoot, 'Fleet/Fleet/AxClass/Large.xml')
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, largeClass('Large'))
-  const times = await runInWorkbench(saveAgainAndAgain(path), aotRoot)
-  return { name: 'saving a class of 1 MB', value: median(times as number[]), unit: 'ms', aim: 100 }
+  const { answer: times } = await runInWindow<number[]>('workbench', saveAgainAndAgain(path), { aotRoot })
+  return { name: 'saving a class of 1 MB', value: median(times), unit: 'ms', aim: 100 }
 }
 
 const saveAgainAndAgain = (path: string) => `(async () => {
@@ -69,9 +63,9 @@ async function measureListing(folder: string): Promise<Figure> {
   })
   return {
     name: `listing a folder of ${ENTRIES} entries`,
-    value: await timed(() => list('')),
+    value: await medianTime(() => list('')),
     unit: 'ms',
-    limit: { name: 'reading their names', value: await timed(() => readdir(folder)) },
+    limit: { name: 'reading their names', value: await medianTime(() => readdir(folder)) },
     aim: 3,
   }
 }

@@ -5,7 +5,7 @@ import { indexFolderTiered, openEmptyIndex, writeFingerprint } from '@tarn-forge
 import type { CodeLens } from 'vscode-languageserver/node'
 import { builtFile } from '../host/app-folder'
 import { startClient } from '../language-server/testing/client'
-import { type Figure, type Measure, median, percentile } from './figure'
+import { type Figure, type Measure, median, percentile, time } from './figure'
 import { metadataFolder } from './metadata-folder'
 
 const DATABASE = resolve('.bench', 'language.db')
@@ -116,12 +116,6 @@ async function measureChanges({ open, diagnostics }: Client, classes: string[]):
     })
   }
   return figures
-}
-
-async function time(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }
 
 function classFiles(root: string): string[] {

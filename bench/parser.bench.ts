@@ -1,6 +1,6 @@
 import { parseXpp } from '@tarn-forge/xpp-parser'
 import * as acorn from 'acorn'
-import { type Figure, type Measure, timed } from './figure'
+import { type Figure, type Measure, medianTime } from './figure'
 
 /** Parsing X++, beside a well-known JavaScript parser on the same number of bytes. */
 export const measure: Measure = async () => {
@@ -12,8 +12,8 @@ export const measure: Measure = async () => {
     const xpp = xppClass(lines)
     const javascript = javascriptClass(xpp.length)
     const runs = Math.ceil(10_000 / lines)
-    const ours = await timed(() => repeat(runs, () => parseXpp(xpp).lines.lineCount), 15)
-    const theirs = await timed(
+    const ours = await medianTime(() => repeat(runs, () => parseXpp(xpp).lines.lineCount), 15)
+    const theirs = await medianTime(
       () => repeat(runs, () => acorn.parse(javascript, { ecmaVersion: 2022, locations: true, onToken: [] })),
       15,
     )

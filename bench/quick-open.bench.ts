@@ -1,5 +1,5 @@
 import { rankCommands } from '../src/quick-open/rank-commands'
-import { type Measure, timed } from './figure'
+import { type Measure, medianTime } from './figure'
 
 const NAMES = 10_000
 const FRAME_MS = 16
@@ -27,7 +27,7 @@ export const measure: Measure = async () => {
   for (const query of ['', 's', 'cust', 'salestable']) {
     figures.push({
       name: `ranking ${NAMES} names for "${query}"`,
-      value: await timed(() => rankCommands(names, query, [], 20), 9),
+      value: await medianTime(() => rankCommands(names, query, [], 20), 9),
       unit: 'ms' as const,
       aim: FRAME_MS,
     })

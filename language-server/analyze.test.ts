@@ -30,7 +30,7 @@ test('symbols nest as the declarations do, and leave out what is inside methods'
     'class Demo\n{\n    int a, b;\n    str c;\n    void run() { int local; }\n}\nenum Colour { Red, Blue }\ninterface DemoI { }'
   const outline = (symbols: XppSymbol[]): unknown[] =>
     symbols.map(({ kind, name, children }) => [kind, name, ...outline(children)])
-  expect(outline(extractSymbols(parser.parse(text), text))).toEqual([
+  expect(outline(extractSymbols(parser.parse(text)))).toEqual([
     ['class', 'Demo', ['field', 'a'], ['field', 'c'], ['method', 'run']],
     ['enum', 'Colour', ['enumMember', 'Red'], ['enumMember', 'Blue']],
     ['interface', 'DemoI'],

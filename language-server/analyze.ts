@@ -1,10 +1,5 @@
-import type { Position } from '@tarn-forge/common/line-starts'
 import { type NodeType, parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
-
-export interface Range {
-  start: Position
-  end: Position
-}
+import type { Range } from 'vscode-languageserver/node'
 
 export interface SyntaxDiagnostic extends Range {
   message: string
@@ -85,22 +80,22 @@ export function computeDiagnostics(tree: XppTree): SyntaxDiagnostic[] {
 }
 
 /** The declarations, nested as in the text. Members of a method are no symbols. */
-export function extractSymbols(tree: XppTree, source: string): XppSymbol[] {
-  return symbolsIn(tree.root, source)
+export function extractSymbols(tree: XppTree): XppSymbol[] {
+  return symbolsIn(tree.root)
 }
 
-function symbolsIn(node: XppNode, source: string): XppSymbol[] {
+function symbolsIn(node: XppNode): XppSymbol[] {
   return node.children.flatMap((child) => {
     const kind = SYMBOL_NODES[child.type]
-    if (!kind) return SYMBOL_CONTAINERS.has(child.type) ? symbolsIn(child, source) : []
+    if (!kind) return SYMBOL_CONTAINERS.has(child.type) ? symbolsIn(child) : []
     const { start, end } = child
-    return { name: symbolName(child, source), kind, start, end, children: symbolsIn(child, source) }
+    return { name: symbolName(child), kind, start, end, children: symbolsIn(child) }
   })
 }
 
-function symbolName(node: XppNode, source: string): string {
+function symbolName(node: XppNode): string {
   const name = node.field('name') ?? node.child('identifier')
-  return name ? name.text : source.slice(node.startOffset, node.endOffset).split(/\s/, 1)[0]!
+  return name ? name.text : node.text.split(/\s/, 1)[0]!
 }
 
 export function computeFoldingRanges(tree: XppTree): FoldingSpan[] {

@@ -1,5 +1,5 @@
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
-import type { Range } from './analyze'
+import type { Range } from 'vscode-languageserver/node'
 
 export type Severity = 'error' | 'warning' | 'information' | 'hint'
 

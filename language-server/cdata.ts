@@ -1,5 +1,5 @@
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
-import type { Range } from './analyze'
+import type { Range } from 'vscode-languageserver/node'
 
 /** One piece of X++ in an AxClass document: the class header, or a method. */
 export interface XppRegion {

@@ -113,7 +113,7 @@ export function startServer(connection: Connection): void {
   documents.onDidClose(({ document }) => parsed.close(document.uri))
 
   connection.onDocumentSymbol(({ textDocument: { uri } }) => {
-    const symbols = fromCode(uri, (tree) => extractSymbols(tree, tree.text), symbolsFromVirtual) ?? []
+    const symbols = fromCode(uri, extractSymbols, symbolsFromVirtual) ?? []
     return symbols.map(toDocumentSymbol)
   })
 

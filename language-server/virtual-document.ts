@@ -1,12 +1,12 @@
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import type { XppTree } from '@tarn-forge/xpp-parser'
+import type { Range } from 'vscode-languageserver/node'
 import {
   computeDiagnostics,
   computeFoldingRanges,
   extractSymbols,
   type FoldingSpan,
   LONGEST_PARSED_TEXT,
-  type Range,
   type SyntaxDiagnostic,
   type XppParser,
   type XppSymbol,
@@ -30,7 +30,6 @@ interface ParsedRegion {
 
 /** The X++ of an AxClass document, parsed, with the way from its positions to those of the XML and back. */
 export interface VirtualXppDocument {
-  readonly xmlText: string
   /** In document order. */
   readonly regions: readonly ParsedRegion[]
   /** The region at a position of the XML and the place in its virtual text; null on markup. */
@@ -49,7 +48,6 @@ export function createVirtualXppDocument(xmlText: string, parser: XppParser): Vi
     return { region, virtual, tree: parser.parse(virtual.text) }
   })
   return {
-    xmlText,
     regions: parsedRegions,
     mapPositionToVirtual(line, character) {
       const place = regionAtPosition(xmlLines, parsedRegions, line, character)
@@ -105,7 +103,7 @@ export function symbolsFromVirtual(document: VirtualXppDocument): XppSymbol[] {
   const top: XppSymbol[] = []
   let classHost: XppSymbol | undefined
   for (const parsed of document.regions) {
-    const symbols = extractSymbols(parsed.tree, parsed.virtual.text)
+    const symbols = extractSymbols(parsed.tree)
     if (parsed.region.kind === 'declaration') {
       const mapped = mapSymbols(document, parsed, symbols)
       top.push(...mapped)

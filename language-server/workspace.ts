@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { blockThread } from '@tarn-forge/common/block-thread'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
@@ -45,7 +46,7 @@ export function openWorkspaceDb(dbPath: string, fallbackRoot = '', retries = 5):
         process.stderr.write(`[xpp-ls] failed to attach to index DB ${dbPath} ${reason}\n`)
         return null
       }
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ATTACH_RETRY_MS)
+      blockThread(ATTACH_RETRY_MS)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { blockThread } from '@tarn-forge/common/block-thread'
 import { errorCode } from '@tarn-forge/common/error-code'
 
 const TRIES = 5
@@ -14,7 +15,7 @@ export function patiently<T>(operation: () => T, platform: NodeJS.Platform = pro
       return operation()
     } catch (error) {
       if (platform !== 'win32' || tries === TRIES || !HELD.includes(errorCode(error))) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
+      blockThread(PAUSE_MS)
     }
   }
 }

@@ -1,19 +1,14 @@
+import type { Diagnostic } from 'vscode-languageserver'
+
 /** What the server finds in one document; positions count from 0. */
 export interface PublishedDiagnostics {
   uri: string
-  diagnostics: {
-    range: { start: TextPosition; end: TextPosition }
-    message: string
-    /** 1 error, 2 warning, 3 information, 4 hint. */
-    severity?: number
-    source?: string
-    code?: string | number
-  }[]
+  diagnostics: XppDiagnostic[]
 }
 
-interface TextPosition {
-  line: number
-  character: number
+/** Its severity is that of an error unless given. */
+export interface XppDiagnostic extends Pick<Diagnostic, 'range' | 'severity' | 'source' | 'code'> {
+  message: string
 }
 
 // Methods, parameters and answers are those of the Language Server Protocol.

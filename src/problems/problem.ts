@@ -1,3 +1,5 @@
+import type { XppDiagnostic } from '../../host/language/channels'
+
 /** One thing that is wrong with the code, whoever found it. Lines and columns count from 1. */
 export interface Problem {
   /** 1 error, 2 warning, 3 information, 4 hint, as in the language server protocol. */
@@ -9,16 +11,6 @@ export interface Problem {
   file?: string
   line?: number
   column?: number
-}
-
-/** What the language server publishes for a document; its lines and characters count from 0. */
-export interface Diagnostic {
-  range: { start: { line: number; character: number } }
-  /** An error unless given. */
-  severity?: number
-  source?: string
-  code?: string | number
-  message: string
 }
 
 export interface BuildDiagnostic {
@@ -48,7 +40,7 @@ export interface ProblemCounts {
   others: number
 }
 
-export function problemOfDiagnostic(file: string, diagnostic: Diagnostic): Problem {
+export function problemOfDiagnostic(file: string, diagnostic: XppDiagnostic): Problem {
   const { range, severity = 1, source, code, message } = diagnostic
   const { line, character } = range.start
   return { severity, message, source, code, file, line: line + 1, column: character + 1 }

@@ -1,5 +1,6 @@
 import './problems-view.css'
 import { isRecord } from '@tarn-forge/common/is-record'
+import type { XppDiagnostic } from '../../host/language/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
@@ -12,7 +13,6 @@ import {
   type BuildDiagnostic,
   type BuildTask,
   countProblems,
-  type Diagnostic,
   type Problem,
   type ProblemCounts,
   placeText,
@@ -70,7 +70,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   bridge.lsp.onDiagnostics((published) => {
     if (!isRecord(published) || typeof published.uri !== 'string') return
     const { uri, diagnostics } = published
-    if (host.isOpen(uri)) update(() => showDocument(uri, listOf<Diagnostic>(diagnostics)))
+    if (host.isOpen(uri)) update(() => showDocument(uri, listOf<XppDiagnostic>(diagnostics)))
   })
   onPageEvent('xpp:build-diagnostics', (detail) =>
     update(() => showBuild(listOf<BuildDiagnostic>(detail?.diagnostics), listOf<BuildTask>(detail?.tasks))),
@@ -91,7 +91,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   }
 
   /** Touches the rows of this document alone, so that typing stays quick however long the list is. */
-  function showDocument(uri: string, diagnostics: Diagnostic[]) {
+  function showDocument(uri: string, diagnostics: XppDiagnostic[]) {
     const old = documents.find((document) => document.uri === uri)
     old?.element.remove()
     documents = documents.filter((document) => document !== old)
