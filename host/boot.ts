@@ -98,6 +98,10 @@ function createHostContext(shell: DesktopShell): HostContext {
       msg: error instanceof Error ? `${error.stack}` : `${error}`,
     })
   })
+  // The windows may hold unsaved text, and one forgotten failure must not end them all.
+  process.on('unhandledRejection', reportUnexpected)
+  process.on('uncaughtException', reportUnexpected)
+
   const router = createRouter(shell.windows, reportUnexpected)
   return {
     shell,

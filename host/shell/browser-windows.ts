@@ -173,6 +173,7 @@ export function createBrowserWindows(
       if (kind === 'blurred' && window === byUse.at(-1)) hasFocus = false
     })
     window.onFocused(() => {
+      if (!window.isOpen) return // the last word of a page that is going
       hasFocus = true
       byUse = [...byUse.filter((other) => other !== window), window]
     })

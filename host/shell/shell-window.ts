@@ -124,18 +124,18 @@ export async function createShellWindow(
   })
 
   /** Completes when the document of this loader, or else the next one, has loaded. */
-  function untilLoaded(wanted?: string) {
-    if (wanted === lastLoaded) return Promise.resolve()
-    return new Promise<void>((resolve, reject) => {
+  async function untilLoaded(wanted?: string) {
+    if (wanted === lastLoaded) return
+    const isClosed = 'the window was closed while its page was loading'
+    if (!isOpen) throw new Error(isClosed)
+    await new Promise<void>((resolve, reject) => {
       const stopListening = documentLoaded.on((loaderId) => {
         if (wanted && wanted !== loaderId) return
         stopListening()
         stopWaiting()
         resolve()
       })
-      const stopWaiting = closed.on(() =>
-        reject(new Error('the window was closed while its page was loading')),
-      )
+      const stopWaiting = closed.on(() => reject(new Error(isClosed)))
     })
   }
 
@@ -155,9 +155,7 @@ export async function createShellWindow(
   async function reload() {
     if (!(await mayLeave())) return
     line.tellOverlay({ kind: 'guard', on: false })
-    const done = untilLoaded()
-    await page.send('Page.reload')
-    await done
+    await Promise.all([untilLoaded(), page.send('Page.reload')])
   }
   async function close() {
     if (await mayLeave()) destroy()

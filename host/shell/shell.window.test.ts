@@ -65,6 +65,15 @@ async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
   })
 }
 
+test('a window may be closed while it loads anew, and the next one opens all the same', async () => {
+  const { window } = await openPage()
+  const reloading = expect(window.reload()).rejects.toThrow()
+  await new Promise(setImmediate) // the browser knows by now
+  window.destroy()
+  await reloading
+  await openPage()
+})
+
 test('pages and host speak in order, large texts too, and only our own page is heard', async () => {
   const { window } = await openPage()
   const heard: number[] = []
