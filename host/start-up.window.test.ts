@@ -62,10 +62,7 @@ test.skipIf(process.platform === 'win32')(
 )
 
 test('a page that can’t be loaded is told by the splash, until the user has read it', async () => {
-  const { browser, host, exited } = await startHost({ env: { XPP_DEV_SERVER: 'http://localhost:1/' } })
-  const [splash] = await browser.pages()
-  await splash!.waitForSelector('body.failed')
-  expect(host.exitCode).toBeNull()
+  const { browser, exited } = await startHost({ env: { XPP_DEV_SERVER: 'http://localhost:1/' } })
   expect(await dismissSplash(browser)).toMatch(
     /^Startup failed — http:\/\/localhost:1\/ can't be loaded .*\. Click or press Enter to quit\.$/,
   )

@@ -103,7 +103,9 @@ export async function joinBrowser(dataFolder: string): Promise<{ browser: Browse
 
 /** Clicks the splash away once it can be, and answers what it said last. */
 export async function dismissSplash(browser: Browser): Promise<string | null | undefined> {
-  const splash = (await browser.pages()).find((open) => open.url().startsWith('data:'))
+  // The workbench's window may be there before the splash has its page.
+  const target = await browser.waitForTarget((open) => open.url().startsWith('data:'), { timeout: START_MS })
+  const splash = await target.page()
   const body = await splash?.waitForSelector('body.done')
   const text = await body?.$eval('#status', ({ textContent }) => textContent)
   await body?.click().catch(() => {
