@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 
 export const BYTE_ORDER_MARK = '\uFEFF'
 
-/** More doesn't reach a page: its browser drops messages that are too long, without a word. */
+/** Packed for a page, it stays below 100 MB: a browser that gets more at once never hears the host again. */
 const TEXT_CAP = 50 * 1024 * 1024
 
 /**
