@@ -27,6 +27,10 @@ test('the Edit menu acts on the language at the cursor, and in the field that ha
   const element = join(defaultAotRoot(), 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await relay('menu:workspace-open-file', element)
   await page.waitForSelector('[data-uri$="SelfTestCdataClass.xml"].active')
+  // The code is known as X++ once it has its colours.
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('.view-line span span')].some(({ textContent }) => textContent === 'int'),
+  )
 
   await relay('menu:edit-find')
   await page.waitForSelector(FIND_BOX)
