@@ -1,3 +1,4 @@
+import type { TierProgress } from '@tarn-forge/metadata-index/rows'
 import type { LogFile } from '../log/log-file'
 import type {
   CompileSummary,
@@ -24,17 +25,6 @@ interface LogEntryInput {
   msg: string
   opId?: string
   correlationIds?: string[]
-}
-
-export interface TierProgress {
-  /** 1 to 4. */
-  tier: number
-  label: string
-  /** Files done, of `total`. */
-  done: number
-  total: number
-  filesPerSec: number
-  etaSeconds: number | null
 }
 
 /**

@@ -129,7 +129,7 @@ function handlerRows({ hits, partial }: FoundHandlers, open: Open): MenuRow[] {
 /** A word beside the pointer that goes away by itself. */
 function showEventNotice(x: number, y: number, text: string) {
   document.getElementById('aot-event-notice')?.remove()
-  const notice = h('div', { id: 'aot-event-notice', className: 'menu', role: 'status' }, text)
+  const notice = h('div', { id: 'aot-event-notice', className: 'menu raised', role: 'status' }, text)
   notice.style.left = `${x}px`
   notice.style.top = `${y}px`
   document.body.append(notice)

@@ -103,7 +103,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
           if (event.target !== input) event.preventDefault()
         },
       },
-      h('div', { className: 'quick-open' }, input, list.element, footer),
+      h('div', { className: 'quick-open raised' }, input, list.element, footer),
     )
     document.body.append(overlay)
 

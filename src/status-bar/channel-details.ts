@@ -6,7 +6,7 @@ const LOG_TAIL_LINES = 80
 
 /** The drop-down with the last log lines of a channel, as they were when it opened. */
 export function createChannelDetails() {
-  const element = h('section', { id: 'status-details', hidden: true, tabIndex: 0 })
+  const element = h('section', { id: 'status-details', className: 'raised', hidden: true, tabIndex: 0 })
   let chosen: StatusChannel | null = null
 
   return {

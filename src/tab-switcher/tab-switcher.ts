@@ -52,7 +52,11 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
       }
       return row
     })
-    const list = h('div', { className: 'tab-switcher', role: 'listbox', ariaLabel: 'Open editors' }, ...rows)
+    const list = h(
+      'div',
+      { className: 'tab-switcher raised', role: 'listbox', ariaLabel: 'Open editors' },
+      ...rows,
+    )
     list.addEventListener('mousedown', (event) => event.preventDefault())
     document.body.append(list)
     cleanup.add(() => list.remove())

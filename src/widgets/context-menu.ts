@@ -146,7 +146,7 @@ export function setRowEnabled(row: HTMLElement, enabled: boolean, tooltip = ''):
 const isEnabled = (row: HTMLElement) => row.ariaDisabled !== 'true'
 
 function buildLevel(rows: MenuRow[], classes: MenuClasses, close: () => void): HTMLElement {
-  const menu = h('div', { className: `menu ${classes.menu}`, role: 'menu', tabIndex: -1 })
+  const menu = h('div', { className: `menu raised ${classes.menu}`, role: 'menu', tabIndex: -1 })
   for (const row of rows) {
     if (row.separator)
       menu.append(h('div', { className: `menu-separator ${classes.separator}`, role: 'separator' }))

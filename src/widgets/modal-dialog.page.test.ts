@@ -32,7 +32,7 @@ beforeEach(() =>
 )
 
 test('a dialog replaces the one of its id, and Tab walks round inside it', async () => {
-  expect(await state()).toEqual([['first'], 1, 'dialog'])
+  expect(await state()).toEqual([['first'], 1, 'dialog raised'])
   const stops = []
   for (const key of ['Tab', 'Tab', 'Tab'] as const) {
     await page.keyboard.press(key)
@@ -45,7 +45,7 @@ test('a dialog replaces the one of its id, and Tab walks round inside it', async
 
 test('a press on the backdrop closes it, one inside the box does not', async () => {
   await page.click('.dialog-title')
-  expect(await state()).toEqual([['first'], 1, 'dialog'])
+  expect(await state()).toEqual([['first'], 1, 'dialog raised'])
   await page.mouse.click(5, 5)
   expect(await state()).toEqual([['first', 'second'], 0, 'outside'])
 })

@@ -27,7 +27,7 @@ export function openModalDialog(
   })
   const box = h(
     'div',
-    { className: 'dialog', role: 'dialog', ariaModal: 'true', ariaLabel: title, tabIndex: -1 },
+    { className: 'dialog raised', role: 'dialog', ariaModal: 'true', ariaLabel: title, tabIndex: -1 },
     h('div', { className: 'dialog-head' }, h('h2', { className: 'dialog-title' }, title), closeButton),
     h('div', { className: 'dialog-body' }, content),
   )

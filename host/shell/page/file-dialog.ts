@@ -47,7 +47,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
   )
   const box = h(
     'div',
-    { className: 'box file-dialog' },
+    { className: 'box raised file-dialog' },
     h('h2', {}, view.title),
     input,
     rows,

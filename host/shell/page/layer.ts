@@ -42,26 +42,18 @@ export const isLayerOpen = () => host.isConnected
 export function takeKey(event: KeyboardEvent): void {
   event.stopImmediatePropagation()
   if (!event.isTrusted) return
-  const copy = new KeyboardEvent(event.type, { ...keyFields(event), bubbles: true, cancelable: true })
+  const fields = Object.fromEntries(KEY_FIELDS.map((field) => [field, event[field]]))
+  const copy = new KeyboardEvent(event.type, { ...fields, bubbles: true, cancelable: true })
   if (!(root.activeElement ?? root.lastElementChild)?.dispatchEvent(copy)) event.preventDefault()
 }
 
-const keyFields = ({
-  key,
-  code,
-  ctrlKey,
-  shiftKey,
-  altKey,
-  metaKey,
-  repeat,
-  isComposing,
-}: KeyboardEvent) => ({
-  key,
-  code,
-  ctrlKey,
-  shiftKey,
-  altKey,
-  metaKey,
-  repeat,
-  isComposing,
-})
+const KEY_FIELDS = [
+  'key',
+  'code',
+  'ctrlKey',
+  'shiftKey',
+  'altKey',
+  'metaKey',
+  'repeat',
+  'isComposing',
+] as const

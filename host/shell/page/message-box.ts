@@ -19,7 +19,7 @@ export function showMessageBox(options: MessageOptions, answer: (button: number)
   )
   const box = h(
     'div',
-    { className: 'box message-box' },
+    { className: 'box raised message-box' },
     h('h2', {}, title),
     h('span', { className: `sign ${type}`, textContent: SIGNS[type], ariaHidden: 'true' }),
     h(
