@@ -1,9 +1,8 @@
-import { afterAll, onTestFinished } from 'vitest'
-import { getCurrentTest } from 'vitest/suite'
+import { afterAll, onTestFinished, TestRunner } from 'vitest'
 
 /** Runs at the end of the test that asks for it; outside of a test, at the end of the file. The newest comes first. */
 export function whenOver(undo: () => unknown): void {
   const run = async () => void (await undo())
-  if (getCurrentTest()) onTestFinished(run)
+  if (TestRunner.getCurrentTest()) onTestFinished(run)
   else afterAll(run)
 }

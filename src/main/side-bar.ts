@@ -28,6 +28,7 @@ export function createSideBar(layout: WorkbenchLayout) {
   const views = new Map<string, SideBarView>()
   let current = 'explorer'
   const activityBar = createActivityBar(layout.activityBarHost, ACTIVITIES, choose)
+  activityBar.setActive(current)
   listen(window, 'keydown', (event) => {
     if (!matchesChord(event, pageKeys.showExplorer)) return
     event.preventDefault()
