@@ -1,6 +1,8 @@
 import type { ElementFilter, IndexElementRow, SourceSearchHit } from '@tarn-forge/metadata-index/rows'
 import type { IndexStats, IndexSummary, MetadataSearchReply } from './index-protocol'
 
+export type { IndexSummary, MetadataSearchReply }
+
 export interface AotRootInfo {
   root: string
   /** The root is the application's own sample folder. */

@@ -1,5 +1,5 @@
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
-import type { MetadataSearchReply } from '../../host/aot/index-protocol'
+import type { MetadataSearchReply } from '../../host/aot/channels'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { uriLabelParts } from '../editor/uri-label'
 import { searchHitLabel } from '../explorer/search-hit-label'

@@ -1,7 +1,7 @@
 import './search-view.css'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
-import type { MetadataSearchReply } from '../../host/aot/index-protocol'
+import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { searchHitLabel } from '../explorer/search-hit-label'
