@@ -1,4 +1,4 @@
-// The X++ language server for any client: npm run --silent language-server -- --stdio
+// The X++ language server for any client: node scripts/language-server.mjs --stdio
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
