@@ -10,7 +10,7 @@ export interface Figure {
   aim: number
 }
 
-export interface BenchOptions {
+interface BenchOptions {
   /** How many element files the generated metadata folder holds. */
   files: number
 }

@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected, setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import { startAosService } from './aos/start'
-import { registerOpenAotFolder } from './aot/open-aot-folder'
+import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { createRouter } from './bridge/router'
@@ -53,7 +53,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   aot.setAotRoot(metadataRoot).then(showIndexToLanguageServer).catch(reportUnexpected)
 
   splash.showStatus('Starting services…')
-  const chooseAotRoot = registerOpenAotFolder(
+  const chooseAotRoot = createAotRootChooser(
     host,
     createRootSwitch([aot.setAotRoot, language.restartXppLanguageServer, showIndexToLanguageServer]),
   )

@@ -11,7 +11,7 @@ import {
   openIndexForReading,
   readFingerprint,
 } from '@tarn-forge/metadata-index'
-import { readTextFile } from '@tarn-forge/metadata-index/element-file'
+import { readElementFile } from '@tarn-forge/metadata-index/element-file'
 import { openMetadataTree } from '@tarn-forge/metadata-index/metadata-tree'
 import type { Location } from 'vscode-languageserver/node'
 import { wordPlaces } from './words'
@@ -124,7 +124,7 @@ export function placeName(workspace: WorkspaceIndex, row: NamedRow): Location | 
 /** Null when the file can't be read: the index may be older than the disk. */
 export function readIndexedFile({ root }: WorkspaceIndex, filePath: string): string | null {
   try {
-    return readTextFile(join(root, filePath)).text
+    return readElementFile(join(root, filePath)).text
   } catch {
     return null
   }

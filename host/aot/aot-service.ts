@@ -40,7 +40,7 @@ export interface AotService {
   stop(): Promise<void>
 }
 
-export interface ElementLookupInfo extends IndexElementRow {
+interface ElementLookupInfo extends IndexElementRow {
   kind: 'table' | 'class'
 }
 

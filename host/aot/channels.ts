@@ -3,7 +3,7 @@ import type { IndexStats, IndexSummary, MetadataSearchReply } from './index-prot
 
 export type { IndexSummary, MetadataSearchReply }
 
-export interface AotRootInfo {
+interface AotRootInfo {
   root: string
   /** The root is the application's own sample folder. */
   isDefault: boolean
@@ -16,7 +16,7 @@ export interface ModelFolderEntry {
 }
 
 /** Either the index of a root can be used now, or work in the background has changed it. */
-export type AotIndexedNotice = IndexStats | { background: true; tierComplete?: number; converged?: boolean }
+type AotIndexedNotice = IndexStats | { background: true; tierComplete?: number; converged?: boolean }
 
 export interface AotRequests {
   'aot:root': () => string

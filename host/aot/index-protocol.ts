@@ -51,7 +51,7 @@ export interface IndexSummary {
   models?: IndexModelRow[]
 }
 
-export interface ModelGraphReply {
+interface ModelGraphReply {
   ready: boolean
   models: IndexModelRow[]
   references: IndexModelReference[]
@@ -64,7 +64,7 @@ export interface MetadataSearchReply {
   error?: string
 }
 
-export interface TestsReply {
+interface TestsReply {
   ready: boolean
   classes: DiscoveredTestClass[]
   truncated: boolean

@@ -1,5 +1,6 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import {
   discoverTests,
@@ -34,7 +35,7 @@ import type {
   IndexWorkerRequest,
 } from './index-protocol'
 
-export interface IndexRequestsDeps {
+interface IndexRequestsDeps {
   post: (message: IndexWorkerMessage) => void
   /** Ends the thread. */
   end: () => void
@@ -42,7 +43,7 @@ export interface IndexRequestsDeps {
 }
 
 /** A root with so many files is answered after its first tier. */
-export const EARLY_REPLY_MIN_FILES = 5000
+const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
@@ -345,6 +346,6 @@ function countRows({ db }: IndexHandle): IndexCounts {
 
 /** SQLite appends details to its codes. */
 function hasCode(error: unknown, ...codes: string[]): boolean {
-  const code = error instanceof Error && 'code' in error ? String(error.code) : ''
+  const code = errorCode(error)
   return codes.some((known) => code.startsWith(known))
 }

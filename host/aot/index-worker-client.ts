@@ -2,7 +2,7 @@ import type { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMethods, IndexWorkerReply } from './index-protocol'
 
 /** The line to the index worker: a thread that is started when first needed, and anew after a failure. */
-export interface IndexWorkerClient {
+interface IndexWorkerClient {
   request<M extends keyof IndexWorkerMethods>(
     method: M,
     args?: IndexWorkerMethods[M]['args'],

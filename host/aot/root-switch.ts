@@ -4,7 +4,7 @@ export interface MetadataRoot {
   configId: string | null
 }
 
-export type RootSwitchStep = (target: MetadataRoot) => unknown
+type RootSwitchStep = (target: MetadataRoot) => unknown
 
 export const SUPERSEDED = 'superseded by a newer root switch'
 

@@ -20,11 +20,14 @@ export function isInside(root: string, path: string, rootCounts = false, rules?:
 
 /**
  * The way from the metadata root to a file, also when its package is only linked there: many keep their packages in a
- * repository and open them from it. Null when there is none.
+ * repository and open them from it. Null when there is none, or no metadata root ("").
  */
 export async function wayFromMetadataRoot(root: string, path: string): Promise<string | null> {
-  const way = relativeInside(root, path)
-  if (way !== null) return way
+  if (!root) return null
+  return relativeInside(root, path) ?? wayOverLink(root, path).catch(() => null)
+}
+
+async function wayOverLink(root: string, path: string): Promise<string | null> {
   const target = await whereItLeads(path)
   const entries = await readdir(root, { withFileTypes: true })
   const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)

@@ -76,9 +76,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
 
   /** Only starts it. */
   async function reindex(touched: string[], isStructural: boolean) {
-    const root = deps.aotRoot()
-    if (!root) return
-    const ways = await Promise.all(touched.map((path) => wayFromMetadataRoot(root, path).catch(() => null)))
+    const ways = await Promise.all(touched.map((path) => wayFromMetadataRoot(deps.aotRoot(), path)))
     const relPaths = ways.flatMap((way) => way || [])
     if (relPaths.length === 0) return
     const run = isStructural ? deps.reindexAll() : deps.reindexFiles(relPaths)

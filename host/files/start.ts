@@ -53,8 +53,7 @@ export function startFilesService(
 
   /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
   async function reindex(fsPath: string): Promise<number> {
-    const root = getAotRoot()
-    const relPath = root && (await wayFromMetadataRoot(root, fsPath).catch(() => null))
+    const relPath = await wayFromMetadataRoot(getAotRoot(), fsPath)
     if (!relPath) return 0
     try {
       return (await reindexFiles([relPath])).indexed

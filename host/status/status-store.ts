@@ -1,4 +1,5 @@
 import type { TierProgress } from '@tarn-forge/metadata-index/rows'
+import type { IndexStats } from '../aot/index-protocol'
 import type { LogFile } from '../log/log-file'
 import type {
   CompileSummary,
@@ -8,16 +9,9 @@ import type {
   StatusSnapshot,
 } from './channels'
 
-/** What an index run reports at its end. */
-export interface IndexCounts {
-  elements: number
-  methods: number
-  /** Served from the persisted index. */
-  cached?: boolean
-  /** Tier 1 has answered; the other tiers go on in the background. */
-  partial?: boolean
-  dbPath?: string
-}
+/** What the store tells of an index run at its end. */
+type IndexOutcome = Pick<IndexStats, 'elements' | 'methods'> &
+  Partial<Pick<IndexStats, 'cached' | 'partial' | 'dbPath'>>
 
 interface LogEntryInput {
   /** "info" unless given. */
@@ -90,7 +84,7 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
     aotIndexFailed(failure: string) {
       feed('aot', { indexing: false, ready: false, progress: null, failure })
     },
-    aotIndexCompleted({ elements, methods, cached, partial, dbPath }: IndexCounts) {
+    aotIndexCompleted({ elements, methods, cached, partial, dbPath }: IndexOutcome) {
       if (cached) logLine('aot', `loaded ${elements} elements from cache`)
       else if (partial)
         logLine('aot', `tier 1 ready: ${elements} elements — tiers 2-4 continuing in background`)

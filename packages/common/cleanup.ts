@@ -1,6 +1,6 @@
 import { reportUnexpected } from './report-unexpected'
 
-export interface Cleanup {
+interface Cleanup {
   /** Adds a step to undo; after `dispose` it runs at once, so that a slow `await` leaks nothing. */
   add(undo: () => void): void
   /** Undoes the newest first; a second call does nothing. */

@@ -57,7 +57,7 @@ export const NO_PAUSED_SESSION = 'No paused debug session — start debugging an
 const separator = { separator: true } as const
 
 /** File > New X++ Object; a kind that begins "wizard:" names a wizard. */
-export const NEW_OBJECT_ITEMS: readonly { label: string; kind: string }[] = [
+const NEW_OBJECT_ITEMS: readonly { label: string; kind: string }[] = [
   { label: 'New Table Extension', kind: 'tableExtension' },
   { label: 'New Class Extension', kind: 'classExtension' },
   { label: 'New CoC Method Wrapper', kind: 'cocWrapper' },

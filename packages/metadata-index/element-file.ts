@@ -16,7 +16,7 @@ const LARGEST_FILE = 50 * 1024 * 1024
 const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
 /** A file's text, with the stamp it had before it was read: a change that comes later shows in the next one. */
-export function readTextFile(path: string): { text: string; stamp: FileStamp } {
+export function readElementFile(path: string): { text: string; stamp: FileStamp } {
   const file = openSync(path, WITHOUT_WAITING)
   try {
     const stats = fstatSync(file)

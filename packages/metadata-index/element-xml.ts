@@ -15,7 +15,7 @@ export interface ElementPart {
   at: Position
 }
 
-export interface ElementMethod {
+interface ElementMethod {
   name: string
   at: Position
   /** The line of the `<Method>` tag, counted from 1. */
@@ -53,7 +53,7 @@ export interface OpenElement {
 }
 
 /** Hears of every property: a leaf outside of the source code. Its owner is the nearest holder with a part. */
-export type PropertyListener = (name: string, value: string, holder: OpenElement, at: number) => void
+type PropertyListener = (name: string, value: string, holder: OpenElement, at: number) => void
 
 /** Named, but nothing that anyone would look for by that name. */
 const NOT_PARTS = new Set([

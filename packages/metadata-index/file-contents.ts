@@ -1,6 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { type FileStamp, readTextFile, sourceSections, wordsIn } from './element-file'
+import { type FileStamp, readElementFile, sourceSections, wordsIn } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
@@ -26,7 +26,7 @@ export interface Content {
 /** The text of a file, or null after noting why there is none. What was known of an unreadable file stays. */
 export function readText(run: Run, { id, folder, name }: FileInFolder): Content | null {
   try {
-    return readTextFile(`${run.root}/${folder.path}/${name}`)
+    return readElementFile(`${run.root}/${folder.path}/${name}`)
   } catch (error) {
     if (isMissing(error)) run.writer.removeFile(id)
     else {

@@ -11,7 +11,7 @@ export interface MetadataFolder {
   files: string[]
 }
 
-export interface MetadataTree {
+interface MetadataTree {
   /** The folders `<package>/Descriptor`. */
   descriptors: MetadataFolder[]
   /** All others, first those of the packages that `isFirst` picks; each listed when its turn comes. */

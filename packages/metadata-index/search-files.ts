@@ -2,7 +2,7 @@
 // and tells the place.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readTextFile, wordsIn } from './element-file'
+import { readElementFile, wordsIn } from './element-file'
 import { type ElementPart, type OpenElement, readElement } from './element-xml'
 import { createPatience, type Patience } from './patience'
 import { propertyWord } from './property-words'
@@ -184,7 +184,7 @@ function readIndexed(index: IndexHandle, { file_path }: IndexElementRow, patienc
   patience.check()
   const root = readMeta(index, 'startedRoot') ?? ''
   try {
-    return readTextFile(join(root, file_path)).text
+    return readElementFile(join(root, file_path)).text
   } catch (error) {
     if (existsSync(root)) return null
     throw new Error(`the metadata folder ${root} is not there`, { cause: error })

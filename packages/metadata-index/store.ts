@@ -95,7 +95,7 @@ export function foldLog({ db }: IndexHandle): void {
 }
 
 /** Notes that the index keeps about itself. */
-export type MetaKey = 'root' | 'startedRoot' | 'searchableNames' | 'hasAllNames'
+type MetaKey = 'root' | 'startedRoot' | 'searchableNames' | 'hasAllNames'
 
 export function readMeta({ db }: IndexHandle, key: MetaKey): string | null {
   const row = db.prepare<[string], { value: string }>('SELECT value FROM meta WHERE key = ?').get(key)

@@ -10,7 +10,7 @@ import type { IndexedFolder } from './writer'
 
 const MISMATCH_SAMPLES = 5
 
-export interface SweepOptions {
+interface SweepOptions {
   /** New files are read at once; otherwise their names and places tell enough until the next tier. */
   readNew: boolean
   /** Also reads the files that a tiered run has listed and not read yet. */

@@ -1,7 +1,7 @@
 // What the beginning of a piece of X++ tells: attributes, modifiers, the signature, the base class. Only the
 // text before the body is looked at, so that indexing a method costs the same however long it is.
 
-export interface MethodHeader {
+interface MethodHeader {
   /** The header on one line, attributes left out: `public static void main(Args _args)`; null without one. */
   signature: string | null
   /** Such as `public static`; empty without any. */
@@ -10,7 +10,7 @@ export interface MethodHeader {
   attributes: string[]
 }
 
-export interface EventSubscription {
+interface EventSubscription {
   /** `DataEventHandler`, `SubscribesTo`, `PreHandlerFor` … */
   attribute: string
   target: string

@@ -4,7 +4,7 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { createServer } from 'vite'
 import { findBrowser } from '../../host/shell/find-browser'
 
-export interface TestPages {
+interface TestPages {
   browser: Browser
   /** Of an empty page with the workbench's skeleton and styles, and a bridge that records its calls. */
   address: string

@@ -8,7 +8,7 @@ import type { MetadataRoot } from './root-switch'
  * Lets the user choose another metadata root. Answers whether a folder was chosen; the switch to it goes on
  * in the background, and a failure ends in the "aot" log.
  */
-export function registerOpenAotFolder(
+export function createAotRootChooser(
   { shell, router, settings, status }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>,
   switchRoot: (target: MetadataRoot) => Promise<void>,
 ): (over: ShellWindow) => Promise<boolean> {
