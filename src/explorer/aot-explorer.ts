@@ -2,7 +2,7 @@ import './aot-explorer.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
-import type { IndexSummary } from '../../host/aot/channels'
+import type { IndexSummary, MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
@@ -26,6 +26,8 @@ interface ExplorerHost extends ElementActions {
 const EXPLORER_ELEMENT_LIMIT = 1000
 const EXPLORER_SEARCH_LIMIT = 500
 const EXPLORER_SEARCH_DEBOUNCE_MS = 250
+/** So long before results show, the index is asked: it answers while the user might still type on. */
+const ASK_AHEAD_MS = 100
 const START_MS = 30_000
 /** So many times as long as the last look through all files took, nobody looks again. */
 const REST = 50
@@ -44,6 +46,7 @@ export function createAotExplorer(host: ExplorerHost) {
   /** Why there is no index, or an old one. */
   let failure: string | undefined
   let debounce = 0
+  let askedAhead: { query: string; answer: Promise<MetadataSearchReply> } | undefined
   /** At its start the host looks through the metadata by itself. */
   let nextLook = START_MS
 
@@ -55,7 +58,7 @@ export function createAotExplorer(host: ExplorerHost) {
     autocomplete: 'off',
     oninput() {
       clearTimeout(debounce)
-      debounce = window.setTimeout(render, EXPLORER_SEARCH_DEBOUNCE_MS)
+      debounce = window.setTimeout(askAhead, EXPLORER_SEARCH_DEBOUNCE_MS - ASK_AHEAD_MS)
     },
     onkeydown(event) {
       if (event.key === 'ArrowDown') tree.focus()
@@ -195,11 +198,23 @@ export function createAotExplorer(host: ExplorerHost) {
     }
   }
 
-  async function search(query: string) {
-    const isCurrent = drawing.begin()
-    const answer = await bridge.aot
+  function askAhead() {
+    const query = searchInput.value.trim()
+    askedAhead = query ? { query, answer: ask(query) } : undefined
+    debounce = window.setTimeout(render, ASK_AHEAD_MS)
+  }
+
+  function ask(query: string): Promise<MetadataSearchReply> {
+    return bridge.aot
       .searchQuery(query, EXPLORER_SEARCH_LIMIT)
       .catch((error) => ({ hits: [], partial: false, error: messageOf(error) }))
+  }
+
+  async function search(query: string) {
+    const isCurrent = drawing.begin()
+    const asked = askedAhead
+    askedAhead = undefined
+    const answer = await (asked?.query === query ? asked.answer : ask(query))
     if (!isCurrent()) return
     const { hits, partial, error } = answer
     const groups = Map.groupBy(hits, ({ element }) => `${element.model} / ${element.type}`)
