@@ -106,6 +106,8 @@ export function createAotExplorer(host: ExplorerHost) {
 
   /** `problem` is what keeps the index from being up to date. */
   async function reload(problem?: string) {
+    // What was asked of the index before it changed is no answer now.
+    askedAhead = undefined
     const isCurrent = reading.begin()
     const answer: IndexSummary = await bridge.aot
       .summary()
