@@ -18,14 +18,14 @@ test('a damaged settings file is kept aside, the log says so, and the workbench 
 })
 
 test('the application ends with its last window and leaves no process behind', async () => {
-  const { page, pages, browserId, exited } = await startApplication()
+  const { page, pages, browserPid, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
   while ((await pages()).length < 2) await pause(50)
 
   for (const open of await pages()) await open.evaluate(() => window.tarnForge.win.close())
 
   expect(await exited).toBe(0)
-  expect(() => process.kill(browserId, 0)).toThrow('ESRCH')
+  expect(() => process.kill(browserPid, 0)).toThrow('ESRCH')
 })
 
 test('panel sizes and theme are back after a restart', async () => {

@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
-import { alone, projectRoot } from './project.mjs'
+import { projectRoot, withLock } from './project.mjs'
 
 const outDir = join(projectRoot, 'dist', 'app')
 const stamp = join(outDir, '.built')
@@ -16,7 +16,7 @@ const programs = {
 /** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */
 export async function build({ ifStale = false, page = true } = {}) {
   const isDone = () => ifStale && isFresh()
-  if (!isDone()) await alone('building', async () => isDone() || buildAll(page))
+  if (!isDone()) await withLock('building', async () => isDone() || buildAll(page))
 }
 
 async function buildAll(page) {

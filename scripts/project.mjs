@@ -12,7 +12,7 @@ const DEAD_MS = 20_000
 const MOST_REFUSALS = 50
 
 /** Does work that another process may be doing just now: two at once would each read what the other has half written. */
-export async function alone(activity, work) {
+export async function withLock(activity, work) {
   const lock = join(projectRoot, 'dist', activity)
   mkdirSync(join(projectRoot, 'dist'), { recursive: true })
   for (let turn = 0; !take(lock); turn++) {

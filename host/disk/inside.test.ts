@@ -2,7 +2,7 @@ import { symlinkSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
-import { leadsInside, relativeInside, resolveInside, wayFromMetadataRoot } from './inside'
+import { isRealPathInside, relativeInside, relativeToMetadataRoot, resolveInside } from './inside'
 
 test.each([
   ['C:\\AOT\\', 'C:\\AOT\\Pkg\\Foo.xml', 'Pkg\\Foo.xml'],
@@ -33,7 +33,7 @@ test('a link is where it leads', async () => {
   symlinkSync(join(folder, 'secret'), join(root, 'outer'), 'junction')
   const answers = await Promise.all(
     ['', 'a/x', 'inner/x', 'a/new/er', 'outer', 'outer/y', 'outer/new'].map((path) =>
-      leadsInside(root, join(root, path)),
+      isRealPathInside(root, join(root, path)),
     ),
   )
   expect(answers).toEqual([true, true, true, true, false, false, false])
@@ -46,7 +46,7 @@ test('a package that is only linked into the metadata root belongs to it', async
   symlinkSync(join(folder, 'repository', 'Fleet'), join(root, 'Linked'), 'junction')
   const ways = await Promise.all(
     ['AOT/Own/x', 'repository/Fleet/Car.xml', 'repository/Fleet/new/Bus.xml', 'repository', 'other/x'].map(
-      (path) => wayFromMetadataRoot(root, join(folder, path)),
+      (path) => relativeToMetadataRoot(root, join(folder, path)),
     ),
   )
   expect(ways).toEqual([

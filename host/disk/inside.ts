@@ -22,7 +22,7 @@ export function isInside(root: string, path: string, rootCounts = false, rules?:
  * The way from the metadata root to a file, also when its package is only linked there: many keep their packages in a
  * repository and open them from it. Null when there is none, or no metadata root ("").
  */
-export async function wayFromMetadataRoot(root: string, path: string): Promise<string | null> {
+export async function relativeToMetadataRoot(root: string, path: string): Promise<string | null> {
   if (!root) return null
   return relativeInside(root, path) ?? wayOverLink(root, path).catch(() => null)
 }
@@ -39,19 +39,19 @@ async function wayOverLink(root: string, path: string): Promise<string | null> {
   return null
 }
 
-/** The absolute path; fails when it leaves the root. Links are not followed: see `leadsInside`. */
+/** The absolute path; fails when it leaves the root. Links are not followed: see `isRealPathInside`. */
 export function resolveInside(root: string, relPath: string, rules: PlatformPath = nodePath): string {
   const path = rules.resolve(root, relPath)
-  if (!isInside(root, path, true, rules)) throw escapes(relPath)
+  if (!isInside(root, path, true, rules)) throw pathEscapeError(relPath)
   return path
 }
 
-export function escapes(relPath: string): Error {
+export function pathEscapeError(relPath: string): Error {
   return new Error(`path escapes the workspace root: ${relPath}`)
 }
 
 /** Whether the path still lies inside the root when every link on the way has been followed. */
-export async function leadsInside(root: string, path: string): Promise<boolean> {
+export async function isRealPathInside(root: string, path: string): Promise<boolean> {
   const [realRoot, realPath] = await Promise.all([whereItLeads(root), whereItLeads(path)])
   return isInside(realRoot, realPath, true)
 }
@@ -60,14 +60,14 @@ export async function leadsInside(root: string, path: string): Promise<boolean> 
  * The path in the letter case that the disk has, as long as no link is on the way. Windows opens a file under any
  * spelling, but a document, an index and a list know it by one.
  */
-export function spelledAsOnDisk(path: string): string {
+export function withDiskCasing(path: string): string {
   try {
     const real = realpathSync.native(path)
     return nodePath.relative(real, path) === '' ? real : path
   } catch {
     // What isn't there yet may have a folder that is.
     const folder = nodePath.dirname(path)
-    return folder === path ? path : nodePath.join(spelledAsOnDisk(folder), nodePath.basename(path))
+    return folder === path ? path : nodePath.join(withDiskCasing(folder), nodePath.basename(path))
   }
 }
 

@@ -17,7 +17,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { patiently } from './patiently'
+import { retryIfLocked } from './retry-if-locked'
 
 const ANYONE_WRITES = 0o222
 /** Not a full or failing disk: there, the old text is safest untouched. */
@@ -54,7 +54,7 @@ function replaceByRename(target: string, text: string, old: Stats | undefined): 
     } finally {
       closeSync(file)
     }
-    patiently(() => renameSync(temporary, target))
+    retryIfLocked(() => renameSync(temporary, target))
     return true
   } catch (error) {
     removeIfPossible(temporary)
@@ -65,7 +65,7 @@ function replaceByRename(target: string, text: string, old: Stats | undefined): 
 
 function removeIfPossible(temporary: string) {
   try {
-    patiently(() => rmSync(temporary, { force: true }))
+    retryIfLocked(() => rmSync(temporary, { force: true }))
   } catch {
     // Somebody still reads it. That must not keep the text from its file.
   }

@@ -4,6 +4,6 @@ export function unquoted(path: string): string {
 }
 
 /** The path that an environment variable names. The command prompt keeps the blank in "set NAME=path && …". */
-export function pathVariable(value: string | undefined): string {
+export function pathFromEnvValue(value: string | undefined): string {
   return unquoted(value ?? '').trim()
 }

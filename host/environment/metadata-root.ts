@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
-import { pathVariable } from '../disk/typed-path'
+import { pathFromEnvValue } from '../disk/typed-path'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
 import { defaultAotRoot } from './default-root'
@@ -62,7 +62,7 @@ export function resolveMetadataRoot(
 
 /** The root for the settings and the environment as they are now. */
 export function resolveCurrentMetadataRoot(settings: Pick<SettingsFile, 'load'>): MetadataRootResolution {
-  const envRoot = pathVariable(process.env.XPP_AOT_ROOT)
+  const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
   return resolveMetadataRoot(settings.load(), { envRoot, defaultRoot: defaultAotRoot })
 }
 

@@ -4,8 +4,14 @@ import { basename, dirname, join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { escapes, leadsInside, relativeInside, resolveInside, wayFromMetadataRoot } from '../disk/inside'
-import { patiently } from '../disk/patiently'
+import {
+  isRealPathInside,
+  pathEscapeError,
+  relativeInside,
+  relativeToMetadataRoot,
+  resolveInside,
+} from '../disk/inside'
+import { retryIfLocked } from '../disk/retry-if-locked'
 import { readTextFile } from '../disk/text-file'
 import type { FolderChange, FsEntry } from './channels'
 
@@ -55,7 +61,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
   async function open(relPath: string): Promise<string> {
     const root = browseRoot()
     const path = resolveInside(root, relPath)
-    if (!(await leadsInside(root, path))) throw escapes(relPath)
+    if (!(await isRealPathInside(root, path))) throw pathEscapeError(relPath)
     return path
   }
 
@@ -65,7 +71,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     const path = resolveInside(root, relPath)
     const isRoot = relativeInside(root, path) === ''
     if (isRoot && rootRefusal) throw new Error(rootRefusal)
-    if (!isRoot && !(await leadsInside(root, dirname(path)))) throw escapes(relPath)
+    if (!isRoot && !(await isRealPathInside(root, dirname(path)))) throw pathEscapeError(relPath)
     return { path, parent: (relativeInside(root, dirname(path)) ?? '').replaceAll(sep, '/') }
   }
 
@@ -76,7 +82,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
 
   /** Only starts it. */
   async function reindex(touched: string[], isStructural: boolean) {
-    const ways = await Promise.all(touched.map((path) => wayFromMetadataRoot(deps.aotRoot(), path)))
+    const ways = await Promise.all(touched.map((path) => relativeToMetadataRoot(deps.aotRoot(), path)))
     const relPaths = ways.flatMap((way) => way || [])
     if (relPaths.length === 0) return
     const run = isStructural ? deps.reindexAll() : deps.reindexFiles(relPaths)
@@ -121,7 +127,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const { path, parent } = await locate(entry, 'cannot rename the root')
       const target = join(dirname(path), newName)
       if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
-      patiently(() => renameSync(path, target))
+      retryIfLocked(() => renameSync(path, target))
       deps.log(`explorer: renamed ${path} -> ${target}`)
       await finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
     },

@@ -3,8 +3,8 @@ import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { textStamp } from '@tarn-forge/common/text-stamp'
-import { patiently } from '../disk/patiently'
 import { replaceFileSync } from '../disk/replace-file'
+import { retryIfLocked } from '../disk/retry-if-locked'
 import { BYTE_ORDER_MARK } from '../disk/text-file'
 
 /** The path of a document that is a file. */
@@ -33,7 +33,7 @@ export function saveText(fsPath: string, text: string, openedAs?: string): void 
 
 function readOld(fsPath: string): string | null {
   try {
-    return patiently(() => readFileSync(fsPath, 'utf8'))
+    return retryIfLocked(() => readFileSync(fsPath, 'utf8'))
   } catch (error) {
     if (isMissing(error)) return null
     throw error

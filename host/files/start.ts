@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { textStamp } from '@tarn-forge/common/text-stamp'
-import { relativeInside, wayFromMetadataRoot } from '../disk/inside'
+import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
 import { type AutoSave, createAutoSave } from './auto-save'
@@ -53,7 +53,7 @@ export function startFilesService(
 
   /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
   async function reindex(fsPath: string): Promise<number> {
-    const relPath = await wayFromMetadataRoot(getAotRoot(), fsPath)
+    const relPath = await relativeToMetadataRoot(getAotRoot(), fsPath)
     if (!relPath) return 0
     try {
       return (await reindexFiles([relPath])).indexed

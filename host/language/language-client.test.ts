@@ -71,7 +71,7 @@ const fleet = { root: '/fleet', configId: null }
 const ships = { root: '/ships', configId: null }
 
 test('pages reach the server, and hear what it finds', async () => {
-  const { client, request, tell, pushes, lsp } = startHost()
+  const { client, request, send, pushes, lsp } = startHost()
   await expect(request('xpp-lsp:request', 'textDocument/hover', {})).rejects.toThrow('not running')
   client.startXppLanguageServer(fleet)
   client.notifyIndexReady('/index.db')
@@ -80,7 +80,7 @@ test('pages reach the server, and hear what it finds', async () => {
     params: { a: 1 },
   })
   await expect(request('xpp-lsp:request', 'refuse', {})).rejects.toThrow('no such thing')
-  tell('xpp-lsp:notify', 'textDocument/didOpen', { b: 2 })
+  send('xpp-lsp:notify', 'textDocument/didOpen', { b: 2 })
   await until(() => pushes.length === 3)
   expect(pushes).toEqual(
     [
@@ -91,7 +91,7 @@ test('pages reach the server, and hear what it finds', async () => {
   )
   expect(lsp()).toMatchObject({ state: 'connected', dbAttached: true, languageFeatures: 'full' })
 
-  tell('xpp-lsp:notify', 'complain', {})
+  send('xpp-lsp:notify', 'complain', {})
   await until(() => lsp().dbAttached === false)
 })
 
@@ -117,10 +117,10 @@ test('a root switch puts a new server on the new root, and the end of the old on
 
 test('a server that dies is started anew, and the pages announce their documents to it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const { client, tell, pushes, lsp, log } = startHost()
+  const { client, send, pushes, lsp, log } = startHost()
   client.startXppLanguageServer(fleet)
   await until(() => lsp().state === 'connected')
-  tell('xpp-lsp:notify', 'crash', {})
+  send('xpp-lsp:notify', 'crash', {})
   await until(() => lsp().state === 'down')
   expect(pushes).not.toContainEqual(['xpp-lsp:restarted'])
   vi.advanceTimersByTime(2000)

@@ -89,22 +89,22 @@ test('what the build allows survives a new menu', () => {
 
 test('a relayed row acts on the window that sent it', () => {
   const quit = vi.fn(async () => {})
-  const { tell, window, pushes, cancelBuild } = setUp({}, { quit, windows: () => [] })
+  const { send, window, pushes, cancelBuild } = setUp({}, { quit, windows: () => [] })
   window.zoomLevel = 2
-  tell('menu:relay', 'menu:zoom', 'out')
-  tell('menu:relay', 'menu:zoom', 'sideways')
+  send('menu:relay', 'menu:zoom', 'out')
+  send('menu:relay', 'menu:zoom', 'sideways')
   expect(window.zoomLevel).toBe(1.5)
-  tell('menu:relay', 'menu:zoom', 'reset')
+  send('menu:relay', 'menu:zoom', 'reset')
   expect(window.zoomLevel).toBe(0)
 
-  tell('menu:relay', 'menu:run-cancel-build')
-  tell('menu:relay', 'menu:quit')
+  send('menu:relay', 'menu:run-cancel-build')
+  send('menu:relay', 'menu:quit')
   expect([cancelBuild, quit].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 
-  tell('menu:relay', 'menu:workspace-open-file', '/a.xpp')
-  tell('menu:relay', 'menu:debug-logpoint', 3)
-  tell('menu:relay', 'menu:workspace-close')
-  tell('menu:relay', { not: 'a channel' })
+  send('menu:relay', 'menu:workspace-open-file', '/a.xpp')
+  send('menu:relay', 'menu:debug-logpoint', 3)
+  send('menu:relay', 'menu:workspace-close')
+  send('menu:relay', { not: 'a channel' })
   expect(pushes).toEqual([
     ['menu:workspace-open-file', '/a.xpp'],
     ['menu:command', 'menu:debug-logpoint', 3],

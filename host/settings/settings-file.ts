@@ -4,8 +4,8 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
-import { patiently } from '../disk/patiently'
 import { replaceFileSync } from '../disk/replace-file'
+import { retryIfLocked } from '../disk/retry-if-locked'
 import { watchFile } from '../disk/watch-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
@@ -55,7 +55,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     let document: unknown
     try {
       // Windows editors like to put a byte-order mark in front.
-      document = JSON.parse(patiently(() => readFileSync(path, 'utf8')).replace(/^\uFEFF/, ''))
+      document = JSON.parse(retryIfLocked(() => readFileSync(path, 'utf8')).replace(/^\uFEFF/, ''))
     } catch (error) {
       if (isMissing(error)) return {}
       const backupPath = moveAside()

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { pathVariable } from '../disk/typed-path'
+import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
@@ -18,7 +18,7 @@ function dataFolderPath(
   platform: NodeJS.Platform = process.platform,
   home = homedir(),
 ): string {
-  const named = pathVariable(environment.XPP_DATA_FOLDER)
+  const named = pathFromEnvValue(environment.XPP_DATA_FOLDER)
   if (named) return resolve(named)
   if (platform === 'win32')
     return join(environment.APPDATA || join(home, 'AppData', 'Roaming'), applicationName)

@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
-import { joinBrowser, OPEN_TO_TESTS, startApplication } from '../testing/application'
+import { connectToBrowser, REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
 import { tempFolder } from '../testing/temp-folder'
 
 const isWindows = process.platform === 'win32'
@@ -20,14 +20,14 @@ const startAgain = (dataFolder: string) =>
   })
 
 test('a second start says that the application runs already; a killed browser ends the host', async () => {
-  const { dataFolder, browserId, exited, output } = await startApplication()
+  const { dataFolder, browserPid, exited, output } = await startApplication()
   const second = startAgain(dataFolder)
   expect([second.status, second.stderr]).toEqual([
     1,
     'Tarnforge is running already; its window comes to the front.\n',
   ])
 
-  process.kill(browserId, 'SIGKILL')
+  process.kill(browserPid, 'SIGKILL')
   expect(await exited).toBe(1)
   const how = isWindows ? 'exit code 1' : 'SIGKILL'
   expect(output()).toContain(`the browser that draws its windows is gone (${how})`)
@@ -38,19 +38,19 @@ test.each([
   ['SIGTERM', isWindows ? null : 0],
   ['SIGKILL', null],
 ] as const)('%s ends the browser with the host', async (signal, code) => {
-  const { browserId, exited, host } = await startApplication()
+  const { browserPid, exited, host } = await startApplication()
   host.kill(signal)
   expect(await exited).toBe(code)
-  await vi.waitFor(() => expect(isRunning(browserId)).toBe(false), 5_000)
+  await vi.waitFor(() => expect(isRunning(browserPid)).toBe(false), 5_000)
 })
 
 test.skipIf(isWindows)('the application ends with the npm that started it', async () => {
   const dataFolder = tempFolder()
   const npm = spawn('npm', ['start'], {
-    env: { ...process.env, ...OPEN_TO_TESTS, XPP_DATA_FOLDER: dataFolder },
+    env: { ...process.env, ...REMOTE_DEBUGGING_ENV, XPP_DATA_FOLDER: dataFolder },
     stdio: 'ignore',
   })
-  const { browserId } = await vi.waitFor(() => joinBrowser(dataFolder), 30_000)
+  const { browserPid } = await vi.waitFor(() => connectToBrowser(dataFolder), 30_000)
   npm.kill('SIGTERM')
-  await vi.waitFor(() => expect(isRunning(browserId)).toBe(false), 10_000)
+  await vi.waitFor(() => expect(isRunning(browserPid)).toBe(false), 10_000)
 })

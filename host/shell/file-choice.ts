@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { spelledAsOnDisk } from '../disk/inside'
+import { withDiskCasing } from '../disk/inside'
 import { unquoted } from '../disk/typed-path'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
@@ -54,7 +54,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
     if (!stats?.isDirectory()) return refuse('There is no such folder.')
-    const chosen = spelledAsOnDisk(path)
+    const chosen = withDiskCasing(path)
     return { path: chosen, folder: chosen }
   }
   const folder = dirname(path)
@@ -67,7 +67,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }
-  return { path: spelledAsOnDisk(path), folder }
+  return { path: withDiskCasing(path), folder }
 }
 
 function expand(typed: string): string {

@@ -1,6 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { pathVariable } from '../disk/typed-path'
+import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
@@ -16,7 +16,7 @@ export function findBrowser(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
 ): string | undefined {
-  const named = pathVariable(environment.XPP_BROWSER)
+  const named = pathFromEnvValue(environment.XPP_BROWSER)
   if (named) return onPath(named, environment)
   for (const candidate of usualPlaces(environment, platform)) {
     const found = onPath(candidate, environment)

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
-import { joinBrowser, OPEN_TO_TESTS } from '../testing/application'
+import { connectToBrowser, REMOTE_DEBUGGING_ENV } from '../testing/application'
 import { tempFolder } from '../testing/temp-folder'
 import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
 import { startDesktopShell } from './start-shell'
@@ -10,7 +10,7 @@ import { startDesktopShell } from './start-shell'
 const folder = tempFolder({
   'page/index.html': '<!doctype html><title>Page</title><textarea>text</textarea>',
 })
-Object.assign(process.env, OPEN_TO_TESTS, { XPP_DATA_FOLDER: folder })
+Object.assign(process.env, REMOTE_DEBUGGING_ENV, { XPP_DATA_FOLDER: folder })
 
 const exit = vi.fn()
 const shell = await startDesktopShell({
@@ -21,7 +21,7 @@ const shell = await startDesktopShell({
 })
 // Keeps the browser alive between the tests.
 await shell.openWindow({ width: 400, height: 300, background: '#222222', title: 'Test' })
-const { browser } = await joinBrowser(folder)
+const { browser } = await connectToBrowser(folder)
 afterAll(async () => {
   await browser.disconnect()
   await shell.quit()

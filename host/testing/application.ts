@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
+import { onTeardown } from './on-teardown'
 import { tempFolder } from './temp-folder'
-import { whenOver } from './when-over'
 
 interface RunningApplication extends RunningHost {
   /** The main window's page, with a person's keyboard and mouse. */
@@ -17,7 +17,7 @@ interface RunningApplication extends RunningHost {
 interface RunningHost {
   /** The browser that the host draws its windows with, and the number of its process. */
   browser: Browser
-  browserId: number
+  browserPid: number
   dataFolder: string
   host: ChildProcess
   /** What the host has printed so far. */
@@ -67,7 +67,7 @@ export async function startHost({
     env: {
       ...process.env,
       XPP_DATA_FOLDER: dataFolder,
-      ...OPEN_TO_TESTS,
+      ...REMOTE_DEBUGGING_ENV,
       ...(aotRoot && { XPP_AOT_ROOT: aotRoot }),
       ...env,
     },
@@ -76,29 +76,31 @@ export async function startHost({
   host.stdout.on('data', (text) => (output += text))
   host.stderr.on('data', (text) => (output += text))
   const exited = new Promise<number | null>((resolve) => host.on('exit', resolve))
-  whenOver(async () => {
+  onTeardown(async () => {
     host.kill('SIGTERM')
     await exited
   })
 
   const started = { dataFolder, host, output: () => output, exited }
-  const joined = await waitFor(started, 'the browser', () => joinBrowser(dataFolder))
-  whenOver(() => joined.browser.disconnect())
+  const joined = await waitFor(started, 'the browser', () => connectToBrowser(dataFolder))
+  onTeardown(() => joined.browser.disconnect())
   return { ...started, ...joined }
 }
 
 /** For the host's environment: the application itself opens no port; a test's browser does. */
-export const OPEN_TO_TESTS = { XPP_BROWSER_ARGS: '--remote-debugging-port=0' }
+export const REMOTE_DEBUGGING_ENV = { XPP_BROWSER_ARGS: '--remote-debugging-port=0' }
 
 const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsActivePort')
 
 /** Fails until the browser of this data folder is up. */
-export async function joinBrowser(dataFolder: string): Promise<{ browser: Browser; browserId: number }> {
+export async function connectToBrowser(
+  dataFolder: string,
+): Promise<{ browser: Browser; browserPid: number }> {
   const [port] = readFileSync(portFile(dataFolder), 'utf8').split('\n')
   const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
   const session = await browser.target().createCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  return { browser, browserId: processInfo.find(({ type }) => type === 'browser')!.id }
+  return { browser, browserPid: processInfo.find(({ type }) => type === 'browser')!.id }
 }
 
 /** Clicks the splash away once it can be, and answers what it said last. */

@@ -4,7 +4,7 @@ import type { ShellWindow } from '../shell/desktop-shell'
 
 /** A router with one page that needs no browser: tests ask a service the way the workbench does. */
 export function testPage() {
-  let send = (_message: string) => {}
+  let deliver = (_message: string) => {}
   let requests = 0
   const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const pushes: unknown[][] = []
@@ -18,7 +18,7 @@ export function testPage() {
       else answers.get(message.id)?.reject(new Error(message.message))
     },
     onMessage(listener) {
-      send = listener
+      deliver = listener
       return () => {}
     },
     onClosed: () => () => {},
@@ -38,14 +38,14 @@ export function testPage() {
     /** Every push so far: its channel, then its payload. */
     pushes,
     /** Sends on a one-way channel. */
-    tell(channel: string, ...args: unknown[]) {
-      send(JSON.stringify({ kind: 'send', channel, args }))
+    send(channel: string, ...args: unknown[]) {
+      deliver(JSON.stringify({ kind: 'send', channel, args }))
     },
     request(channel: string, ...args: unknown[]): Promise<unknown> {
       const id = ++requests
       return new Promise((resolve, reject) => {
         answers.set(id, { resolve, reject })
-        send(JSON.stringify({ kind: 'request', id, channel, args }))
+        deliver(JSON.stringify({ kind: 'request', id, channel, args }))
       })
     },
   }

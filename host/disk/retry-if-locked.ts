@@ -9,7 +9,7 @@ const HELD = ['EBUSY', 'EPERM', 'EACCES']
  * In Windows a virus scanner, an indexer or a backup may hold a file for a moment, and nobody else can read, rename
  * or remove it then: the operation is tried again a few times.
  */
-export function patiently<T>(operation: () => T, platform: NodeJS.Platform = process.platform): T {
+export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform = process.platform): T {
   for (let tries = 1; ; tries++) {
     try {
       return operation()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { patiently } from './patiently'
+import { retryIfLocked } from './retry-if-locked'
 
 /** Fails with the code so many times. */
 function failing(code: string, times: number) {
@@ -16,7 +16,7 @@ test.each([
   ['win32', 'ENOENT', 1, 'ENOENT'],
   ['linux', 'EPERM', 1, 'EPERM'],
 ] as const)('in %s, after %s %i times: %s', (platform, code, times, outcome) => {
-  const run = () => patiently(failing(code, times), platform)
+  const run = () => retryIfLocked(failing(code, times), platform)
   if (typeof outcome === 'number') expect(run()).toBe(outcome)
   else expect(run).toThrow(outcome)
 })
