@@ -5,8 +5,8 @@ import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
 import { fileUriToPath } from '../editor/file-uri'
-import { sampleDocument } from '../main/sample-document'
 import { replaceText } from './replace-text'
+import { sampleDocument } from './sample-document'
 
 /** How the open documents stand to their files, and the one way in which their text gets there. */
 export interface Documents {

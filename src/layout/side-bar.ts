@@ -3,7 +3,7 @@ import { type ActivityItem, createActivityBar } from '../activity-bar/activity-b
 import { activityIcons } from '../activity-bar/activity-icons'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
-import type { WorkbenchLayout } from '../layout/workbench-layout'
+import type { WorkbenchLayout } from './workbench-layout'
 
 interface SideBarView {
   element: HTMLElement

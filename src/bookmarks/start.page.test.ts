@@ -3,8 +3,8 @@ import type * as keyChords from '../commands/key-chords'
 import type * as codeEditor from '../editor/code-editor'
 import type * as languageDocuments from '../language/language-documents'
 import type * as workbenchLayout from '../layout/workbench-layout'
+import type * as shellServices from '../main/shell-services'
 import { openPageWith } from '../testing/open-page-with'
-import type * as shellServices from './shell-services'
 
 declare const { createKeyChords }: typeof keyChords
 declare const { createLanguageDocuments }: typeof languageDocuments
