@@ -1,5 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 
 /** One save gives several notices; this long after the last of them the file is quiet. */
@@ -11,14 +12,13 @@ const QUIET_MS = 150
  */
 export function watchFile(path: string, changed: () => void): void {
   const name = basename(path)
-  let timer: NodeJS.Timeout | undefined
+  const debounce = createDebounce(changed, QUIET_MS)
   let watcher: FSWatcher
   try {
     watcher = watch(dirname(path), { persistent: false }, (_event, changedName) => {
       // Some systems don't say which file changed.
       if (changedName !== null && changedName !== name) return
-      clearTimeout(timer)
-      timer = setTimeout(changed, QUIET_MS).unref()
+      debounce.schedule()
     })
   } catch (error) {
     // The system's watches may be used up. The file serves all the same; only notices are missing.

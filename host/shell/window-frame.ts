@@ -1,3 +1,4 @@
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowOptions } from './desktop-shell'
@@ -56,7 +57,7 @@ export function createWindowFrame(
   let zoomLevel = 0
   /** Zoom steps on their way; until the last one has arrived, the page's own zoom is out of date. */
   let zooming = 0
-  let tooSmall: NodeJS.Timeout | undefined
+  const minimumSizeCheck = createDebounce(() => next(growBack), TOO_SMALL_MS)
 
   const setBounds = (bounds: Protocol.Browser.Bounds) =>
     devtools.send('Browser.setWindowBounds', { windowId, bounds })
@@ -148,8 +149,7 @@ export function createWindowFrame(
     resize: (width, height) => next(() => resize(width, height)),
     refresh() {
       next(measure)
-      clearTimeout(tooSmall)
-      tooSmall = setTimeout(() => next(growBack), TOO_SMALL_MS)
+      minimumSizeCheck.schedule()
     },
     onMaximizedChanged: maximizedChanged.on,
   }

@@ -1,4 +1,5 @@
 import './aot-explorer.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
@@ -8,7 +9,7 @@ import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
 import { fileBaseName } from '../editor/file-uri'
-import { openOrTell } from '../toast/open-or-tell'
+import { reportOpenFailure } from '../toast/report-open-failure'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus, type ElementActions } from './element-menu'
@@ -45,7 +46,8 @@ export function createAotExplorer(host: ExplorerHost) {
   let summary: IndexSummary | undefined
   /** Why there is no index, or an old one. */
   let failure: string | undefined
-  let debounce = 0
+  const prefetchDebounce = createDebounce(askAhead, EXPLORER_SEARCH_DEBOUNCE_MS - ASK_AHEAD_MS)
+  const renderDebounce = createDebounce(render, ASK_AHEAD_MS)
   let askedAhead: { query: string; answer: Promise<MetadataSearchReply> } | undefined
   /** At its start the host looks through the metadata by itself. */
   let nextLook = START_MS
@@ -57,8 +59,8 @@ export function createAotExplorer(host: ExplorerHost) {
     spellcheck: false,
     autocomplete: 'off',
     oninput() {
-      clearTimeout(debounce)
-      debounce = window.setTimeout(askAhead, EXPLORER_SEARCH_DEBOUNCE_MS - ASK_AHEAD_MS)
+      renderDebounce.cancel()
+      prefetchDebounce.schedule()
     },
     onkeydown(event) {
       if (event.key === 'ArrowDown') tree.focus()
@@ -69,7 +71,7 @@ export function createAotExplorer(host: ExplorerHost) {
   })
   const workspaceTree = createWorkspaceTree({
     tree,
-    openFile: (relPath) => openOrTell(fileBaseName(relPath), host.openWorkspaceFile(relPath)),
+    openFile: (relPath) => reportOpenFailure(fileBaseName(relPath), host.openWorkspaceFile(relPath)),
     onOwnerChanged: () => {
       searchInput.value = ''
       void render()
@@ -101,7 +103,7 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 
   function open(relPath: string, line?: number) {
-    openOrTell(fileBaseName(relPath), host.openAtLine(relPath, line))
+    reportOpenFailure(fileBaseName(relPath), host.openAtLine(relPath, line))
   }
 
   /** `problem` is what keeps the index from being up to date. */
@@ -136,7 +138,8 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 
   async function render() {
-    clearTimeout(debounce)
+    prefetchDebounce.cancel()
+    renderDebounce.cancel()
     const query = searchInput.value.trim()
     const isFolderShown = workspaceTree.ownsTree() && query === ''
     searchInput.hidden = isFolderShown
@@ -203,7 +206,7 @@ export function createAotExplorer(host: ExplorerHost) {
   function askAhead() {
     const query = searchInput.value.trim()
     askedAhead = query ? { query, answer: ask(query) } : undefined
-    debounce = window.setTimeout(render, ASK_AHEAD_MS)
+    renderDebounce.schedule()
   }
 
   function ask(query: string): Promise<MetadataSearchReply> {

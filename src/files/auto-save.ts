@@ -1,3 +1,4 @@
+import { createKeyedDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
@@ -10,7 +11,7 @@ const AUTO_SAVE_DELAY_MS = 1000
 /** While Auto Save is on, writes each changed file when its user pauses. New documents keep waiting for a name. */
 export function startAutoSave(documents: Documents): void {
   let isOn = false
-  const pending = new Map<string, number>()
+  const debounce = createKeyedDebounce(save, AUTO_SAVE_DELAY_MS)
   /** Documents whose failure the user knows of; one message is enough until they can be saved again. */
   const complained = new Set<string>()
 
@@ -25,19 +26,17 @@ export function startAutoSave(documents: Documents): void {
   }
 
   function saveSoon(model: TextModel) {
-    if (!isOn || !hasFile(model)) return
-    const uri = model.uri.toString()
-    clearTimeout(pending.get(uri))
-    pending.set(uri, window.setTimeout(save, AUTO_SAVE_DELAY_MS))
+    if (isOn && hasFile(model)) debounce.schedule(model)
+  }
 
-    function save() {
-      pending.delete(uri)
-      // Whoever removed the file doesn't want it back without a word.
-      if (!isOn || !documents.isUriDirty(uri) || documents.isDeleted(model)) return
-      documents.saveEditorModel(model).catch((error) => {
-        if (!complained.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
-        complained.add(uri)
-      })
-    }
+  function save(model: TextModel) {
+    if (model.isDisposed()) return
+    const uri = model.uri.toString()
+    // Whoever removed the file doesn't want it back without a word.
+    if (!isOn || !documents.isUriDirty(uri) || documents.isDeleted(model)) return
+    documents.saveEditorModel(model).catch((error) => {
+      if (!complained.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
+      complained.add(uri)
+    })
   }
 }

@@ -1,3 +1,4 @@
+import { createKeyedDebounce } from '@tarn-forge/common/debounce'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type {
@@ -48,11 +49,10 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
   const announced = new Set<string>()
   const followed = new WeakSet<TextModel>()
   const replayed = createEmitter<[]>()
-  /** The timers of changes that the server has yet to hear of. */
-  const pending = new Map<TextModel, number>()
+  const changes = createKeyedDebounce(sendChange, CHANGE_DELAY_MS)
 
   function announce(model: TextModel) {
-    forget(model)
+    changes.cancel(model)
     bridge.lsp.notify('textDocument/didOpen', {
       textDocument: {
         uri: model.uri.toString(),
@@ -64,16 +64,10 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
   }
 
   function sendChange(model: TextModel) {
-    forget(model)
     bridge.lsp.notify('textDocument/didChange', {
       textDocument: { uri: model.uri.toString(), version: model.getVersionId() },
       contentChanges: [{ text: model.getValue() }],
     })
-  }
-
-  function forget(model: TextModel) {
-    clearTimeout(pending.get(model))
-    pending.delete(model)
   }
 
   return {
@@ -83,11 +77,8 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
       announce(model)
       if (followed.has(model)) return
       followed.add(model)
-      model.onDidChangeContent(() => {
-        clearTimeout(pending.get(model))
-        pending.set(model, window.setTimeout(sendChange, CHANGE_DELAY_MS, model))
-      })
-      model.onWillDispose(() => forget(model))
+      model.onDidChangeContent(() => changes.schedule(model))
+      model.onWillDispose(() => changes.cancel(model))
     },
 
     replayOpenDocuments() {
@@ -100,7 +91,7 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
     onDidReplay: replayed.on,
 
     async request<M extends keyof Answers>(method: M, model: TextModel, params?: object) {
-      if (pending.has(model)) sendChange(model)
+      changes.flush(model)
       const textDocument = { uri: model.uri.toString() }
       return (await bridge.lsp.request(method, { textDocument, ...params })) as Answers[M]
     },

@@ -1,4 +1,5 @@
 import './breadcrumbs.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
 import type { CodeEditor } from '../editor/editor-types'
@@ -23,7 +24,7 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
   const latest = createLatest()
   const follow = createSubscriptions()
   let editor: CodeEditor | undefined
-  let pending = 0
+  const { schedule } = createDebounce(lookUp, LOOKUP_DELAY_MS)
   onServerConnected(schedule)
 
   return {
@@ -40,11 +41,6 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
     latest.cancel()
     show()
     schedule()
-  }
-
-  function schedule() {
-    clearTimeout(pending)
-    pending = window.setTimeout(lookUp, LOOKUP_DELAY_MS)
   }
 
   async function lookUp() {

@@ -1,4 +1,5 @@
 import './outline-view.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
 import type { CodeEditor } from '../editor/editor-types'
@@ -34,29 +35,24 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
   const latest = createLatest()
   const follow = createSubscriptions()
   let editor: CodeEditor | undefined
-  let pending = 0
+  const debounce = createDebounce(refresh, REFRESH_DELAY_MS)
   /** What the rows stand for, in their order. */
   let shown: OutlineEntry[] = []
   addRowKeys(list)
-  onServerConnected(schedule)
+  onServerConnected(debounce.schedule)
 
   return {
     element: collapsibleSection('outline-panel', 'OUTLINE', list),
 
     retarget(next: CodeEditor) {
       editor = next
-      follow(next.onDidChangeModel(refresh), next.onDidChangeModelContent(schedule))
+      follow(next.onDidChangeModel(refresh), next.onDidChangeModelContent(debounce.schedule))
       void refresh()
     },
   }
 
-  function schedule() {
-    clearTimeout(pending)
-    pending = window.setTimeout(refresh, REFRESH_DELAY_MS)
-  }
-
   async function refresh() {
-    clearTimeout(pending)
+    debounce.cancel()
     const isCurrent = latest.begin()
     const model = editor?.getModel()
     if (!model || model.uri.scheme === 'inmemory' || !isXppCodeModel(model)) {

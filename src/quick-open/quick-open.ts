@@ -1,12 +1,13 @@
 import './quick-open.css'
 import { matchesChord } from '@tarn-forge/common/chord'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import type { CommandRegistry } from '../commands/command-registry'
 import { pageKeys } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
-import { openOrTell } from '../toast/open-or-tell'
+import { reportOpenFailure } from '../toast/report-open-failure'
 import {
   commandItems,
   elementItems,
@@ -79,7 +80,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
   function openBox() {
     const opener = document.activeElement
     const latest = createLatest()
-    let debounce = 0
+    const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
     /** The list shows the answer to what stands in the input. */
     let isAnswered = true
 
@@ -120,7 +121,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     }
 
     function close() {
-      clearTimeout(debounce)
+      debounce.cancel()
       latest.cancel()
       box = undefined
       giveFocusBack()
@@ -133,7 +134,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     }
 
     function update({ immediately = false } = {}) {
-      clearTimeout(debounce)
+      debounce.cancel()
       latest.cancel()
       lastInput = input.value
       const { mode, query } = parsePaletteInput(input.value)
@@ -143,7 +144,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
       if (mode === 'commands') list.show(commandItems(host.commandRegistry, query, recentCommands))
       else if (isAnswered) list.show(recentItems(host.recentFiles.list()))
       else if (immediately) void search()
-      else debounce = window.setTimeout(search, QUICK_OPEN_DEBOUNCE_MS)
+      else debounce.schedule()
     }
 
     async function search() {
@@ -165,7 +166,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     /** Whoever types a name and presses Enter at once wants that name, not what the list showed before. */
     async function acceptActive() {
       if (!isAnswered) {
-        clearTimeout(debounce)
+        debounce.cancel()
         await search()
       }
       if (isAnswered && overlay.isConnected) list.acceptActive()
@@ -177,7 +178,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
         return
       }
       close()
-      openOrTell(item.label, open(item))
+      reportOpenFailure(item.label, open(item))
     }
 
     async function open(item: Exclude<Choice, { kind: 'command' }>) {

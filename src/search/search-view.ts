@@ -1,11 +1,12 @@
 import './search-view.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { searchHitLabel } from '../explorer/search-hit-label'
-import { openOrTell } from '../toast/open-or-tell'
+import { reportOpenFailure } from '../toast/report-open-failure'
 import { createOptionList } from '../widgets/option-list'
 
 const SEARCH_VIEW_LIMIT = 30
@@ -29,7 +30,7 @@ interface SearchViewHost {
 /** The side bar's search over all metadata: by name, type, model, property and code. */
 export function createSearchView({ openAtLine }: SearchViewHost) {
   const latest = createLatest()
-  let debounce = 0
+  const debounce = createDebounce(search, SEARCH_VIEW_DEBOUNCE_MS)
   /** The rows answer what stands in the field. */
   let isAnswered = true
 
@@ -46,7 +47,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   const results = createOptionList<MetadataSearchHit>(
     input,
     'search-view-results',
-    ({ element, filePath, line }) => openOrTell(element.name, openAtLine(filePath, line)),
+    ({ element, filePath, line }) => reportOpenFailure(element.name, openAtLine(filePath, line)),
   )
 
   const help = h(
@@ -84,15 +85,15 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   }
 
   function update() {
-    clearTimeout(debounce)
+    debounce.cancel()
     latest.cancel()
     isAnswered = input.value.trim() === ''
     if (isAnswered) results.show([])
-    else debounce = window.setTimeout(search, SEARCH_VIEW_DEBOUNCE_MS)
+    else debounce.schedule()
   }
 
   async function search() {
-    clearTimeout(debounce)
+    debounce.cancel()
     const isCurrent = latest.begin()
     const answer = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
     if (!isCurrent()) return

@@ -1,3 +1,4 @@
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
@@ -9,7 +10,6 @@ const SETTLE_MS = 2000
 /** Keeps a badge at the number of changed files; null while there is no repository. */
 export function startSourceControlBadge(setBadge: (count: number | null) => void): void {
   const latest = createLatest()
-  let pending = 0
   const refresh = async () => {
     const isCurrent = latest.begin()
     const count = await countChangedFiles()
@@ -18,10 +18,7 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
 
   void refresh()
   listen(window, 'focus', () => void refresh())
-  bridge.status.onUpdate(() => {
-    clearTimeout(pending)
-    pending = window.setTimeout(refresh, SETTLE_MS)
-  })
+  bridge.status.onUpdate(createDebounce(refresh, SETTLE_MS).schedule)
 }
 
 async function countChangedFiles(): Promise<number | null> {

@@ -36,7 +36,7 @@ export function addRowKeys(list: HTMLElement): void {
   list.addEventListener('keydown', (event) => {
     if (event.ctrlKey || event.altKey || event.metaKey) return
     const rows = rowsOf(list)
-    const goal = rowBehindKey(event.key, rows.indexOf(event.target as HTMLElement), rows.length, list)
+    const goal = rowIndexForKey(event.key, rows.indexOf(event.target as HTMLElement), rows.length, list)
     if (goal === undefined) return
     event.preventDefault()
     rows[goal]?.focus()
@@ -44,7 +44,12 @@ export function addRowKeys(list: HTMLElement): void {
 }
 
 /** The index of the row to which a key leads from the one at `at`; undefined for a key that leads nowhere. */
-export function rowBehindKey(key: string, at: number, count: number, list: HTMLElement): number | undefined {
+export function rowIndexForKey(
+  key: string,
+  at: number,
+  count: number,
+  list: HTMLElement,
+): number | undefined {
   const height = list.querySelector<HTMLElement>('.row')?.offsetHeight || 1
   const page = Math.max(1, Math.floor(list.clientHeight / height) - 1)
   const goals: Record<string, number> = {

@@ -2,7 +2,7 @@ import './tree.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
-import { rowBehindKey } from './row-keys'
+import { rowIndexForKey } from './row-keys'
 import { createTypeAhead } from './type-ahead'
 
 export interface TreeNode {
@@ -347,7 +347,7 @@ export function createTree(label: string): Tree {
     const at = items.indexOf(item)
     const own = item.node.keys?.[event.key]
     const labels = items.map(({ node }) => node.label)
-    const goal = rowBehindKey(event.key, at, items.length, element) ?? typeAhead(event, labels, at)
+    const goal = rowIndexForKey(event.key, at, items.length, element) ?? typeAhead(event, labels, at)
 
     if (own) own()
     else if (goal !== undefined) focusRow(items[goal])
