@@ -8,7 +8,7 @@ export interface ConfirmQuestion {
 export interface FilesRequests {
   /**
    * Replaces the file's whole text; a byte-order mark stays. `reindexed` counts the files that the index took in
-   * at once; a large one follows. With `openedAs`, the `textStamp` of the text that the page last read or wrote,
+   * at once; a large one follows. With `openedAs`, the `textHash` of the text that the page last read or wrote,
    * the save is refused when somebody else has changed the file since. Without it the file is overwritten.
    */
   'file:save': (uri: string, text: string, openedAs?: string) => { fsPath: string; reindexed: number }
@@ -16,7 +16,7 @@ export interface FilesRequests {
   'files:open-dialog': () => { fsPath: string; content: string } | null
   /** Writes nothing; a relative name is proposed inside the metadata root. */
   'files:save-as-dialog': (defaultFileName: string) => string | null
-  /** Null when the text is still the one whose `textStamp` is given. */
+  /** Null when the text is still the one whose `textHash` is given. */
   'files:read': (fsPath: string, knownAs?: string) => string | null
   /** The index of the pressed button; Escape presses the last one. */
   'files:confirm': (question: ConfirmQuestion) => number

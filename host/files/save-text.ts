@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { textStamp } from '@tarn-forge/common/text-stamp'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { replaceFileSync } from '../disk/replace-file'
 import { retryIfLocked } from '../disk/retry-if-locked'
 import { BYTE_ORDER_MARK } from '../disk/text-file'
@@ -15,15 +15,15 @@ export function pathOfFileUri(uri: string): string {
 }
 
 /**
- * Replaces the file's text; its byte-order mark stays. With the `textStamp` of the text that the writer started
+ * Replaces the file's text; its byte-order mark stays. With the `textHash` of the text that the writer started
  * from, a file that somebody else has changed since is left alone.
  */
 export function saveText(fsPath: string, text: string, openedAs?: string): void {
   const old = readOld(fsPath)
   const hasMark = old?.startsWith(BYTE_ORDER_MARK)
   if (old !== null && openedAs !== undefined) {
-    const onDisk = textStamp(hasMark ? old.slice(BYTE_ORDER_MARK.length) : old)
-    if (onDisk !== openedAs && onDisk !== textStamp(text)) {
+    const onDisk = textHash(hasMark ? old.slice(BYTE_ORDER_MARK.length) : old)
+    if (onDisk !== openedAs && onDisk !== textHash(text)) {
       const name = basename(fsPath)
       throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
     }

@@ -1,7 +1,7 @@
 import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
-import { textStamp } from '@tarn-forge/common/text-stamp'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { expect, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { tempFolder } from '../testing/temp-folder'
@@ -73,9 +73,9 @@ test('what is no file, or has no folder, is not saved', async () => {
 
 test('text that somebody else wrote meanwhile is not overwritten', async () => {
   const { save, textOf } = setUp({ 'Foo.xml': 'theirs\r\n' })
-  await expect(save('Foo.xml', 'mine', textStamp('opened'))).rejects.toThrow('Foo.xml has changed on disk')
+  await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toThrow('Foo.xml has changed on disk')
   expect(textOf('Foo.xml')).toBe('theirs\r\n')
-  await save('Foo.xml', 'mine', textStamp('theirs\n'))
+  await save('Foo.xml', 'mine', textHash('theirs\n'))
   expect(textOf('Foo.xml')).toBe('mine')
   await save('Foo.xml', 'mine again')
   expect(textOf('Foo.xml')).toBe('mine again')
@@ -89,7 +89,7 @@ test('a byte-order mark survives an open and a save; what is no UTF-8 is not ope
     },
   )
   expect(await request('files:open-dialog')).toEqual({ fsPath: join(root, 'Labels.txt'), content: 'a' })
-  await save('Labels.txt', 'b', textStamp('a'))
+  await save('Labels.txt', 'b', textHash('a'))
   expect(textOf('Labels.txt')).toBe('\uFEFFb')
 
   const old = join(root, 'Old.xpo')
@@ -101,7 +101,7 @@ test('a byte-order mark survives an open and a save; what is no UTF-8 is not ope
 
 test('a text that the page has already is not sent again', async () => {
   const { root, request } = setUp({ 'Foo.xml': 'a\r\n' })
-  const read = (known: string) => request('files:read', join(root, 'Foo.xml'), textStamp(known))
+  const read = (known: string) => request('files:read', join(root, 'Foo.xml'), textHash(known))
   expect([await read('a\n'), await read('b\n')]).toEqual([null, 'a\r\n'])
 })
 

@@ -2,7 +2,7 @@ import { isAbsolute, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
-import { textStamp } from '@tarn-forge/common/text-stamp'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
@@ -93,7 +93,7 @@ export function startFilesService(
   router.handle('files:read', async (_from, fsPath, knownAs) => {
     if (typeof fsPath !== 'string') throw new Error('files:read needs a path')
     const text = await readTextFile(fsPath)
-    return typeof knownAs === 'string' && textStamp(text) === knownAs ? null : text
+    return typeof knownAs === 'string' && textHash(text) === knownAs ? null : text
   })
 
   router.handle('files:confirm', async (from, question) => {

@@ -1,4 +1,4 @@
-/** Where the file of a class tells that it is one. */
+/** The root element's start tag is within this many characters of the start of the file. */
 export const XML_HEAD_LENGTH = 4096
 
 /** Whether the XML is that of a class, which has its X++ in CDATA sections. The head of the text is enough. */

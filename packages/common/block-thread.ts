@@ -1,4 +1,4 @@
-/** Lets the whole thread wait, for work whose steps nobody may come between. */
+/** Sleeps synchronously, for work that must not be interleaved with other tasks on this thread. */
 export function blockThread(milliseconds: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds)
 }

@@ -18,7 +18,7 @@ test.each([
   ['file:///usr/lib/x', 'file:///usr/lib/x'],
   ['untitled:Untitled-1', 'untitled:Untitled-1'],
   [7, ''],
-])('the key of %s is %s, and its own key', (uri, key) => {
+])('the key of %s is %s, and normalizing is idempotent', (uri, key) => {
   expect(canonicalFileUriKey(uri)).toBe(key)
   expect(canonicalFileUriKey(key)).toBe(key)
 })
@@ -28,9 +28,9 @@ test.each([
   ['/usr/lib/x', 'file:///usr/lib/x', '/usr/lib/x'],
   ['c:/C#/50%25?.xml', 'file:///c%3A/C%23/50%2525%3F.xml', 'c:/C#/50%25?.xml'],
   ['\\\\server\\share\\x', 'file://server/share/x', '//server/share/x'],
-])('the path %s survives its key', (path, key, back) => {
+])('the path %s round-trips through its key', (path, key, back) => {
   expect(fsPathToCanonicalUri(path)).toBe(key)
   expect(canonicalUriToFsPath(key)).toBe(back)
 })
 
-test('what is no file has no path', () => expect(canonicalUriToFsPath('untitled:Untitled-1')).toBeNull())
+test('a non-file URI has no path', () => expect(canonicalUriToFsPath('untitled:Untitled-1')).toBeNull())

@@ -1,6 +1,6 @@
 /**
- * The one spelling of a file URI under which the host stores and compares files: the editor and a path give
- * different ones. Texts that are no file URI are their own key; a value that is no text gives "".
+ * Returns the normalized form of a file URI, which the host uses to store and compare files: the editor and the
+ * file system spell the same file differently. Other strings are returned unchanged; a non-string gives "".
  */
 export function canonicalFileUriKey(uri: unknown): string {
   if (typeof uri !== 'string') return ''
@@ -8,7 +8,7 @@ export function canonicalFileUriKey(uri: unknown): string {
   return authority === undefined || path === undefined ? uri : keyOf(authority, decoded(path))
 }
 
-/** With "/" as separator; null for a key that names no file. */
+/** Returns the file path with "/" as separator, or null if the URI is not a file URI. */
 export function canonicalUriToFsPath(uri: string): string | null {
   const key = canonicalFileUriKey(uri)
   if (!key.startsWith('file://')) return null
@@ -17,7 +17,7 @@ export function canonicalUriToFsPath(uri: string): string | null {
   return path.replace(/^\/(?=[a-z]:)/i, '')
 }
 
-/** Takes "/" and "\" alike; a network path keeps its server as the URI's authority. */
+/** Accepts both "/" and "\"; a network path keeps its server as the URI's authority. */
 export function fsPathToCanonicalUri(fsPath: string): string {
   const path = fsPath.replaceAll('\\', '/')
   const [, server, share] = /^\/\/([^/]+)(\/.*)$/s.exec(path) ?? []
@@ -43,6 +43,6 @@ function decoded(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    return text // a "%" that escapes nothing stands for itself
+    return text // a "%" that starts no escape sequence is literal
   }
 }

@@ -37,11 +37,11 @@ export function matchesChord(press: KeyPress, chord: string, onMac = runsOnMac):
   if (command !== wanted.ctrl || other) return false
 
   const key = press.key.toLowerCase()
-  // Some keyboards need Shift for a sign that others have on a key of its own, such as "/".
-  const isSign = /^[!-~]$/.test(wanted.key) && !/[a-z0-9]/.test(wanted.key)
-  if (press.shiftKey !== wanted.shift && !(isSign && press.shiftKey)) return false
+  // Some keyboards need Shift for a symbol that others have on a key of its own, such as "/".
+  const isSymbol = /^[!-~]$/.test(wanted.key) && !/[a-z0-9]/.test(wanted.key)
+  if (press.shiftKey !== wanted.shift && !(isSymbol && press.shiftKey)) return false
   if (key === wanted.key) return true
-  // Cyrillic, Greek and other keyboards, and Alt on macOS, give letters of their own: there the key's place counts.
+  // Cyrillic, Greek and other keyboards, and Alt on macOS, produce other characters; match the physical key then.
   const givesOtherLetter = key.length !== 1 ? key === 'dead' : key > '~'
   return givesOtherLetter && /^(?:key|digit)(.)$/i.exec(press.code ?? '')?.[1].toLowerCase() === wanted.key
 }

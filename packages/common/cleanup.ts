@@ -3,7 +3,7 @@ import { reportUnexpected } from './report-unexpected'
 interface Cleanup {
   /** Adds a step to undo; after `dispose` it runs at once, so that a slow `await` leaks nothing. */
   add(undo: () => void): void
-  /** Undoes the newest first; a second call does nothing. */
+  /** Runs the steps in reverse order; a second call does nothing. */
   dispose(): void
 }
 

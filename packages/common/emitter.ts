@@ -1,12 +1,12 @@
 import { reportUnexpected } from './report-unexpected'
 
 export interface Emitter<T extends unknown[]> {
-  /** Registers a listener and answers its remover. The same listener may be registered twice. */
+  /** Registers a listener and returns its unsubscribe function. The same listener may be registered twice. */
   on(listener: (...payload: T) => void): () => void
   emit(...payload: T): void
 }
 
-/** The owner keeps the emitter and hands out `on`. A listener that throws is reported; the others still hear. */
+/** The owner keeps the emitter and exposes `on`. A listener that throws is reported; the others still run. */
 export function createEmitter<T extends unknown[]>(
   report: (error: unknown) => void = reportUnexpected,
 ): Emitter<T> {

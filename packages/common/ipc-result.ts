@@ -1,10 +1,10 @@
-/** What a request handler answers: data, a refusal with its reason, or a dialog the user dismissed. */
+/** The result of a request handler: data, a refusal with its reason, or a dialog the user dismissed. */
 export type IpcResult<T = unknown> =
   | ({ ok: true; already?: true; warning?: string } & T)
   | { ok: false; reason: string; canceled?: undefined }
   | { ok: false; canceled: true; reason?: undefined }
 
-/** The same for those channels that give the reason as `error`. */
+/** Like `IpcResult`, for channels that report the reason in `error`. */
 export type ErrorResult<T = unknown> =
   | ({ ok: true } & T)
   | { ok: false; error: string; canceled?: undefined }

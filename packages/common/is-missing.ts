@@ -1,6 +1,6 @@
 import { errorCode } from './error-code'
 
-/** Whether a file operation failed because nothing is there. */
+/** Whether a file operation failed because the path doesn't exist. */
 export function isMissing(error: unknown): boolean {
   return errorCode(error) === 'ENOENT'
 }

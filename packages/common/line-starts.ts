@@ -1,4 +1,4 @@
-/** A place in a text, both numbers from 0. Characters are UTF-16 code units, as editors and protocols count. */
+/** A zero-based position in a text. Characters are UTF-16 code units, as editors and protocols count. */
 export interface Position {
   line: number
   character: number
@@ -13,7 +13,7 @@ export class LineStarts {
 
   constructor(private readonly text: string) {}
 
-  /** Found when first asked for: many texts are never asked. */
+  /** Computed lazily, because many texts never need a position. */
   private get starts(): number[] {
     if (!this.known) {
       const { text } = this
@@ -50,7 +50,7 @@ export class LineStarts {
     return this.starts[line] ?? this.text.length
   }
 
-  /** The offset of a position. The character isn't held to the length of its line. */
+  /** The offset of a position. The character is not clamped to the length of its line. */
   offsetAt(line: number, character: number): number {
     return line < this.starts.length ? this.starts[line]! + character : this.text.length
   }

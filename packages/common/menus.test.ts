@@ -32,7 +32,7 @@ test('recent folders and files open by their path, newest first', () => {
   ])
 })
 
-test('one key stands for one channel', () => {
+test('no shortcut is bound to two channels', () => {
   const channels = new Map<string, Set<unknown>>()
   for (const { accelerator, channel } of buildAppMenuSpecs(noWorkspace).flatMap(({ entries }) =>
     rowsOf(entries),

@@ -1,6 +1,6 @@
 /**
  * The application's menus as plain data: the host builds the native menu from them, the page its title bar.
- * A row, its key and its first state exist once, here.
+ * Each row's label, shortcut and initial state are defined only here.
  */
 export interface MenuSpec {
   id: string
@@ -15,9 +15,9 @@ export interface MenuSpecRow {
   label: string
   /** The key that the native menu listens to; Ctrl is the Command key on macOS. */
   accelerator?: string
-  /** A key that is shown only: a chord of the page, or a key of the shell's own. */
+  /** A shortcut that is only displayed, because the page or the shell handles it itself. */
   keyHint?: string
-  /** What the row stands for between host and page. */
+  /** The channel that identifies the row in messages between host and page. */
   channel?: string
   args?: readonly string[]
   id?: string
@@ -44,7 +44,7 @@ export interface WorkspaceMenuState {
   recents: readonly RecentItem[]
 }
 
-/** Rows whose state changes while the menu stands. */
+/** Rows whose state changes while the application runs. */
 export const AUTO_SAVE_ROW = 'file-auto-save'
 export const CANCEL_BUILD_ROW = 'run-cancel-build'
 export const RESTART_BUILD_ROW = 'run-restart-build'

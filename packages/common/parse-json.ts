@@ -1,4 +1,4 @@
-/** For texts that anybody may have written: undefined for none, and for one that is no JSON. */
+/** Parses untrusted JSON. Returns undefined for null and for invalid JSON. */
 export function parseJson(text: string | null): unknown {
   try {
     return text === null ? undefined : JSON.parse(text)

@@ -2,7 +2,7 @@ type Reporter = (error: unknown) => void
 
 let reporter: Reporter = (error) => console.error(error)
 
-/** Where failures that nobody expected end: logged once, with their stack. */
+/** Logs an unexpected error once, with its stack. */
 export function reportUnexpected(error: unknown): void {
   reporter(error)
 }

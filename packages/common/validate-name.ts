@@ -2,7 +2,7 @@ const MAX_LENGTH = 255
 const ILLEGAL = /[<>:"|?*\u0000-\u001f]/
 const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 
-/** Why the text can't name one file or folder on every system; undefined when it can. */
+/** Returns why the text is not a portable file or folder name, or undefined if it is one. */
 export function validateName(name: string): string | undefined {
   if (name === '') return 'name is empty'
   if (name.length > MAX_LENGTH) return `name is too long (max ${MAX_LENGTH} characters)`

@@ -22,7 +22,7 @@ test.each([
   ['a local profile', { aossUrl: 'https://vm', ...local }],
   ['a cloud profile', ude],
   ['a cloud profile with a device code', { ...ude, authProfile: { method: 'device-code' } }],
-])('%s passes as it stands', (_what, profile) => {
+])('%s is accepted unchanged', (_what, profile) => {
   expect(validateEnvironmentProfile(profile)).toEqual(profile)
 })
 
@@ -85,7 +85,7 @@ test('a configuration without reference folders gets an empty list', () => {
   })
 })
 
-test('without a value the implicit records stand in', () => {
+test('a missing value gives the implicit profile and configuration', () => {
   expect(resolveEnvironmentProfile()).toEqual({ kind: 'local-onebox', name: 'local', metadataRoot: '' })
   expect(resolveMetadataConfig()).toEqual({
     name: 'default',

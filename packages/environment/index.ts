@@ -11,7 +11,7 @@ import {
 export * from './metadata-config'
 export * from './validation'
 
-/** The environment a developer works against. Secrets are no part of it: they come from environment variables. */
+/** The environment a developer works against. It holds no secrets: they come from environment variables. */
 export type EnvironmentProfile = LocalOneBoxProfile | UdeProfile
 
 /** A development machine that runs the whole platform. */
@@ -41,7 +41,7 @@ export const DEFAULT_LOCAL_PROFILE_NAME = 'local'
 
 const fail: ValidationFail = createValidationFail('environment profile')
 
-/** Answers a record of the known fields, values as given; fails with a message that names the fault. */
+/** Validates a profile and returns its known fields unchanged. Throws an error that names the invalid field. */
 export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
   const record = requireRecord(fail, 'profile', value)
   const text = (field: string) => requireNonEmptyString(fail, 'profile', record, field)
@@ -68,7 +68,7 @@ export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
   return fail('profile', `unknown or missing kind ${JSON.stringify(kind)} (expected "local-onebox" or "ude")`)
 }
 
-/** Without a value, the implicit profile: this machine, and no root of its own. */
+/** A missing value gives the implicit profile: the local machine, without a metadata root. */
 export function resolveEnvironmentProfile(value?: unknown): EnvironmentProfile {
   if (value !== undefined) return validateEnvironmentProfile(value)
   return { kind: 'local-onebox', name: DEFAULT_LOCAL_PROFILE_NAME, metadataRoot: '' }

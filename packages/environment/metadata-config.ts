@@ -6,7 +6,7 @@ import {
   type ValidationFail,
 } from './validation'
 
-/** A metadata root made of one folder of the user's own and folders to refer to. */
+/** A metadata root made of the user's custom folder and any number of reference folders. */
 export interface MetadataConfig {
   name: string
   /** The folder that is indexed as the metadata root; empty in the implicit configuration only. */
@@ -24,7 +24,7 @@ const fail: ValidationFail = createValidationFail('metadata config')
 const OPTIONAL_TEXTS = ['appVersion', 'xrefServer', 'xrefDatabase'] as const
 const FIELDS = ['name', 'customMetadataFolder', 'referenceMetadataFolders', ...OPTIONAL_TEXTS]
 
-/** Answers a record of the known fields, values as given; fails with a message that names the fault. */
+/** Validates a configuration and returns its known fields. Throws an error that names the invalid field. */
 export function validateMetadataConfig(value: unknown): MetadataConfig {
   const record = requireRecord(fail, 'config', value)
   rejectUnknownKeys(fail, 'config', record, FIELDS)
@@ -40,7 +40,7 @@ export function validateMetadataConfig(value: unknown): MetadataConfig {
   return config
 }
 
-/** Without a value, the implicit configuration: it decides no root. */
+/** A missing value gives the implicit configuration, which doesn't set a metadata root. */
 export function resolveMetadataConfig(value?: unknown): MetadataConfig {
   if (value !== undefined) return validateMetadataConfig(value)
   return { name: DEFAULT_METADATA_CONFIG_NAME, customMetadataFolder: '', referenceMetadataFolders: [] }

@@ -16,7 +16,7 @@ export function requireRecord(fail: ValidationFail, path: string, value: unknown
   return fail(path, `expected an object, got ${value === null ? 'null' : typeof value}`)
 }
 
-/** The text as it stands, blanks around it included. */
+/** Returns the string untrimmed. */
 export function requireNonEmptyString(
   fail: ValidationFail,
   path: string,

@@ -1,6 +1,6 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { textStamp } from '@tarn-forge/common/text-stamp'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { TextModel } from '../editor/editor-types'
@@ -71,7 +71,7 @@ export function createDocuments(): Documents {
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
-    const state = disk ?? { text: textStamp(model.getValue()), deleted: false, written: Promise.resolve() }
+    const state = disk ?? { text: textHash(model.getValue()), deleted: false, written: Promise.resolve() }
     tracked.set(model, state)
     model.onDidChangeContent(() => {
       setDirty(model, true)
@@ -106,9 +106,9 @@ export function createDocuments(): Documents {
     const text = model.getValue()
     const version = model.getVersionId()
     const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.text)
-    const stamp = textStamp(text) // while the host is busy with it
+    const hash = textHash(text) // while the host is busy with it
     await writing
-    disk.text = stamp
+    disk.text = hash
     if (!model.isDisposed()) {
       setDeleted(model, false)
       if (model.getVersionId() === version) setDirty(model, false)
@@ -118,9 +118,9 @@ export function createDocuments(): Documents {
   }
 
   function takeText(model: TextModel, text: string) {
-    const stamp = textStamp(text)
-    if (stamp !== textStamp(model.getValue())) replaceText(model, text)
-    track(model).text = stamp
+    const hash = textHash(text)
+    if (hash !== textHash(model.getValue())) replaceText(model, text)
+    track(model).text = hash
     setDeleted(model, false)
     setDirty(model, false)
   }

@@ -2,10 +2,10 @@ const CR = 13
 const LF = 10
 
 /**
- * A short mark by which two texts can be told apart without keeping both. Line ends count as equal,
- * since an editor makes them uniform when it opens a file.
+ * Returns a short, non-cryptographic hash for comparing two texts without keeping both. All kinds of line
+ * ending hash alike, because the editor normalizes them when it opens a file.
  */
-export function textStamp(text: string): string {
+export function textHash(text: string): string {
   let first = 0
   let second = 0
   for (let at = 0; at < text.length; at++) {
