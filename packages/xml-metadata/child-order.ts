@@ -1,27 +1,41 @@
-/** In which order the children of one kind of element are written. */
+// The platform reads an element's children in one fixed order and silently skips a child that comes too late:
+// a label written after the value of an enum value is lost. The order consists of several alphabetical runs,
+// and a name alone doesn't tell which run it belongs to, so child-order.json lists the children of each kind
+// of element as they occur in real files. Its keys are the tag, with ":" and the `i:type` where there is one.
+import CHILDREN from './child-order.json'
+
+/** The order in which the children of one kind of element are written. */
 export interface ChildOrder {
-  /** Children go by ascending rank; where ranks are equal, by name. */
+  /** Children are sorted by ascending rank, and by name where ranks are equal. */
   rank(child: string, holdsElements: boolean): number
-  /** Whether the child is in the table, or only placed by the rule. */
+  /** Whether the child is listed for this kind or its family, as opposed to placed by the fallback rule. */
   has(child: string): boolean
 }
 
-/** The order for an element, by its `i:type` or else its tag; undefined for a kind that the table lacks. */
-export function childOrder(tag: string, type?: string): ChildOrder | undefined {
-  const family = tag === 'FormControl' || tag === 'MenuElement' ? `Ax${tag}` : tag
-  return (type !== undefined && orders.get(type)) || orders.get(family)
-}
-
-/** The rule for elements that the table lacks: name, code, simple properties, lists. */
-export const generalOrder = readOrder('Name SourceCode * |')
-
-/** A child by its tag, and whether it holds elements itself: then it is no simple property. */
+/** A child's tag, and whether it contains elements, in which case it is not a simple property. */
 export interface PlacedChild {
   tag: string
   holdsElements: boolean
 }
 
-/** The index among the present children before which a new one belongs. */
+/** Returns the order for an element with this tag and `i:type`, or undefined for an unknown kind. */
+export function childOrder(tag: string, type?: string): ChildOrder | undefined {
+  const family = TAG_ALIASES.get(tag) ?? tag
+  const kinds = (families ??= readFamilies()).get(family)
+  if (!kinds) return undefined
+  const key = type !== undefined && kinds.has(`${family}:${type}`) ? `${family}:${type}` : family
+  let order = orders.get(key)
+  if (!order) {
+    order = createOrder(withFamilyChildren(kinds.get(key) ?? [], [...kinds.values()]))
+    orders.set(key, order)
+  }
+  return order
+}
+
+/** The order for unknown kinds: name, source code, simple properties, lists. */
+export const generalOrder: ChildOrder = createOrder(['Name', 'SourceCode'])
+
+/** Returns the index in `present` at which a new child is inserted. */
 export function childPlace(order: ChildOrder, present: PlacedChild[], child: PlacedChild): number {
   const rankOf = ({ tag, holdsElements }: PlacedChild) => order.rank(tag, holdsElements)
   const rank = rankOf(child)
@@ -29,8 +43,8 @@ export function childPlace(order: ChildOrder, present: PlacedChild[], child: Pla
   for (const [index, other] of present.entries()) {
     if (order.has(other.tag) && rankOf(other) < rank) place = index + 1
   }
-  // Children that the table lacks are ranked by the rule, unless the file has them before one of a lower rank:
-  // then they belong to an earlier run than the rule thinks, and the alphabet decides.
+  // The rank of an unlisted child is a guess. If the file has it before a listed child of a lower rank, it
+  // belongs to an earlier run than guessed, and it is compared alphabetically instead.
   const following = present.slice(place).find(({ tag }) => order.has(tag))
   const limit = following ? rankOf(following) : Number.POSITIVE_INFINITY
   let last = ''
@@ -44,235 +58,77 @@ export function childPlace(order: ChildOrder, present: PlacedChild[], child: Pla
   return place
 }
 
-function readOrder(text: string): ChildOrder {
-  const [head, own, lists] = text.split(/[*|]/).map((run) => run.split(' ').filter(Boolean))
-  const ranks = new Map([...head!, ...own!, ...(lists ?? [])].map((child, rank) => [child, rank]))
+/** Tags that extensions and older files use for a kind that is listed under another tag. */
+const TAG_ALIASES = new Map([
+  ['FormControl', 'AxFormControl'],
+  ['MenuElement', 'AxMenuElement'],
+  ['AxEnumElement', 'AxEnumValue'],
+  ['AxFormDesign', 'Design'],
+])
+
+/** The child lists by tag, and within a tag by their full key. Built on first use. */
+let families: Map<string, Map<string, string[]>> | undefined
+const orders = new Map<string, ChildOrder>()
+
+function readFamilies() {
+  const byTag = new Map<string, Map<string, string[]>>()
+  for (const [key, children] of Object.entries(CHILDREN)) {
+    const [tag] = key.split(':') as [string]
+    byTag.set(tag, (byTag.get(tag) ?? new Map()).set(key, children.split(' ')))
+  }
+  return byTag
+}
+
+/**
+ * Adds the children that were only seen on other types with the same tag: a GUID control is rarely hidden,
+ * but its `Visible` goes where that of a string control does. The most similar types take precedence.
+ */
+function withFamilyChildren(own: string[], family: string[][]): string[] {
+  const merged = [...own]
+  const shared = (children: string[]) => children.filter((child) => own.includes(child)).length
+  for (const sibling of family.toSorted((a, b) => shared(b) - shared(a))) {
+    for (const [index, child] of sibling.entries()) {
+      if (merged.includes(child)) continue
+      // The child goes between its neighbours in the sibling's list, and alphabetically within that gap.
+      let place = index === 0 ? 0 : merged.indexOf(sibling[index - 1]!) + 1
+      const successors = new Set(sibling.slice(index + 1))
+      while (place < merged.length && !successors.has(merged[place]!) && merged[place]! < child) place++
+      merged.splice(place, 0, child)
+    }
+  }
+  return merged
+}
+
+/**
+ * An unlisted child goes alphabetically into the last run of simple properties, or among the lists after it if
+ * it holds elements. That errs on the late side: a late child is lost, but an early one makes the platform
+ * skip every child that it expected before it.
+ */
+function createOrder(children: string[]): ChildOrder {
+  const ranks = new Map(children.map((child, rank) => [child, rank]))
+  const head = children.filter((child, index) => child === ['Name', 'SourceCode'][index]).length
+  const runStart = (end: number) => {
+    let start = Math.max(head, end - 1)
+    while (start > head && children[start - 1]! < children[start]!) start--
+    return start
+  }
+  const lastRun = runStart(children.length)
+  const lists = children.slice(lastRun).every(isListTag) ? lastRun : children.length
+  const properties = runStart(lists)
   return {
     has: (child) => ranks.has(child),
     rank(child, holdsElements) {
       const known = ranks.get(child)
       if (known !== undefined) return known
-      const isList = lists !== undefined && holdsElements
-      const [run, start] = isList ? [lists, head!.length + own!.length] : [own!, head!.length]
-      const next = run.findIndex((other) => other > child)
-      // Between two known children, and there the simple properties first.
-      return start + (next < 0 ? run.length : next) - (isList ? 0.4 : 0.6)
+      const [start, end] = holdsElements ? [lists, children.length] : [properties, lists]
+      const next = children.slice(start, end).findIndex((other) => other > child)
+      // The fraction puts it between two listed children, simple properties first.
+      return (next < 0 ? end : start + next) - (holdsElements ? 0.4 : 0.6)
     },
   }
 }
 
-const CONTROL =
-  'Name AlignControl AllowEdit AutoDeclaration ConfigurationKey CountryRegionCodes DataRelationPath ' +
-  'ElementPosition EnableFormRef Enabled ExtendedStyle FilterExpression Height HeightMode HelpText ' +
-  'HyperLinkMenuItem Left LeftMode NeededPermission Pattern PatternVersion PreviewPartRef Skip Top TopMode ' +
-  'Type VerticalSpacing VerticalSpacingMode Visible Width WidthMode FormControlExtension'
-const CONTAINER =
-  `${CONTROL} Controls AlignChild AlignChildren AllowUserSetup ArrangeMethod ArrangeWhen BackgroundColor ` +
-  'Columns ColumnsMode Columnspace ColumnspaceMode'
-const TABLE_FIELD =
-  'Name AllowEdit AllowEditOnCreate AssetClassification ConfigurationKey ExtendedDataType HelpText ' +
-  'IgnoreEDTRelation IsManuallyUpdated IsObsolete IsSystemGenerated Label Mandatory MinReadAccess'
-const EDT =
-  'Name ButtonImage ConfigurationKey Extends HelpText Label ReferenceTable ArrayElements Relations TableReferences'
-const ENUM_VALUE = 'Name * ConfigurationKey Label Value'
-const MENU_ITEM =
-  'Name * AllowRootNavigation ConfigurationKey DisabledResource EnumParameter EnumTypeParameter HelpText Label ' +
-  'LinkedPermissionObject LinkedPermissionObjectChild LinkedPermissionType MaintainUserLicense MultiSelect ' +
-  'NeedsRecord NormalResource Object ObjectType OperationalDomain Parameters Query SubscriberAccessLevel ' +
-  'ViewUserLicense'
-const DATA_SOURCE = 'Name DynamicFields IsReadOnly Table DataSources DerivedDataSources Fields Ranges'
-const DESIGN =
-  '* AlwaysOnTop Caption ColumnSpace ColumnSpaceMode DataSource DefaultAction DialogSize HeightMode HideIfEmpty ' +
-  'HideToolbar Pattern PatternVersion Scrollbars SetCompany ShowDeleteButton ShowNewButton StatusBarStyle Style ' +
-  'TitleDataSource UseCaptionFromMenuItem ViewEditMode Width WidthMode WindowType | Controls'
-const ALPHABETICAL = '*'
-
-/**
- * The platform reads the children of an element in one fixed order and skips one that comes too late,
- * without a word: a label written behind the value of an enum value is lost.
- *
- * The key is the `i:type` or the tag. A property that isn't listed goes by the alphabet among those behind
- * the "*", a list among those behind the "|". In doubt that is rather too late than too early, since an
- * early child makes the platform skip all that it expected before it. In three kinds real files have another
- * order than the general rule (`StringSize` before `Visible`, for one), and that holds.
- */
-const CHILDREN: Record<string, string> = {
-  AxClass: 'Name SourceCode *',
-  AxDataEntityView:
-    'Name SourceCode ConfigurationKey FormRef Label SubscriberAccessLevel * DataManagementEnabled ' +
-    'DataManagementStagingTable EntityCategory IsPublic IsReadOnly PrimaryCompanyContext PrimaryKey ' +
-    'PublicCollectionName PublicEntityName SupportsSetBasedSqlOperations | DeleteActions FieldGroups Fields Keys ' +
-    'Mappings Ranges Relations StateMachines ViewMetadata',
-  AxDataEntityViewKey: 'Name * | Fields',
-  AxDataEntityViewMappedField: 'Name * AccessModifier AllowEdit AllowEditOnCreate DataField DataSource',
-
-  AxEdt: `${EDT} *`,
-  AxEdtArrayElement: 'Name * Index Label | Relations TableReferences',
-  AxEdtEnum: `${EDT} * EnumType`,
-  AxEdtExtension: 'Name * | ArrayElements PropertyModifications',
-  AxEdtInt: `${EDT} * AllowNegative`,
-  AxEdtString: `${EDT} * ChangeCase StringSize`,
-  AxEdtTableReference: '* RelatedField Table',
-
-  AxEnum: 'Name * ConfigurationKey Help Label UseEnumValue | EnumValues IsExtensible',
-  AxEnumElement: ENUM_VALUE,
-  AxEnumExtension: 'Name * | EnumValues PropertyModifications ValueModifications',
-  AxEnumValue: ENUM_VALUE,
-
-  AxExtensionModification: 'Name * | PropertyModifications',
-  AxPropertyModification: 'Name * Value',
-
-  AxForm: 'Name SourceCode * | DataSources Design Parts',
-  AxFormDataSource:
-    'Name Table Fields ReferencedDataSources JoinSource LinkType AllowCheck MaxRecordsToLoad OnlyFetchActive * ' +
-    'AllowCreate AllowDelete AllowEdit Index InsertAtEnd InsertIfEmpty StartPosition | DataSourceLinks ' +
-    'DerivedDataSources',
-  AxFormDataSourceField: '* AllowEdit DataField Visible',
-  AxFormDesign: DESIGN,
-  AxFormExtension:
-    'Name * | ControlModifications Controls DataSourceModifications DataSourceReferences DataSources Parts ' +
-    'PropertyModifications',
-  AxFormExtensionControl: 'Name * FormControl Parent PositionType PreviousSibling',
-  AxFormExtensionPartReference: 'Name * FormPartReference',
-  AxFormReferencedDataSource: 'Name Table Fields ReferencedDataSources JoinSource LinkType * JoinRelation',
-  Design: DESIGN,
-
-  AxFormControl: `${CONTAINER} *`,
-  AxFormActionPaneControl: `${CONTAINER} * DataSource Style`,
-  AxFormActionPaneTabControl: `${CONTAINER} * Caption DataSource`,
-  AxFormButtonControl:
-    `${CONTROL} * AutoRefreshData BackStyle Border ButtonDisplay MultiSelect NeedsRecord NormalImage Text ` +
-    'ToggleButton',
-  AxFormButtonGroupControl:
-    `${CONTROL} Controls AlignChild AlignChildren AllowUserSetup ArrangeMethod * Caption Columns DataSource ` +
-    'FrameType Style',
-  AxFormCheckBoxControl: `${CONTROL} * BackgroundColor DataField DataSource Label`,
-  AxFormComboBoxControl: `${CONTROL} * ComboType DataField DataMethod DataSource EnumType Label LabelAlignment ViewEditMode | Items`,
-  AxFormCommandButtonControl: `${CONTROL} * ButtonDisplay Command DefaultButton MultiSelect NeedsRecord NormalImage Primary SaveRecord Text`,
-  AxFormDateControl: `${CONTROL} * DataField DataSource Label`,
-  AxFormDateTimeControl: `${CONTROL} * DataField DataSource ExtendedDataType Label`,
-  AxFormGridControl:
-    `${CONTAINER} * AlternateRowShading DataGroup DataSource DefaultAction GridLinesStyle HighlightActive ` +
-    'MultiSelect ShowRowLabels Style VisibleRows VisibleRowsMode',
-  AxFormGroupControl:
-    `${CONTAINER} * Breakable Caption DataGroup DataSource FrameOptionButton FrameType HideIfEmpty OptionValue ` +
-    'Style ViewEditMode',
-  AxFormInt64Control: `${CONTROL} * DataField DataSource Label`,
-  AxFormIntegerControl: `${CONTROL} * AllowNegative DataField DataSource Label Value`,
-  AxFormListBoxControl: `${CONTROL} * | Items`,
-  AxFormMenuFunctionButtonControl:
-    `${CONTROL} * AutoRefreshData ButtonDisplay DataSource MenuItemName MenuItemType MultiSelect NeedsRecord ` +
-    'SaveRecord Style Text',
-  AxFormRealControl: `${CONTROL} * DataField DataMethod DataSource NoOfDecimals`,
-  AxFormReferenceGroupControl: `${CONTAINER} * DataSource ReferenceField`,
-  AxFormStaticTextControl: `${CONTROL} * Style Text`,
-  AxFormStringControl:
-    `${CONTROL} * Border CacheDataMethod DataField DataMethod DataSource DisplayHeight DisplayHeightMode ` +
-    'DisplayLength DisplayLengthMode ExtendedDataType Label LabelAlignment LabelPosition LookupButton Mandatory ' +
-    'MultiLine PasswordStyle ShowLabel ViewEditMode',
-  AxFormTabControl: `${CONTAINER} * DataSource Style`,
-  AxFormTabPageControl: `${CONTAINER} * Caption DataSource FastTabExpanded Scrollbars Style`,
-  AxFormControlExtensionComponentComposite: 'Name * | ExtensionComponents',
-  AxFormControlExtensionProperty: 'Name * Type TypeName Value',
-  FormControlExtension: 'Name * | ExtensionComponents ExtensionProperties',
-  FormPartReference: 'Name * DataSource MenuItemName',
-
-  AxLabelFile: 'Name * LabelContentFileName LabelFileId Language RelativeUriInModelStore',
-  AxReference: 'Name AssemblyName AssemblyDisplayName * PublicKeyToken Version',
-  AxResource: 'Name * FileName RelativeUriInModelStore TypeOfResource',
-
-  AxMenu: 'Name * Label | Elements',
-  AxMenuElement: 'Name * Label | Elements',
-  AxMenuElementMenuItem: 'Name * MenuItemName MenuItemType',
-  AxMenuElementMenuReference: 'Name * MenuName',
-  AxMenuExtension: 'Name * | Customizations Elements MenuElementModifications PropertyModifications',
-  AxMenuExtensionElement: '* Parent PositionType | MenuElement',
-  AxMenuItemAction: MENU_ITEM,
-  AxMenuItemDisplay: MENU_ITEM,
-  AxMenuItemOutput: MENU_ITEM,
-  AxTile: 'Name * Label MenuItemName NormalImage Query Size TileDisplay Type',
-
-  AxModelInfo: ALPHABETICAL,
-
-  AxQuery: 'Name SourceCode * Literals | DataSources',
-  AxQuerySimpleDataSourceField: 'Name * Field',
-  AxQuerySimpleDataSourceRange: 'Name * Field Status Value',
-  AxQuerySimpleDataSourceRelation: 'Name * Field JoinDataSource JoinRelationName RelatedField',
-  AxQuerySimpleEmbeddedDataSource: `${DATA_SOURCE} * FetchMode JoinMode | Relations`,
-  AxQuerySimpleGroupByField: 'Name * DataSource Field',
-  AxQuerySimpleRootDataSource: `${DATA_SOURCE} * | GroupBy Having OrderBy`,
-  ViewMetadata: 'Name SourceCode * | DataSources',
-
-  AxReport: 'Name * | DataMethods DataSets DefaultParameterGroup Designs EmbeddedImages',
-  AxReportDataSet: 'Name * DataSourceType DynamicFilters Query | FieldGroups Fields Parameters',
-  AxReportDataSetField:
-    'Name * Alias Caption DataType DisableAutoCreateInDataRegion DisplayWidth UserDefined',
-  AxReportDataSetParameter: 'Name * Alias DataType Parameter',
-  AxReportParameter: 'Name * AllowBlank DataType Nullable PromptString UserVisibility | DefaultValue Values',
-  AxReportPrecisionDesign: 'Name * Text | DisableIndividualTransformation',
-  DefaultParameterGroup: 'Name * | ReportParameterBases',
-
-  AxSecurityDataEntityPermission: 'Grant Name * | Fields Methods',
-  AxSecurityDataEntityReference: 'Grant Name * | Fields',
-  AxSecurityDuty: 'Name * Description Label | Privileges',
-  AxSecurityDutyExtension: 'Name * | Privileges PropertyModifications',
-  AxSecurityEntryPointReference:
-    'Name * Grant GrantCurrentData ObjectChildName ObjectName ObjectType | Forms',
-  AxSecurityEntryPointReferenceForm: 'Name * | Controls DataSources',
-  AxSecurityPrivilege:
-    'Name * Description Label | DataEntityPermissions DirectAccessPermissions EntryPoints FormControlOverrides',
-  AxSecurityRole: 'Name * Description Label | DirectAccessPermissions Duties Privileges SubRoles',
-  Grant: ALPHABETICAL,
-  GrantCurrentData: ALPHABETICAL,
-
-  AxService: 'Name * Class Description ExternalName | ServiceOperations',
-  AxServiceGroup: 'Name * AutoDeploy Description | Services',
-  AxServiceGroupService: 'Name * Service',
-  AxServiceOperation: 'Name * Method SubscriberAccessLevel',
-
-  AxTable:
-    'Name SourceCode ConfigurationKey DeveloperDocumentation FormRef Label SubscriberAccessLevel TableGroup ' +
-    'TitleField1 TitleField2 * AllowArchival AllowChangeTracking AllowRetention AllowRowVersionChangeTracking ' +
-    'AosAuthorization CacheLookup ClusteredIndex CreateRecIdIndex CreatedBy CreatedDateTime CreatedTransactionId ' +
-    'ModifiedBy ModifiedDateTime Modules OccEnabled PrimaryIndex ReplacementKey SaveDataPerCompany StorageMode ' +
-    'TableContents TableType | DeleteActions FieldGroups Fields FullTextIndexes Indexes Mappings Relations ' +
-    'StateMachines',
-  AxTableExtension:
-    'Name * | FieldGroupExtensions FieldGroups FieldModifications Fields FullTextIndexes Indexes Mappings ' +
-    'PropertyModifications RelationExtensions RelationModifications Relations',
-  AxTableField: `${TABLE_FIELD} Visible *`,
-  AxTableFieldEnum: `${TABLE_FIELD} Visible * EnumType`,
-  AxTableFieldString: `${TABLE_FIELD} StringSize Visible *`,
-  AxTableFieldGroup: 'Name * AutoPopulate IsManuallyUpdated IsSystemGenerated Label | Fields',
-  AxTableFieldGroupExtension: 'Name * | Fields',
-  AxTableIndex: 'Name * AllowDuplicates AlternateKey IsSystemGenerated | Fields',
-  AxTableRelation:
-    'Name * Cardinality EDTRelation EntityRelationshipRole IsSystemGenerated OnDelete RelatedTable ' +
-    'RelatedTableCardinality RelatedTableRole RelationshipType Role UseDefaultRoleNames Validate | Constraints Index',
-  AxTableRelationConstraintField: 'Name SourceEDT * Field RelatedField',
-  AxTableRelationConstraintFixed: 'Name * Field Value',
-  AxTableRelationConstraintRelatedFixed: 'Name * RelatedField Value ValueStr',
-
-  AxView:
-    'Name SourceCode Label SubscriberAccessLevel * Query | FieldGroups Fields Indexes Mappings Relations ' +
-    'StateMachines ViewMetadata',
-  AxViewFieldBound: 'Name * DataField DataSource',
-  AxViewFieldComputedUtcDateTime: 'Name * Label ViewMethod',
-  AxViewIndex: 'Name * | Fields',
-
-  SourceCode: 'Declaration Methods DataSources DataControls Members *',
-  Method: 'Name Source *',
-  Control: 'Name Type Methods *',
-  DataSource: 'Name Methods Fields *',
-  Field: 'DataField Methods *',
-  RuleSet: 'Name * | Rules',
-
-  Controls: ALPHABETICAL,
-  DataSources: ALPHABETICAL,
-  Elements: ALPHABETICAL,
-  Fields: ALPHABETICAL,
-  Indexes: ALPHABETICAL,
-  Relations: ALPHABETICAL,
+/** Lists have plural names, except for the few that are named here. */
+function isListTag(tag: string): boolean {
+  return /s$|^(Design|ViewMetadata|DefaultParameterGroup|GroupBy|Having|OrderBy)$/.test(tag)
 }
-
-const orders = new Map(Object.entries(CHILDREN).map(([kind, children]) => [kind, readOrder(children)]))
