@@ -105,7 +105,7 @@ export const EVENT_FAMILIES: readonly EventFamilyInfo[] = [
   },
 ]
 
-/** Looks an event up by its "on" name, in any letter case. */
+/** Looks an event up by its "on" name, ignoring case. */
 export function findFrameworkEvent(family: string, name: string): FrameworkEvent | null {
   const info = EVENT_FAMILIES.find((row) => row.family === family)
   return info?.events.find((event) => event.name.toLowerCase() === name.toLowerCase()) ?? null
@@ -156,7 +156,7 @@ export function delegateHandlerStub(options: DelegateHandlerStubOptions): string
   )
 }
 
-/** Rows written as "EventType:sourceMethod", parted by blanks. */
+/** Rows written as "EventType:sourceMethod", separated by spaces. */
 function events(argsType: string | null, rows: string): FrameworkEvent[] {
   return rows.split(' ').map((row) => {
     const [eventType, sourceMethod] = row.split(':')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { cocWrapper, eventHandlerStub, parseSignature, prePostHandlerStub } from './method-stubs'
 
-test('a signature over several lines is taken apart', () => {
+test('a signature over several lines is parsed', () => {
   expect(
     parseSignature(`public static
       container   pack (Args _args, container _parts = [1, 'a, b'], boolean _all = a == b)`),
@@ -24,7 +24,7 @@ test.each([
   ['public static run()', 'missing return type in signature: public static run()'],
 ])('%s is refused', (text, message) => expect(() => parseSignature(text)).toThrow(message))
 
-test('a wrapper calls the chain and hands its value back', () => {
+test('a wrapper calls the chain and returns its value', () => {
   expect(
     cocWrapper('public Amount price(TransDate _day = today())'),
   ).toBe(`public Amount price(TransDate _day)

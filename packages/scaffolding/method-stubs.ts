@@ -43,7 +43,7 @@ const TABLE_METHOD_OF_EVENT: Record<string, string> = {
   ondeleted: 'delete',
 }
 
-/** Takes the header of an X++ method apart; throws when the text is none. */
+/** Parses the header of an X++ method. Throws if the text isn't one. */
 export function parseSignature(signature: string): ParsedSignature {
   const text = signature.trim().replace(/\s+/g, ' ')
   const match = /^(.+?) (\w+) ?\((.*)\)$/.exec(text)
@@ -64,7 +64,7 @@ export function parseSignature(signature: string): ParsedSignature {
   }
 }
 
-/** A chain-of-command wrapper for the method with this signature, to stand in an extension class. */
+/** A chain-of-command wrapper for the method with this signature, for use in an extension class. */
 export function cocWrapper(signature: string, { position = 'wrap' }: CocWrapperOptions = {}): string {
   const { modifiers, returnType, name, params, argNames } = parseSignature(signature)
   const returnsNothing = returnType.toLowerCase() === 'void'

@@ -13,14 +13,14 @@ export interface AotDocument {
 export interface ExtractedAotNode {
   tag: string
   name: string
-  /** The position in the list of the nearest node around it; -1 for the root. */
+  /** The list index of the nearest enclosing node; -1 for the root. */
   parentIndex: number
   properties: Record<string, string>
-  /** The line of its start tag, from 1; only with the source text. */
+  /** The one-based line of its start tag; set only if the source text was given. */
   line?: number
 }
 
-/** Reads a document with one root element that holds something, or answers null. */
+/** Parses a document with one non-empty root element. Returns null for any other text. */
 export function parseAotXml(text: string): AotDocument | null {
   try {
     const [root, ...others] = Object.entries(parseXml(text))
@@ -67,7 +67,7 @@ function scanRoot(text: string, tag: string): ElementSpan | undefined {
   }
 }
 
-/** Lines are counted on from the last answer, since most nodes come in the order of the text. */
+/** Counts lines incrementally from the previous offset, since most nodes come in document order. */
 function createLineCounter(text: string): (offset: number) => number {
   let line = 1
   let at = 0

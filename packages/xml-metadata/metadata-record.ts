@@ -6,7 +6,7 @@ export interface MetadataRecord {
   /** "AxClass", "AxClassExtension", another root's tag, or "Unknown". */
   type: string
   name: string
-  /** Of classes always, of other elements when they have some. */
+  /** Always set for classes; set for other elements only if they have methods. */
   methods?: MethodEntry[]
   declaration?: string
   /** The values of an enum. */
@@ -47,7 +47,7 @@ export const EDT_TYPES: Record<string, string> = {
   AxEdtContainer: 'container',
 }
 
-/** Where an enum keeps its values: the container's tag and theirs. Old ones have other tags. */
+/** Returns the tags of an enum's value list and of its items. Older files use different tags. */
 export function enumContainer(root: XmlNode): readonly [container: string, item: string] {
   const held = ENUM_CONTAINERS.filter(([container]) => isNode(root[container]))
   return (
@@ -146,7 +146,7 @@ function readEdt(root: XmlNode): Pick<MetadataRecord, 'baseType' | 'stringSize' 
   }
 }
 
-/** The elements of one tag in a container. Empty ones are texts in the tree and are left out. */
+/** The elements of one tag in a container. Empty ones are strings in the tree and are left out. */
 export function nodesOf(container: XmlValue | undefined, tag: string): XmlNode[] {
   return isNode(container) ? [container[tag] ?? []].flat().filter(isNode) : []
 }

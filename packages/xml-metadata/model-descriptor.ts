@@ -12,7 +12,7 @@ import { escapeText, writeElement } from './write-xml'
 import { emitDocument } from './writers'
 
 export interface ModelDescriptor {
-  /** The descriptor file's name without its ending; the `Name` element isn't asked. */
+  /** The descriptor file's name without its extension; the `Name` element is ignored. */
   name: string
   displayName?: string
   /** The package that the model belongs to. */
@@ -20,7 +20,7 @@ export interface ModelDescriptor {
   publisher?: string
   layer?: string
   id?: string
-  /** Major, minor, build and revision as far as they are there, joined by dots. */
+  /** Major, minor, build and revision where present, joined by dots. */
   version?: string
   moduleReferences: string[]
 }
@@ -40,7 +40,7 @@ export interface ModelDescriptorPatch {
   moduleReferences?: string[]
 }
 
-/** Reads a descriptor file; null when it can't be read or is no descriptor. A page has no files: there it's always null. */
+/** Reads a descriptor file; returns null if it is unreadable or not a descriptor, and always in a browser. */
 export function readModelDescriptor(path: string): ModelDescriptor | null {
   const text = readText(path)
   return text === null ? null : parseModelDescriptor(text, path)
@@ -67,7 +67,7 @@ export function parseModelDescriptor(text: string, path: string): ModelDescripto
   }
 }
 
-/** The stored descriptor with the patched elements changed. Refuses a text that is no readable descriptor. */
+/** The stored descriptor with the patched elements changed. Throws if the text isn't a valid descriptor. */
 export function updateModelDescriptor(storedText: string, patch: ModelDescriptorPatch): string {
   const tree = parseDescriptor(storedText, (error) => {
     throw new Error(`${UPDATE_REFUSAL} (${error.message} at ${error.place})`, { cause: error })
@@ -92,7 +92,7 @@ export function serializeModelDescriptor(input: ModelDescriptorPatch & { name: s
     const layout = { newline: '\n', indent: '  ', unit: '  ', hasAttributeLines: () => false }
     elements.push(writeElement('ModuleReferences', referencesNode(input.moduleReferences), layout))
   }
-  // By tag, which each of them begins with.
+  // Each string starts with its tag, so this sorts them by tag.
   const lines = elements.sort().map((element) => `  ${element}\n`)
   return `${XML_DECLARATION}\n<AxModelInfo xmlns:i="${XMLNS_I}">\n${lines.join('')}</AxModelInfo>\n`
 }
@@ -143,7 +143,7 @@ function parseDescriptor(
   }
 }
 
-/** Only Node has this function, and asking for it here keeps Node's modules out of the page's bundle. */
+/** Only Node has this function, and looking it up at run time keeps Node's modules out of the page's bundle. */
 interface NodeProcess {
   getBuiltinModule?(name: 'node:fs'): { readFileSync(path: string, encoding: 'utf8'): string }
 }
@@ -154,6 +154,6 @@ function readText(path: string): string | null {
   try {
     return files ? files.readFileSync(path, 'utf8') : null
   } catch {
-    return null // gone or locked: callers go on without this model
+    return null // gone or locked: callers skip this model
   }
 }

@@ -42,7 +42,7 @@ export function parseXml(text: string): XmlNode {
 export function readElement(
   text: string,
   span: ElementSpan,
-  lists: ReadonlySet<string> = EVERYWHERE,
+  lists: ReadonlySet<string> = COMMON_LIST_TAGS,
 ): XmlValue {
   const attributes = readAttributes(text, span)
   if (span.selfClosed) return attributes ?? ''
@@ -59,7 +59,7 @@ export function readElement(
     at = child.end
   }
   addText(node, text, at, end)
-  const isText = isLeaf && !attributes && node.__cdata === undefined // beside nothing but comments
+  const isText = isLeaf && !attributes && node.__cdata === undefined // the only markup is comments
   return isText ? (node['#text'] ?? '') : node
 }
 
@@ -79,7 +79,7 @@ function readAttributes(text: string, { tag, start, openEnd }: ElementSpan): Xml
 /** An attribute in a start tag: the white space before it, its name, the equals sign, the quoted value. */
 export const ATTRIBUTE = /(?<!\s)(\s+)([^\s=/>]+)(\s*=\s*)("[^"]*"|'[^']*')/g
 
-/** Adds the text and the CDATA that stand between two positions; white space alone is layout and no text. */
+/** Adds the text and the CDATA between two offsets. Text that is only white space is formatting and is ignored. */
 function addText(node: XmlNode, text: string, from: number, to: number) {
   let at = from
   while (at < to && text.charCodeAt(at) <= 0x20) at++
@@ -92,7 +92,7 @@ function addText(node: XmlNode, text: string, from: number, to: number) {
     if (plainEnd === to) break
     if (text.startsWith('<![CDATA[', markup)) {
       const end = text.indexOf(']]>', markup)
-      // A section can't hold its own end mark, so writers split such a text over two sections in a row.
+      // A CDATA section can't contain "]]>", so writers split such text over consecutive sections.
       node.__cdata = textOf(node) + withLineFeeds(text.slice(markup + '<![CDATA['.length, end))
       at = end + ']]>'.length
     } else {
@@ -112,11 +112,11 @@ function addValue(node: XmlNode, key: string, value: XmlValue, isList: boolean) 
   if (present === undefined) node[key] = isList ? [value] : value
   else if (Array.isArray(present)) present.push(value)
   else if (Object.hasOwn(node, key)) node[key] = [present, value]
-  // A tag that every object knows already, such as "constructor" or "__proto__".
+  // The tag collides with an inherited property, such as "constructor" or "__proto__".
   else Object.defineProperty(node, key, { value, enumerable: true, writable: true, configurable: true })
 }
 
-/** The value that is written between two positions. */
+/** Returns the text between two offsets, with entities decoded and line breaks normalized. */
 export function decode(text: string, from: number, to: number): string {
   const part = text.slice(from, to)
   if (!part.includes('&')) return withLineFeeds(part)
@@ -132,7 +132,7 @@ export function decode(text: string, from: number, to: number): string {
 const LINE_BREAK_OR_ENTITY = /\r\n?|&(?:#x([\da-f]+);|#(\d+);|(\w+);)?/gi
 const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-const EVERYWHERE = new Set(
+const COMMON_LIST_TAGS = new Set(
   (
     'Method AxEnumElement AxEnumValue AxTableField AxTableIndex AxFormControl AxFormDesign AxFormDataSource ' +
     'AxFormDataSourceField AxFormDataSourceDerived AxFormDataSourceRootLink AxFormReferencedDataSource ' +
@@ -140,17 +140,17 @@ const EVERYWHERE = new Set(
     'AxFormExtensionPartReference AxFormExtensionDataSourceReference'
   ).split(' '),
 )
-const IN_DOCUMENT: Record<string, ReadonlySet<string>> = {
-  AxForm: new Set([...EVERYWHERE, 'Field', 'Control']),
-  AxFormExtension: new Set([...EVERYWHERE, 'AxExtensionModification', 'AxPropertyModification']),
+const LIST_TAGS_BY_ROOT: Record<string, ReadonlySet<string>> = {
+  AxForm: new Set([...COMMON_LIST_TAGS, 'Field', 'Control']),
+  AxFormExtension: new Set([...COMMON_LIST_TAGS, 'AxExtensionModification', 'AxPropertyModification']),
 }
 
-/** The tags that readers may iterate without a test, in a document of this root. */
+/** Returns the tags whose values are always arrays in a document with this root. */
 function listTags(root: string): ReadonlySet<string> {
-  return Object.hasOwn(IN_DOCUMENT, root) ? IN_DOCUMENT[root]! : EVERYWHERE
+  return Object.hasOwn(LIST_TAGS_BY_ROOT, root) ? LIST_TAGS_BY_ROOT[root]! : COMMON_LIST_TAGS
 }
 
-/** What makes fast-xml-parser and its builder use the same form of tree. */
+/** The options with which fast-xml-parser and its builder use the same tree shape. */
 export const XML_OPTIONS = {
   ignoreAttributes: false,
   attributeNamePrefix: '@_',

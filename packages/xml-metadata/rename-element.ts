@@ -2,7 +2,7 @@ import { isNode, parseXml, type XmlNode } from './object-tree'
 import { XmlError } from './scan-xml'
 import { emitDocument } from './writers'
 
-/** The document under a new name. Mentions of the old name in code, labels and references stay. */
+/** Returns the document with its `Name` changed. Mentions of the old name in code, labels and references stay. */
 export function renameElementName(storedText: string, newName: string): string {
   const name = newName.trim()
   if (!name) throw new Error('renameElementName: newName must be a non-empty string')

@@ -29,7 +29,7 @@ test.each([
   ['<a><?b </a>', 'unterminated processing instruction', 'line 1, column 4'],
   ['<a></a', 'unterminated close tag', 'line 1, column 4'],
   ['<a><!b', 'unterminated declaration', 'line 1, column 4'],
-])('%j is refused with its place', (text, message, place) => {
+])('%j is refused with line and column', (text, message, place) => {
   let error: unknown
   try {
     scanXml(text)

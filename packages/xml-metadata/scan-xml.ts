@@ -1,4 +1,4 @@
-/** Where an element stands in XML text, in characters of that text. */
+/** The location of an element in XML text, as character offsets. */
 export interface ElementSpan {
   /** As written, prefix included. */
   tag: string
@@ -12,7 +12,7 @@ export interface ElementSpan {
   children: ElementSpan[]
 }
 
-/** XML text that cannot be read. `place` says where, for people. */
+/** XML text that cannot be read. `place` is the line and column, formatted for display. */
 export class XmlError extends Error {
   override name = 'XmlError'
   readonly place: string
@@ -25,9 +25,9 @@ export class XmlError extends Error {
   }
 }
 
-/** The text's root element with its descendants. What follows the root is not looked at. */
+/** The text's root element with its descendants. Anything after the root is ignored. */
 export function scanXml(text: string): ElementSpan {
-  for (let at = skipBlanks(text, 0); ; at = skipBlanks(text, at)) {
+  for (let at = skipWhitespace(text, 0); ; at = skipWhitespace(text, at)) {
     if (text[at] !== '<') throw new XmlError('no root element', text, at)
     if (text[at + 1] !== '?' && text[at + 1] !== '!') return scanElement(text, at)
     at = skipMarkup(text, at)
@@ -40,7 +40,7 @@ export function scanXml(text: string): ElementSpan {
  */
 export function scanDocument(text: string): ElementSpan[] {
   const elements: ElementSpan[] = []
-  for (let at = skipBlanks(text, 0); at < text.length; at = skipBlanks(text, at)) {
+  for (let at = skipWhitespace(text, 0); at < text.length; at = skipWhitespace(text, at)) {
     if (text[at] !== '<') {
       throw new XmlError(elements.length > 0 ? 'text after the root element' : 'no root element', text, at)
     }
@@ -56,7 +56,7 @@ export function scanDocument(text: string): ElementSpan[] {
   return elements
 }
 
-/** Where the close tag of an element begins that isn't self-closed. */
+/** Returns the offset of the close tag of an element that isn't self-closed. */
 export function contentEnd(text: string, { tag, end }: ElementSpan): number {
   const usual = end - tag.length - '</>'.length
   return text.charCodeAt(usual) === LESS ? usual : text.lastIndexOf('<', end - 1)
@@ -73,14 +73,14 @@ export function groupByTag(spans: ElementSpan[]): Map<string, ElementSpan[]> {
 }
 
 /** The end of the white space at `at`; a byte-order mark at the start of the text counts as such. */
-function skipBlanks(text: string, at: number): number {
+function skipWhitespace(text: string, at: number): number {
   if (at === 0 && text.charCodeAt(0) === BYTE_ORDER_MARK) at = 1
-  while (text.charCodeAt(at) <= BLANK) at++
+  while (text.charCodeAt(at) <= SPACE) at++
   return at
 }
 
 const BYTE_ORDER_MARK = 0xfeff
-const BLANK = 0x20 // and everything below it: the other white space of XML
+const SPACE = 0x20 // the other XML white space characters have lower codes
 const SLASH = 0x2f
 const LESS = 0x3c
 const GREATER = 0x3e
@@ -88,8 +88,8 @@ const EQUALS = 0x3d
 const QUESTION = 0x3f
 const EXCLAMATION = 0x21
 
-// Real elements stay below 100. The walks over spans and trees call themselves, so there has to be an end.
-const DEEPEST = 300
+// Real elements stay below 100. The limit keeps the recursive tree walks from overflowing the stack.
+const MAX_DEPTH = 300
 
 type OnDeclaration = (text: string, at: number) => void
 
@@ -115,7 +115,8 @@ function scanElement(text: string, from: number, onDeclaration?: OnDeclaration):
       parent?.children.push(element)
       at = element.openEnd
       if (!element.selfClosed) {
-        if (open.push(element) > DEEPEST) throw new XmlError('elements nested too deep', text, element.start)
+        if (open.push(element) > MAX_DEPTH)
+          throw new XmlError('elements nested too deep', text, element.start)
         parent = element
       } else if (!parent) return element
     }
@@ -127,11 +128,11 @@ function scanElement(text: string, from: number, onDeclaration?: OnDeclaration):
 function scanStartTag(text: string, start: number): ElementSpan {
   let at = start + 1
   let code = text.charCodeAt(at)
-  while (code > BLANK && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
+  while (code > SPACE && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
   if (at === start + 1) throw new XmlError('empty tag name', text, start)
   const tag = text.slice(start + 1, at)
   for (;;) {
-    while (code <= BLANK) code = text.charCodeAt(++at)
+    while (code <= SPACE) code = text.charCodeAt(++at)
     if (code === GREATER) {
       return { tag, start, openEnd: at + 1, end: at + 1, selfClosed: false, children: [] }
     }
@@ -147,11 +148,11 @@ function scanStartTag(text: string, start: number): ElementSpan {
 function skipAttribute(text: string, from: number, tag: string, tagStart: number): number {
   let at = from
   let code = text.charCodeAt(at)
-  while (code > BLANK && code !== EQUALS && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
-  while (code <= BLANK) code = text.charCodeAt(++at)
+  while (code > SPACE && code !== EQUALS && code !== SLASH && code !== GREATER) code = text.charCodeAt(++at)
+  while (code <= SPACE) code = text.charCodeAt(++at)
   if (Number.isNaN(code)) throw new XmlError(`unterminated start tag <${tag}>`, text, tagStart)
   if (code !== EQUALS) throw new XmlError(`attribute without a value in <${tag}>`, text, from)
-  at = skipBlanks(text, at + 1)
+  at = skipWhitespace(text, at + 1)
   const quote = text[at]
   if (quote === undefined) throw new XmlError(`unterminated start tag <${tag}>`, text, tagStart)
   if (quote !== '"' && quote !== "'")

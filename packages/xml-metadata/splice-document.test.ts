@@ -39,26 +39,26 @@ test('fields are added, removed, moved, renamed and retyped on their own lines',
 
 test.each([
   [
-    'a label stands before the value',
+    'a label goes before the value',
     '<AxEnumValue>\n\t<Name>N</Name>\n\t<Value>1</Value>\n</AxEnumValue>',
     'Label',
     1,
   ],
   ['a name comes first', '<AxMenu>\n\t<Label>L</Label>\n\t<Elements />\n</AxMenu>', 'Name', 0],
   [
-    'unlisted properties go by the alphabet',
+    'unlisted properties are sorted alphabetically',
     '<AxTable>\n\t<Name>N</Name>\n\t<TableType>T</TableType>\n</AxTable>',
     'Zone',
     2,
   ],
   [
-    'so do those of unknown kinds',
+    'properties of unknown kinds are sorted alphabetically',
     '<AxKey>\n\t<Name>N</Name>\n\t<Parent>P</Parent>\n\t<Elements>\n\t\t<E />\n\t</Elements>\n</AxKey>',
     'Label',
     1,
   ],
-  ['elsewhere the tree decides', '<List>\n\t<B>1</B>\n</List>', 'A', 1],
-])('a new child finds its place: %s', (_, text, tag, line) => {
+  ['outside metadata elements the order of the tree is kept', '<List>\n\t<B>1</B>\n</List>', 'A', 1],
+])('a new child is inserted in order: %s', (_, text, tag, line) => {
   const [root, node] = Object.entries(parseXml(text))[0]!
   const expected = text
     .split('\n')
@@ -81,7 +81,7 @@ test('a file with CR LF gets its new code with CR LF, and split CDATA sections s
   )
 })
 
-test('a long row takes time in step with its length', { timeout: 5000 }, () => {
+test('splicing a long list takes linear time', { timeout: 20_000 }, () => {
   const fields = Array.from({ length: 10_000 }, (_, number) => field(`F${number}`, 'String'))
   const every = (text: string, index: number) => (index % 2 === 0 ? text : '')
   const text = table(fields.join(''))

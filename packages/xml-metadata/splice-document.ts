@@ -15,7 +15,7 @@ import {
   writeElement,
 } from './write-xml'
 
-/** A document's text, with the place and the value of its root element. */
+/** A document's text, with the span and the value of its root element. */
 export interface StoredDocument {
   text: string
   root: StoredElement
@@ -27,7 +27,7 @@ interface StoredElement {
   value: XmlValue
 }
 
-/** Null for a text that isn't a readable document with one root element. */
+/** Returns null if the text isn't a well-formed document with one root element. */
 export function readStored(text: string): StoredDocument | null {
   try {
     const [span, ...others] = scanDocument(text)
@@ -39,22 +39,22 @@ export function readStored(text: string): StoredDocument | null {
 }
 
 /**
- * The stored text with just the edits that make it say what the tree says; the stored text itself when
- * nothing differs. Null when that can't be: the text doesn't parse, or its root is another element.
+ * Returns the stored text with the minimal edits that make it match the tree (unchanged if nothing differs).
+ * Returns null if the text doesn't parse or has a different root element.
  */
 export function spliceDocument(storedText: string, tree: XmlNode): string | null {
   const stored = readStored(storedText)
   return stored && spliceStored(stored, tree)
 }
 
-/** As `spliceDocument`. Values that the tree has in common with the stored one cost next to nothing. */
+/** Like `spliceDocument`, for a parsed document. Subtrees shared with the stored tree are compared by identity. */
 export function spliceStored(stored: StoredDocument, tree: XmlNode): string | null {
   const next = rootOf(tree)
   if (next?.tag !== stored.root.span.tag) return null
   return applyEdits(stored.text, editElement(stored, stored.root, next.value))
 }
 
-/** Puts `text` where the characters from `start` to `end` stand. Lists of edits go in the order of the text. */
+/** Replaces the range from `start` to `end` with `text`. Lists of edits are in document order. */
 interface Edit {
   start: number
   end: number
@@ -80,20 +80,20 @@ function editElement(source: StoredDocument, element: StoredElement, value: XmlV
     stored.children.length > 0 && next.children.length > 0
       ? editChildren(source, span, stored.children, value, next.children)
       : undefined
-  // The tree holds children by tag and can't tell how those of several tags, or text and children, were mingled.
-  const isMingled = stored.text !== next.text || (edits?.length !== 0 && !isGrouped(span.children))
-  if (!edits || isMingled) return [replaceElement(source, span, value)]
+  // The tree groups children by tag, so it can't represent interleaved tags or mixed content.
+  const isInterleaved = stored.text !== next.text || (edits?.length !== 0 && !isGrouped(span.children))
+  if (!edits || isInterleaved) return [replaceElement(source, span, value)]
 
-  // Trees made from scratch don't have all attributes, so one that only the text has stays with its element;
-  // but not when another element takes that one's place.
+  // Trees built from scratch lack some attributes, so an attribute that only the stored text has is kept,
+  // unless a differently named element replaces the stored one.
   const attributes = new Map(stored.attributes)
-  const hasOthers =
+  const dropsAttributes =
     attributes.size > next.attributes.length &&
     element !== source.root &&
     nameOf(element.value) !== nameOf(value)
-  if (hasOthers || next.attributes.some(([name, written]) => attributes.get(name) !== written)) {
+  if (dropsAttributes || next.attributes.some(([name, written]) => attributes.get(name) !== written)) {
     const startTag = source.text.slice(span.start, span.openEnd - 1)
-    const updated = updateStartTag(startTag, next.attributes, layoutAt(source, span), hasOthers)
+    const updated = updateStartTag(startTag, next.attributes, layoutAt(source, span), dropsAttributes)
     edits.unshift({ start: span.start, end: span.openEnd, text: `${updated}>` })
   }
   return edits
@@ -108,19 +108,19 @@ function replaceElement(source: StoredDocument, span: ElementSpan, value: XmlVal
   return { start: span.start, end: span.end, text: writeElement(span.tag, value, layout, startTag) }
 }
 
-/** A stored element that goes on in the new tree; one that isn't in place has to move. */
+/** A stored element that also exists in the new tree. It has to be moved unless `isInPlace`. */
 interface Match {
   span: ElementSpan
   edits: Edit[]
   isInPlace: boolean
 }
 
-/** The values of one tag, each with the stored element that it goes on from. */
+/** The values of one tag, each with its matching stored element. */
 interface MatchedGroup extends SiblingGroup {
   matches: (Match | undefined)[]
 }
 
-/** Undefined when no stored child stays, so that nothing shows where and how to write the new ones. */
+/** Returns undefined if no stored child is kept, because there is then no anchor or layout for the new ones. */
 function editChildren(
   source: StoredDocument,
   parent: ElementSpan,
@@ -139,42 +139,44 @@ function editChildren(
     return { tag, values, matches: matchSiblings(source, stored.get(tag) ?? [], values) }
   })
   const kept = new Map<ElementSpan, Edit[]>()
-  let isRowComplete = true
+  let isAllKept = true
   for (const match of matched.flatMap(({ matches }) => matches)) {
     if (match?.isInPlace) kept.set(match.span, match.edits)
-    else isRowComplete = false
+    else isAllKept = false
   }
   if (kept.size === 0) return undefined
 
-  const row = parent.children.filter((child) => kept.has(child))
-  const additions = isRowComplete ? undefined : placeAdditions(source, parent, value, matched, row)
+  const keptChildren = parent.children.filter((child) => kept.has(child))
+  const additions = isAllKept ? undefined : placeAdditions(source, parent, value, matched, keptChildren)
   const edits: Edit[] = []
   const insert = (at: number, text: string | undefined) => {
     if (text !== undefined) edits.push({ start: at, end: at, text })
   }
   for (const child of parent.children) {
-    if (child === row[0]) insert(child.start, additions?.get(undefined))
+    if (child === keptChildren[0]) insert(child.start, additions?.get(undefined))
     for (const edit of kept.get(child) ?? [removeElement(source.text, child)]) edits.push(edit)
     insert(child.end, additions?.get(child))
   }
   return edits
 }
 
-/** The text to put behind each child of the stored row; the one for `undefined` comes before all of them. */
+/** Returns the text to insert after each kept child. The text under the key `undefined` goes before the first. */
 function placeAdditions(
   source: StoredDocument,
   parent: ElementSpan,
   value: XmlValue,
   groups: MatchedGroup[],
-  row: ElementSpan[],
+  keptChildren: ElementSpan[],
 ): Map<ElementSpan | undefined, string> {
-  const layout = layoutAt(source, row[0]!)
+  const layout = layoutAt(source, keptChildren[0]!)
   const order =
     childOrder(parent.tag, typeOf(value)) ?? (parent.tag.startsWith('Ax') ? generalOrder : undefined)
   // The stored elements of each tag, with the new ones among them as text.
-  const runs = [...groupByTag(row)].map(([tag, spans]): PlacedChild & { items: (ElementSpan | string)[] } => {
-    return { tag, holdsElements: spans.some(({ children }) => children.length > 0), items: spans }
-  })
+  const runs = [...groupByTag(keptChildren)].map(
+    ([tag, spans]): PlacedChild & { items: (ElementSpan | string)[] } => {
+      return { tag, holdsElements: spans.some(({ children }) => children.length > 0), items: spans }
+    },
+  )
   for (const [position, { tag, values, matches }] of groups.entries()) {
     if (matches.every((match) => match?.isInPlace)) continue
     const items = matches.map((match, index) => {
@@ -204,7 +206,7 @@ function placeAdditions(
   return additions
 }
 
-/** Takes the element's lines along when nothing else stands on them. */
+/** Also removes the element's lines if there is nothing else on them. */
 function removeElement(text: string, { start, end }: ElementSpan): Edit {
   const indent = lineIndent(text, start)
   const lineFeed = indent === undefined ? -1 : text.indexOf('\n', end)
@@ -222,7 +224,7 @@ function matchSiblings(
   stored: StoredElement[],
   values: XmlValue[],
 ): (Match | undefined)[] {
-  // Most edits touch one spot of a long row, so what is the same before and behind it is quickly dealt with.
+  // Most edits change one spot in a long list, so the common prefix and suffix are skipped first.
   const isLone = stored.length === 1 && values.length === 1
   const isSame = (position: number, index: number) =>
     !isLone && isSameValue(stored[position]!.value, values[index]!)
@@ -298,12 +300,12 @@ function readStyle(text: string, root: ElementSpan): Omit<Layout, 'indent'> {
   return {
     newline: text.includes('\r\n') ? '\r\n' : '\n',
     unit,
-    // Where no element shows it: files indented with tabs are the platform's, and those have such lines.
+    // Without an example in the file, assume that tab indentation means the platform's style, which has them.
     hasAttributeLines: () => (attributeLines ??= findAttributeLines(text, root) ?? unit === '\t'),
   }
 }
 
-/** What the first child's line is indented more than the element's own. */
+/** Returns the extra indentation of the first child relative to the element. */
 function indentUnit(text: string, { start, children }: ElementSpan): string | undefined {
   const indent = lineIndent(text, start)
   const inner = children[0] && lineIndent(text, children[0].start)
@@ -320,7 +322,7 @@ function lineIndent(text: string, start: number): string | undefined {
   return before === '\n' || before === '\uFEFF' ? text.slice(from, start) : undefined
 }
 
-/** Whether the first attribute that is no namespace declaration stands on a line of its own. */
+/** Whether the first attribute that isn't a namespace declaration is on a line of its own. */
 function findAttributeLines(text: string, span: ElementSpan): boolean | undefined {
   if (span.openEnd - span.start > `<${span.tag} />`.length) {
     for (const [, space, name] of text.slice(span.start, span.openEnd).matchAll(ATTRIBUTE)) {

@@ -15,11 +15,11 @@ import { XmlError } from './scan-xml'
 export interface Layout {
   newline: string
   /**
-   * The white space that the element's line begins with; the element itself is written without it.
-   * An element that doesn't begin its line has none, and goes on one line with all it holds.
+   * The indentation of the element's line; it is not written before the start tag. Undefined for an element
+   * that doesn't start its line, which is then written on one line with all its content.
    */
   indent: string | undefined
-  /** What each level adds. */
+  /** The indentation added per nesting level. */
   unit: string
   /** Whether attributes other than namespace declarations get lines of their own. */
   hasAttributeLines: () => boolean
@@ -27,10 +27,10 @@ export interface Layout {
 
 const ONE_LINE: Layout = { newline: '\n', indent: undefined, unit: '', hasAttributeLines: () => false }
 
-/** What an element holds, with its children grouped by tag. */
+/** An element's content, with its children grouped by tag. */
 export interface Content {
   attributes: [name: string, value: string][]
-  /** Its own text, that in CDATA sections included. */
+  /** Its own text, including CDATA sections. */
   text: string
   isCdata: boolean
   children: SiblingGroup[]
@@ -41,7 +41,7 @@ export interface SiblingGroup {
   values: XmlValue[]
 }
 
-/** The text of a whole new document, on one line but for the line breaks in its texts. */
+/** Serializes a new document without indentation; only line breaks inside text content are kept. */
 export function serializeDocument(tree: XmlNode): string {
   const root = rootOf(tree)
   if (!root) throw new Error('an XML document needs exactly one root element')
@@ -65,7 +65,7 @@ export function readContent(value: XmlValue): Content {
   }
   for (const key of Object.keys(value)) {
     const entry = value[key]
-    // Records also come from outside, where an absent child may be null and a text a number.
+    // Records also come from outside, where an absent child may be null and text may be a number.
     if (entry === undefined || entry === null) continue
     if (key.startsWith('@_')) content.attributes.push([key.slice(2), String(entry)])
     else if (key === '__cdata') {
@@ -82,14 +82,14 @@ function joinTexts(entry: XmlValue): string {
   return Array.isArray(entry) ? entry.join('') : String(entry)
 }
 
-/** An element as text. Its start tag, without the end, may be given. */
+/** Serializes an element. `startTag`, if given, is the start tag to reuse, without its closing ">". */
 export function writeElement(tag: string, value: XmlValue, layout = ONE_LINE, startTag?: string): string {
   const { attributes, text, isCdata, children } = readContent(value)
   const head = startTag ?? updateStartTag(`<${checkName(tag)}`, attributes, layout)
   const ownText = (isCdata ? toCdata(text) : escapeText(text)).replaceAll('\n', layout.newline)
   if (children.length === 0) return ownText === '' ? `${head} />` : `${head}>${ownText}</${tag}>`
 
-  // Line breaks would become part of a text that stands beside children.
+  // Line breaks would become part of the text in mixed content.
   const hasLines = layout.indent !== undefined && ownText === ''
   const inner = { ...layout, indent: hasLines ? layout.indent + layout.unit : undefined }
   const lines = sortGroups(tag, value, children).flatMap((group) =>
@@ -98,12 +98,12 @@ export function writeElement(tag: string, value: XmlValue, layout = ONE_LINE, st
   return `${head}>${ownText}${lines.join('')}${hasLines ? lineStart(layout) : ''}</${tag}>`
 }
 
-/** What stands between an element and the one before it. */
+/** Returns the white space that separates an element from its previous sibling. */
 export function lineStart({ newline, indent }: Layout): string {
   return indent === undefined ? '' : newline + indent
 }
 
-/** Gives a start tag (without its end) these attributes. What is right already stays as it is written. */
+/** Sets attributes in a start tag (given without its ">"). Unchanged attributes keep their formatting. */
 export function updateStartTag(
   startTag: string,
   attributes: [name: string, value: string][],
@@ -115,8 +115,8 @@ export function updateStartTag(
     const value = missing.get(name)
     if (value === undefined) return dropOthers ? '' : whole
     missing.delete(name)
-    const isRight = decode(quoted, 1, quoted.length - 1) === value
-    return isRight ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
+    const isUnchanged = decode(quoted, 1, quoted.length - 1) === value
+    return isUnchanged ? whole : `${space}${name}${equals}"${escapeAttribute(value)}"`
   })
   const added = [...missing].map(([name, value]) => {
     const hasLine = layout.indent !== undefined && !isNamespaceDeclaration(name) && layout.hasAttributeLines()
@@ -130,7 +130,7 @@ export function isNamespaceDeclaration(attribute: string): boolean {
   return attribute === 'xmlns' || attribute.startsWith('xmlns:')
 }
 
-/** Whether two values say the same; the order of attributes and of children of different tags doesn't count. */
+/** Whether two values are equivalent, ignoring the order of attributes and of children with different tags. */
 export function isSameValue(one: XmlValue, other: XmlValue): boolean {
   if (isIdentical(one, other)) return true
   if (typeof one === 'string' && typeof other === 'string') return false
@@ -145,7 +145,7 @@ export function isSameValue(one: XmlValue, other: XmlValue): boolean {
   })
 }
 
-/** The quick answer for what nobody touched. */
+/** Fast path for unedited values: strict structural equality. */
 function isIdentical(one: XmlValue | undefined, other: XmlValue | undefined): boolean {
   if (one === other) return true
   if (Array.isArray(one) && Array.isArray(other))
@@ -171,7 +171,7 @@ export function holdsElements(value: XmlValue): boolean {
   return isNode(value) && Object.keys(value).some(isChildTag)
 }
 
-/** Text between tags. Control characters go as references, since readers would drop or change them. */
+/** Escapes text content. Control characters become references, since readers would drop or change them. */
 export function escapeText(text: string): string {
   return text.replace(/[&<>\x00-\x08\v\f\r\x0e-\x1f]/g, escapeCharacter)
 }
@@ -184,9 +184,10 @@ function escapeCharacter(character: string): string {
   return ENTITIES[character] ?? `&#x${character.charCodeAt(0).toString(16).toUpperCase()};`
 }
 
-/** Trees also come from outside; a name that holds markup must not become some. */
+/** Trees can come from untrusted input, so a name must not be able to inject markup. */
 function checkName(name: string): string {
-  if (!/^[\p{L}_:][\p{L}\p{N}_:.-]*$/u.test(name)) throw new XmlError(`"${name}" is no name for XML`, name, 0)
+  if (!/^[\p{L}_:][\p{L}\p{N}_:.-]*$/u.test(name))
+    throw new XmlError(`"${name}" is not a valid XML name`, name, 0)
   return name
 }
 

@@ -12,7 +12,7 @@ import {
 const declaration = '<?xml version="1.0" encoding="utf-8"?>\n'
 const i = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
 
-test('a new class is written on one line but for its code', () => {
+test('a new class is written on one line except for its code', () => {
   const record = {
     type: 'AxClass',
     name: 'A&B',
@@ -38,7 +38,7 @@ test('a new document has its children in the order that the platform reads', () 
   )
 })
 
-test('a class keeps what its record does not know', () => {
+test('a class keeps the children that its record does not model', () => {
   const text = (source: string) => `<AxClass a="1">
 	<Name>C</Name>
 	<Extra>
@@ -113,7 +113,7 @@ test.each([
   expect(writeAxEdt({ ...record, baseType: 'int', label: 'L' })).toBe(expected)
 })
 
-test('an edit counts in the fields of a record and in its tree', () => {
+test('edits to the fields of a record and to its tree are both written', () => {
   const text = (name: string, label: string, code: string) =>
     `<AxTable><Name>${name}</Name><SourceCode><Methods><Method><Name>m</Name><Source>${code}</Source></Method></Methods></SourceCode><Label>${label}</Label></AxTable>`
   const record = readMetadata(text('T', 'L', 'old'))

@@ -11,7 +11,7 @@ import { XmlError } from './scan-xml'
 import { readStored, type StoredDocument, spliceDocument, spliceStored } from './splice-document'
 import { isSameValue, rootOf, serializeDocument } from './write-xml'
 
-/** The document's text: the stored one with just the differences, or a new one where that can't be. */
+/** Serializes a tree by splicing its changes into the stored text, or from scratch if that isn't possible. */
 export function emitDocument(tree: XmlNode, storedText?: string): string {
   return (storedText ? spliceDocument(storedText, tree) : null) ?? serializeDocument(tree)
 }
@@ -44,7 +44,7 @@ function writeTree(record: MetadataRecord): string {
   if (root && isNode(root.value) && sourceText)
     return emitDocument({ [root.tag]: setCommonFields(root.value, mergeEdits(record)) }, sourceText)
   if (root) return emitDocument(raw, sourceText)
-  // Anything written now would take the place of a file that nobody could read.
+  // Writing anything here would overwrite a file that could not be parsed.
   let reason = 'it has no tree with one root element'
   try {
     if (sourceText) parseXml(sourceText)
@@ -80,8 +80,8 @@ export {
 }
 
 /**
- * Records show much of an element twice, in fields of their own and in the tree. An edit counts wherever it was
- * made: a field that says what the source text said gives way to the tree.
+ * A record exposes much of an element twice, in typed fields and in the raw tree, and either may be edited.
+ * A field that still equals the source text's value takes its value from the tree.
  */
 function mergeEdits(record: MetadataRecord): MetadataRecord {
   const { raw, sourceText } = record
@@ -93,7 +93,7 @@ function mergeEdits(record: MetadataRecord): MetadataRecord {
   return { ...record, ...Object.fromEntries(untouched.map((field) => [field, now[field]])) }
 }
 
-/** The tree of a class: the stored one with what the record says. */
+/** Builds a class's tree from the stored document and the record's fields. */
 export function buildClassDocument(record: MetadataRecord, stored: StoredDocument | null = null): XmlNode {
   const value = stored?.root.span.tag === 'AxClass' ? stored.root.value : undefined
   const root = isNode(value) ? value : { '@_xmlns:i': XMLNS_I, SourceCode: { Methods: '' } }
@@ -111,7 +111,7 @@ function setCommonFields(element: XmlNode, { name, declaration, methods }: Metad
   return root
 }
 
-/** The tree of an enum: that of the record with the values it lists. */
+/** Builds an enum's tree from the record's raw tree and its `elements`. */
 export function buildEnumDocument({ name, elements, raw }: MetadataRecord): XmlNode {
   const root: XmlNode = isNode(raw?.AxEnum) ? { ...raw.AxEnum } : { '@_xmlns:i': XMLNS_I, EnumValues: '' }
   if (name) setText(root, 'Name', name)
@@ -144,7 +144,7 @@ export function buildEdtDocument(record: MetadataRecord): XmlNode {
   return { AxEdt: root }
 }
 
-/** Gives a list one element per entry. One that was there, be it under another name, keeps what entries don't know. */
+/** Sets a list to one element per entry. An existing element, even a renamed one, keeps its other children. */
 function setItems<Entry extends { name: string }>(
   parent: XmlNode,
   list: string,
@@ -170,7 +170,7 @@ function setItems<Entry extends { name: string }>(
   parent[list] = { ...(isNode(parent[list]) && parent[list]), [tag]: elements }
 }
 
-/** Sets or removes a child's text. A child that says the same already stays in the form it was stored in. */
+/** Sets or removes a child's text. A child that already has this text keeps its stored form. */
 function setText(node: XmlNode, tag: string, text: string | undefined) {
   if (text == null) delete node[tag]
   else if (node[tag] === undefined || textOf(node[tag]) !== text) node[tag] = text
