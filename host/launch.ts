@@ -3,7 +3,7 @@ import type { DesktopShell } from './shell/desktop-shell'
 import { startDesktopShell } from './shell/start-shell'
 import { SPLASH_WINDOW } from './splash/splash-page'
 
-/** Starts the application: the browser first, since all the services are read and compiled before it is up. */
+/** Starts the application. The browser is launched first so that it starts while the services are being loaded. */
 export async function launch(): Promise<DesktopShell> {
   const shell = startDesktopShell({
     applicationName: 'tarn-forge',

@@ -39,7 +39,7 @@ async function installPackages() {
 
 /** The browser draws the windows. On Debian and Ubuntu, root gets it through apt; elsewhere this says what to install. */
 async function ensureBrowser() {
-  const { findBrowser, missingBrowser } = await import(
+  const { findBrowser, missingBrowserMessage } = await import(
     pathToFileURL(join(projectRoot, 'dist', 'app', 'find-browser.mjs')).href
   )
   if (findBrowser()) return
@@ -50,7 +50,7 @@ async function ensureBrowser() {
       spawnSync('apt-get', args, { stdio: ['ignore', 'ignore', 'inherit'], env: environment })
     }
   }
-  if (!findBrowser()) fail(missingBrowser())
+  if (!findBrowser()) fail(missingBrowserMessage())
 }
 
 function fail(reason) {

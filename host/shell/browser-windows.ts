@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
 import type { WindowOptions } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
-import { emptyPage } from './page-server'
+import { emptyPageUrl } from './page-server'
 import { type BrowserWindow, createShellWindow } from './shell-window'
 import { createZoom } from './zoom'
 
@@ -15,29 +15,29 @@ export interface BrowserWindows {
   /** In the order they were opened. */
   all(): BrowserWindow[]
   focused(): BrowserWindow | null
-  /** The window that the user turned to last, whether the application has the focus or not. */
+  /** The most recently focused window, even while another application has the focus. */
   latest(): BrowserWindow | undefined
   onOpened(listener: (window: BrowserWindow) => void): () => void
   onAllClosed(listener: () => void): () => void
-  endBrowser(): Promise<void>
-  /** At once, from an exit handler. */
+  closeBrowser(): Promise<void>
+  /** Kills the browser synchronously, for use in an exit handler. */
   killBrowser(): void
 }
 
 interface Dependencies {
-  /** Starts a browser, which comes with one window. */
+  /** Starts a browser, which opens one initial window. */
   launch(first: FirstWindow): Promise<Browser>
   pageAddress: string
   overlayScript: string
   zoomFolder: string
-  /** Where a page wanted to go in a window of its own. */
+  /** Opens an external URL that a page tried to open in a new window. */
   openLink(address: string): void
-  /** The browser has ended by itself and took open windows with it. */
-  crashed(how: string): void
+  /** Called when the browser exits unexpectedly while windows are open. */
+  onCrash(reason: string): void
 }
 
-/** A window of the browser that nothing is shown in yet. */
-interface Place extends RunningBrowser {
+/** A browser window that has no page loaded yet. */
+interface BlankWindow extends RunningBrowser {
   target: Target
   page: DevtoolsSession
 }
@@ -45,7 +45,7 @@ interface Place extends RunningBrowser {
 interface RunningBrowser {
   browser: Browser
   setZoom: ReturnType<typeof createZoom>
-  /** The window that the browser came with, until somebody takes it. */
+  /** The browser's initial window, until the first `open` call uses it. */
   spareWindow: Promise<Target> | null
 }
 
@@ -53,27 +53,27 @@ const OPEN_TIMEOUT_MS = 10_000
 
 export function createBrowserWindows(
   first: FirstWindow,
-  { launch, pageAddress, overlayScript, zoomFolder, openLink, crashed }: Dependencies,
+  { launch, pageAddress, overlayScript, zoomFolder, openLink, onCrash }: Dependencies,
 ): BrowserWindows {
   const opened = createEmitter<[BrowserWindow]>()
   const allClosed = createEmitter<[]>()
   const pageCreated = createEmitter<[Target]>()
 
   const windows = new Map<string, BrowserWindow>()
-  /** The targets that we asked for, from their first sign of life. */
-  const ours = new Set<string>()
+  /** The ids of the targets that the shell itself opened. */
+  const ownTargets = new Set<string>()
   /** The pages that can open another window. */
   const openers = new Map<string, DevtoolsSession>()
-  /** The window used last stands last. */
-  let byUse: BrowserWindow[] = []
+  /** Ordered by focus, most recent last. */
+  let byFocus: BrowserWindow[] = []
   let hasFocus = true
   let onTop: BrowserWindow | undefined
   let lastId = 0
-  let isEnding = false
+  let isClosing = false
 
   let started: Browser | undefined
   let running = start(first)
-  let lastPlace: Promise<unknown> = running
+  let openQueue: Promise<unknown> = running
 
   async function start(first: FirstWindow): Promise<RunningBrowser> {
     const browser = await launch(first)
@@ -83,15 +83,16 @@ export function createBrowserWindows(
       if (targetInfo.type === 'page') pageCreated.emit(targetInfo)
     })
     devtools.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.type === 'page' && !ours.has(targetInfo.targetId)) refuseWindow(browser, targetInfo)
+      if (targetInfo.type === 'page' && !ownTargets.has(targetInfo.targetId))
+        closeForeignWindow(browser, targetInfo)
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
-      ours.delete(targetId)
+      ownTargets.delete(targetId)
       openers.delete(targetId)
-      windows.get(targetId)?.gone()
+      windows.get(targetId)?.markClosed()
     })
-    browser.ended.then((how) => {
-      if (openers.size > 0 && !isEnding) crashed(how)
+    browser.exited.then((reason) => {
+      if (openers.size > 0 && !isClosing) onCrash(reason)
     })
     const spareWindow = nextPage()
     const origin = new URL(pageAddress).origin
@@ -110,7 +111,7 @@ export function createBrowserWindows(
       const timeout = setTimeout(() => reject(new Error('the browser opened no window')), OPEN_TIMEOUT_MS)
       const stop = pageCreated.on((target) => {
         if (target.openerId !== openerId) return
-        ours.add(target.targetId)
+        ownTargets.add(target.targetId)
         clearTimeout(timeout)
         stop()
         resolve(target)
@@ -118,26 +119,26 @@ export function createBrowserWindows(
     })
   }
 
-  /** A link in a new window, or a browser window that a key brought up: neither belongs to the application. */
-  function refuseWindow({ devtools }: Browser, { targetId, url }: Target) {
+  /** Closes a window that the shell didn't open, such as one from a link or a browser shortcut. */
+  function closeForeignWindow({ devtools }: Browser, { targetId, url }: Target) {
     if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url)) return
     devtools.send('Target.closeTarget', { targetId }).catch(() => {
-      // News of a window may come when it has closed already.
+      // The window may have closed before the event arrived.
     })
     if (/^https?:/.test(url) && new URL(url).origin !== new URL(pageAddress).origin) openLink(url)
   }
 
-  async function findPlace(options: WindowOptions): Promise<Place> {
+  async function acquireWindow(options: WindowOptions): Promise<BlankWindow> {
     const current = await running
     const { devtools } = current.browser
     const spare = current.spareWindow
     current.spareWindow = null
-    const openerId = byUse.at(-1)?.targetId ?? [...openers.keys()].at(-1)
+    const openerId = byFocus.at(-1)?.targetId ?? [...openers.keys()].at(-1)
     if (!spare && !openerId) {
-      // Without an opener a browser gives only windows with tabs; a new one comes with a window of our kind.
+      // Without an opener page the browser can only open tabbed windows. Restart it to get an app window.
       await current.browser.close()
       running = start(options)
-      return findPlace(options)
+      return acquireWindow(options)
     }
     const target = await (spare ?? openPopup(openerId!, options))
     const page = await devtools.attach(target.targetId)
@@ -148,43 +149,43 @@ export function createBrowserWindows(
   async function openPopup(openerId: string, { background }: WindowOptions): Promise<Target> {
     const open = () =>
       openers.get(openerId)!.send('Runtime.evaluate', {
-        expression: `void window.open(${JSON.stringify(emptyPage(background))}, '_blank', 'popup,noopener')`,
+        expression: `void window.open(${JSON.stringify(emptyPageUrl(background))}, '_blank', 'popup,noopener')`,
         userGesture: true,
       })
-    // The opener may be between two documents, and has none that could run a script.
+    // The script fails while the opener is navigating, so retry once.
     const [target] = await Promise.all([nextPage(openerId), open().catch(open)])
     return target
   }
 
-  async function open(id: number, options: WindowOptions, place: Promise<Place>) {
-    const { browser, setZoom, target, page } = await place
-    const alike = [...windows.values()].filter(({ size }) => size.width === options.width)
+  async function open(id: number, options: WindowOptions, blank: Promise<BlankWindow>) {
+    const { browser, setZoom, target, page } = await blank
+    const sameWidth = [...windows.values()].filter(({ size }) => size.width === options.width)
     const window = await createShellWindow(id, target, options, {
       devtools: browser.devtools,
       page,
       pageAddress,
       overlayScript,
-      position: alike.length,
+      position: sameWidth.length,
       setZoom,
     })
     windows.set(target.targetId, window)
-    byUse.push(window)
+    byFocus.push(window)
     window.onOverlayMessage(({ kind }) => {
-      if (kind === 'blurred' && window === byUse.at(-1)) hasFocus = false
+      if (kind === 'blurred' && window === byFocus.at(-1)) hasFocus = false
     })
     window.onFocused(() => {
-      if (!window.isOpen) return // the last word of a page that is going
+      if (!window.isOpen) return // a late event from a closing page
       hasFocus = true
-      byUse = [...byUse.filter((other) => other !== window), window]
+      byFocus = [...byFocus.filter((other) => other !== window), window]
     })
     window.onClosed(() => {
       windows.delete(target.targetId)
       openers.delete(target.targetId)
-      byUse = byUse.filter((other) => other !== window)
-      // Whoever waits for this one window hears of it first.
+      byFocus = byFocus.filter((other) => other !== window)
+      // Deferred so that this window's own `onClosed` listeners run first.
       if (windows.size === 0) queueMicrotask(allClosed.emit)
     })
-    // A browser can't keep a window on top; but at least a new one doesn't hide it.
+    // The browser has no always-on-top mode, so raise that window again whenever another one opens.
     if (options.alwaysOnTop) onTop = window
     if (onTop?.isOpen) onTop.focus()
     opened.emit(window)
@@ -193,22 +194,22 @@ export function createBrowserWindows(
 
   return {
     open(options) {
-      // One after the other: a new window needs the one before it as its opener.
-      const place = lastPlace.then(() => findPlace(options))
-      lastPlace = place.catch(() => {})
-      return open(++lastId, options, place)
+      // Windows are opened one at a time because each needs an existing window as its opener.
+      const blank = openQueue.then(() => acquireWindow(options))
+      openQueue = blank.catch(() => {})
+      return open(++lastId, options, blank)
     },
     all: () => [...windows.values()].sort((one, other) => one.id - other.id),
-    focused: () => (hasFocus ? (byUse.at(-1) ?? null) : null),
-    latest: () => byUse.at(-1),
+    focused: () => (hasFocus ? (byFocus.at(-1) ?? null) : null),
+    latest: () => byFocus.at(-1),
     onOpened: opened.on,
     onAllClosed: allClosed.on,
-    async endBrowser() {
-      isEnding = true
+    async closeBrowser() {
+      isClosing = true
       await started?.close()
     },
     killBrowser() {
-      isEnding = true
+      isClosing = true
       started?.kill()
     },
   }

@@ -8,7 +8,7 @@ import { connectDevtools, type Devtools } from './devtools'
 interface BrowserOptions {
   program: string
   profileFolder: string
-  /** The page's origin by name, and where its server listens. */
+  /** The host name of the page's origin, and the loopback port that it is mapped to. */
   host: string
   port: number
   headless: boolean
@@ -16,35 +16,35 @@ interface BrowserOptions {
   address: string
   width: number
   height: number
-  moreArguments: string[]
+  extraArguments: string[]
 }
 
 export interface Browser {
   readonly devtools: Devtools
-  /** Completes when the process is gone, with its exit code or the signal that ended it. */
-  readonly ended: Promise<string>
-  /** Asks the browser to end and ends it when it doesn't. */
+  /** Resolves when the process has exited, with a description of its exit code or signal. */
+  readonly exited: Promise<string>
+  /** Asks the browser to close, and kills it after a timeout. */
   close(): Promise<void>
-  /** Ends the browser and its children at once; safe to call from an exit handler. */
+  /** Kills the browser and its children synchronously; safe to call from an exit handler. */
   kill(): void
 }
 
 const START_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 3_000
-const LAST_WORDS = 2_000
+const STDERR_TAIL_LENGTH = 2_000
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   removeForeignLock(options.profileFolder)
   const child = spawn(options.program, browserArguments(options), {
-    // Its own process group: Ctrl+C in the terminal reaches the host alone, and the whole group can be ended.
+    // A separate process group: Ctrl+C in the terminal reaches only the host, and the group can be killed as one.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
-  let lastWords = ''
+  let stderrTail = ''
   child.stderr?.on('data', (text: Buffer) => {
-    lastWords = (lastWords + text).slice(-LAST_WORDS)
+    stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
   })
-  const ended = new Promise<string>((resolve) => {
+  const exited = new Promise<string>((resolve) => {
     child.on('error', (error) => resolve(error.message))
     child.on('exit', (code, signal) => {
       kill() // helpers that outlive the browser's main process
@@ -58,59 +58,59 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       if (child.exitCode !== null) return
       const tree = ['/pid', String(child.pid), '/T', '/F']
       const { status } = spawnSync('taskkill', tree, { windowsHide: true, stdio: 'ignore' })
-      if (status !== 0) child.kill() // its children then end by themselves
+      if (status !== 0) child.kill() // its children exit when it does
       return
     }
     try {
       process.kill(-child.pid, 'SIGKILL')
     } catch {
-      // The whole group has gone.
+      // The process group has already exited.
     }
   }
 
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  let isTooLate = false
-  const limit = setTimeout(() => {
-    isTooLate = true
+  let timedOut = false
+  const startTimer = setTimeout(() => {
+    timedOut = true
     kill()
   }, START_TIMEOUT_MS)
   try {
-    await devtools.send('Browser.getVersion') // any answer means that it is up
+    await devtools.send('Browser.getVersion') // any response means that the browser is ready
     return {
       devtools,
-      ended,
+      exited,
       kill,
       async close() {
-        const overdue = setTimeout(kill, CLOSE_TIMEOUT_MS)
+        const killTimer = setTimeout(kill, CLOSE_TIMEOUT_MS)
         devtools.send('Browser.close').catch(() => {
-          // It has ended already.
+          // The browser has already exited.
         })
-        devtools.fallSilent()
-        await ended
-        clearTimeout(overdue)
+        devtools.mute()
+        await exited
+        clearTimeout(killTimer)
       },
     }
   } catch (error) {
-    const how = await ended
-    const reason = isTooLate ? `no answer within ${START_TIMEOUT_MS / 1000} seconds` : how
-    throw new Error(`The browser ${options.program} did not start: ${reason}\n${lastWords}`.trim(), {
+    const exitReason = await exited
+    const reason = timedOut ? `no answer within ${START_TIMEOUT_MS / 1000} seconds` : exitReason
+    throw new Error(`The browser ${options.program} did not start: ${reason}\n${stderrTail}`.trim(), {
       cause: error,
     })
   } finally {
-    clearTimeout(limit)
+    clearTimeout(startTimer)
   }
 }
 
 /**
- * The browser takes a lock that an earlier run left under another name of this machine for that of another machine,
- * and doesn't start. The profile lies in the data folder, which is ours alone by now.
+ * Removes a profile lock left under a previous host name. The browser would assume that another machine uses the
+ * profile and refuse to start. This is safe because the data folder is already locked by this process.
  */
 function removeForeignLock(profileFolder: string) {
   const lock = join(profileFolder, 'SingletonLock')
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
   } catch {
-    // There is none, as always on Windows.
+    // There is no lock; Windows never has one.
   }
 }
 
@@ -120,12 +120,12 @@ function browserArguments(options: BrowserOptions): string[] {
     `--user-data-dir=${options.profileFolder}`,
     `--app=${options.address}`,
     `--window-size=${options.width},${options.height}`,
-    // The page's origin is the same whatever the port, and no other host can be reached from a window.
+    // Keeps the page's origin independent of the port, and blocks every other host.
     `--host-resolver-rules=MAP ${options.host} 127.0.0.1:${options.port}, MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1`,
     '--no-proxy-server',
-    // Else a bar above the first page warns of these flags.
+    // Suppresses the warning bar about unsupported flags.
     '--test-type',
-    // Lets this pipe, and nothing else, bring in the extension that sets the zoom.
+    // Allows loading the zoom extension, through the debugging pipe only.
     '--enable-unsafe-extension-debugging',
     '--disable-background-networking',
     '--disable-component-update',
@@ -136,20 +136,20 @@ function browserArguments(options: BrowserOptions): string[] {
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
-    // In Windows, browsers like to start themselves anew: Edge for compatibility settings, all when an administrator
-    // starts them. The new process wouldn't have our pipe.
+    // On Windows, browsers may relaunch themselves (Edge for compatibility settings, all of them when elevated). The
+    // new process would not inherit the debugging pipe.
     '--edge-skip-compat-layer-relaunch',
     '--do-not-de-elevate',
-    // Windows behind others go on saving and listening at full speed.
+    // Background windows must keep running their timers, for example for auto-save.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // The profile holds no passwords, so the system's keyring need not ask for its own.
+    // The profile stores no passwords, so avoid the system keyring's unlock prompt.
     '--password-store=basic',
     '--use-mock-keychain',
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // The browser refuses to run as root with its sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ...options.moreArguments,
+    ...options.extraArguments,
   ]
 }

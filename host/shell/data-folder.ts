@@ -5,7 +5,7 @@ import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
-/** The per-user application-data folder, made if it isn't there. `XPP_DATA_FOLDER` names another one. */
+/** Returns the per-user application-data folder, creating it if needed. `XPP_DATA_FOLDER` overrides it. */
 export function openDataFolder(applicationName: string): string {
   const folder = dataFolderPath(applicationName)
   mkdirSync(folder, { recursive: true, mode: 0o700 })

@@ -8,8 +8,8 @@ export async function reveal(path: string): Promise<void> {
   const file = resolve(path)
   await access(file)
   if (process.platform === 'win32') {
-    // Explorer reads its own command line, quotes included; no Windows path can hold a quote.
-    // It ends with 1 when all went well.
+    // Explorer parses its own command line, quotes included; a Windows path can't contain a quote. It exits with code
+    // 1 even on success.
     await startTool('explorer.exe', [`/select,"${file}"`], { verbatim: true, ignoreExitCode: true })
   } else if (process.platform === 'darwin') {
     await startTool('open', ['-R', file])
@@ -37,7 +37,7 @@ export async function openLink(address: string): Promise<void> {
   else await startTool(process.platform === 'darwin' ? 'open' : 'xdg-open', [url.href])
 }
 
-/** Some of these tools stay as long as the program they start. */
+/** Some launchers keep running as long as the program they start; after this time they count as successful. */
 const STARTED_MS = 3_000
 
 function startTool(

@@ -5,11 +5,11 @@ import type { MenuRole } from '@tarn-forge/common/menus'
  * Nothing outside this folder knows which browser draws the windows.
  */
 export interface DesktopShell {
-  /** The per-user application-data folder; it exists. */
+  /** The per-user application-data folder, already created. */
   readonly dataFolder: string
   /** The application's version, from its package.json. */
   readonly version: string
-  /** The workbench page: on the shell's own server, or on a development server. `load` takes addresses relative to it. */
+  /** The URL of the workbench page, on the shell's server or a development server. `load` resolves against it. */
   readonly pageAddress: string
   readonly secrets: ProtectedStore
 
@@ -17,7 +17,7 @@ export interface DesktopShell {
   /** Open windows in the order they were opened. */
   windows(): ShellWindow[]
   focusedWindow(): ShellWindow | null
-  /** Called for every window opened from now on; answers the remover. */
+  /** Called for every window opened from now on. Returns an unsubscribe function. */
   onWindowOpened(listener: (window: ShellWindow) => void): () => void
 
   /** Replaces the whole application menu. Alt shows it in the focused window; its accelerators always work. */
@@ -25,9 +25,9 @@ export interface DesktopShell {
   /** The row of the installed menu with this id, to change its state in place. */
   menuRow(id: string): MenuRowState | undefined
 
-  /** Answers the index of the chosen button; closing the box counts as `cancelButton`. */
+  /** Returns the index of the chosen button; closing the box counts as `cancelButton`. */
   showMessage(options: MessageOptions, over: ShellWindow): Promise<number>
-  /** Each dialog answers null when the user dismisses it. */
+  /** The three choosers return null when the user cancels. */
   chooseFile(options: FileDialogOptions, over: ShellWindow): Promise<string | null>
   chooseFolder(options: { title: string; defaultPath?: string }, over: ShellWindow): Promise<string | null>
   chooseSavePath(options: FileDialogOptions, over: ShellWindow): Promise<string | null>
@@ -41,8 +41,8 @@ export interface DesktopShell {
   openLink(address: string): Promise<void>
 
   /**
-   * Asks every window whether it may close; when one refuses, the application stays.
-   * Else runs the will-quit listeners, closes everything and ends the browser.
+   * Asks every window whether it may close, and does nothing if one refuses. Otherwise runs the will-quit listeners,
+   * closes the browser and exits.
    */
   quit(): Promise<void>
   /** The last window has closed. */
@@ -61,7 +61,7 @@ export interface WindowOptions {
   title: string
   resizable?: boolean
   alwaysOnTop?: boolean
-  /** Opened hidden where the desktop allows it; `show` brings it up. */
+  /** Opens the window hidden where the desktop supports it; `show` reveals it. */
   hidden?: boolean
   /** False for a window in which neither Alt nor the accelerators reach the application menu. */
   menu?: boolean
@@ -79,7 +79,7 @@ export interface ShellWindow {
   /** 0 is the normal size; each whole level scales by 1.2. */
   zoomLevel: number
 
-  /** Completes when the page has loaded; fails with the reason when it can't. */
+  /** Resolves when the page has loaded; rejects with the reason when it can't be loaded. */
   load(address: string): Promise<void>
   reload(): Promise<void>
   show(): void
@@ -95,14 +95,14 @@ export interface ShellWindow {
   /** Closes without asking. */
   destroy(): void
 
-  /** Runs a script in the page as a user gesture and answers its awaited value as plain data. */
+  /** Runs a script in the page as a user gesture and returns its awaited result as plain data. */
   run(script: string): Promise<unknown>
-  /** To the page: reaches the receiver that the preload script registered, in the order sent. */
+  /** Sends a message to the receiver that the preload script registered. Messages arrive in order. */
   post(message: string): void
 
-  /** Asked before the page goes: by close, by the system, by quit and by reload. False keeps the window as it is. */
+  /** The guard is called before every close, quit and reload. Returning false cancels the action. */
   setLeaveGuard(guard: () => Promise<boolean>): void
-  /** Every listener registration answers its remover. */
+  /** Every listener registration returns an unsubscribe function. */
   onMessage(listener: (message: string) => void): () => void
   onReadyToShow(listener: () => void): () => void
   onLoaded(listener: () => void): () => void
@@ -111,7 +111,7 @@ export interface ShellWindow {
   onClosed(listener: () => void): () => void
 }
 
-/** The names under which a preload script finds its line to the host; it takes them off the window before the page runs. */
+/** The globals through which a preload script talks to the host. It hides them before the page's code runs. */
 export const PAGE_SEND = '__tarnForgeSend'
 export const PAGE_RECEIVE = '__tarnForgeReceive'
 
@@ -144,9 +144,9 @@ export interface MessageOptions {
   message: string
   detail?: string
   buttons: string[]
-  /** The first one unless given. */
+  /** Defaults to the first button. */
   defaultButton?: number
-  /** The last one unless given. */
+  /** Defaults to the last button. */
   cancelButton?: number
 }
 
@@ -159,11 +159,11 @@ export interface FileDialogOptions {
 /** Small secrets, bound to the user's account by the operating system. */
 export interface ProtectedStore {
   /**
-   * All values, held in memory since the start. Null when the store could not be read:
-   * then nobody may conclude that a secret is gone.
+   * All values, cached at start-up. Null when the store could not be read, which callers must not treat as "the secret
+   * was deleted".
    */
   values(): Readonly<Record<string, string>> | null
-  /** Where the system offers no protected store, values last until the application ends. */
+  /** True when the system has no protected store, so values are kept only until the application exits. */
   readonly lastsForRunOnly: boolean
   set(name: string, value: string): void
   remove(name: string): void

@@ -7,7 +7,7 @@ type Events = ProtocolMapping.Events
 
 /** The browser as a whole, or one page of it. */
 export interface DevtoolsSession {
-  /** Commands are carried out in the order sent, so those that depend on each other need no wait in between. */
+  /** Commands run in the order sent, so dependent commands need no `await` between them. */
   send<C extends keyof Commands>(
     command: C,
     ...params: Commands[C]['paramsType']
@@ -17,8 +17,8 @@ export interface DevtoolsSession {
 
 export interface Devtools extends DevtoolsSession {
   attach(targetId: string): Promise<DevtoolsSession>
-  /** The browser is about to end on purpose: whatever is under way or comes late fails no more. */
-  fallSilent(): void
+  /** Call before closing the browser: drops all listeners, and pending or later commands never settle. */
+  mute(): void
 }
 
 type Message =
@@ -26,7 +26,7 @@ type Message =
   | { id: number; error: { message: string; data?: string } }
   | { id?: undefined; method: string; params: unknown; sessionId?: string }
 
-interface Waiting {
+interface PendingCommand {
   command: string
   sessionId: string | undefined
   resolve(value: never): void
@@ -34,24 +34,24 @@ interface Waiting {
 }
 
 /**
- * Speaks the DevTools protocol over the browser's pipe: JSON texts, each closed by a zero byte.
- * Written by hand because loading a library for it takes as long as starting the browser.
+ * A DevTools protocol client for the browser's pipe, which carries null-terminated JSON messages. It is hand-written
+ * because loading a library for it takes as long as starting the browser.
  */
 export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Devtools {
-  const waiting = new Map<number, Waiting>()
+  const pending = new Map<number, PendingCommand>()
   const listeners = new Map<string, Set<(payload: never) => void>>()
   let lastId = 0
-  let hasEnded = false
-  let isSilent = false
+  let isDisconnected = false
+  let isMuted = false
 
   function session(sessionId?: string): DevtoolsSession {
     return {
       send(command, ...params) {
-        if (isSilent) return new Promise(() => {})
-        if (hasEnded) return Promise.reject(new Error('the browser has ended'))
+        if (isMuted) return new Promise(() => {})
+        if (isDisconnected) return Promise.reject(new Error('the browser has ended'))
         const id = ++lastId
         toBrowser.write(`${JSON.stringify({ id, method: command, params: params[0], sessionId })}\0`)
-        return new Promise((resolve, reject) => waiting.set(id, { command, sessionId, resolve, reject }))
+        return new Promise((resolve, reject) => pending.set(id, { command, sessionId, resolve, reject }))
       },
       on(event, listener) {
         const key = listenerKey(event, sessionId)
@@ -73,45 +73,45 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
       }
       return
     }
-    const asked = waiting.get(message.id)
-    waiting.delete(message.id)
-    if (!message.error) asked?.resolve(message.result as never)
+    const request = pending.get(message.id)
+    pending.delete(message.id)
+    if (!message.error) request?.resolve(message.result as never)
     else
-      asked?.reject(
-        new Error(`${asked.command}: ${message.error.message} ${message.error.data ?? ''}`.trim()),
+      request?.reject(
+        new Error(`${request.command}: ${message.error.message} ${message.error.data ?? ''}`.trim()),
       )
   }
 
-  /** Nobody answers any more: fails what still waits, in one session or in all. */
-  function giveUp(reason: string, sessionId?: string) {
-    for (const [id, asked] of waiting) {
-      if (sessionId && asked.sessionId !== sessionId) continue
-      waiting.delete(id)
-      asked.reject(new Error(reason))
+  /** Rejects the pending commands of one session, or of all sessions. */
+  function rejectPending(reason: string, sessionId?: string) {
+    for (const [id, request] of pending) {
+      if (sessionId && request.sessionId !== sessionId) continue
+      pending.delete(id)
+      request.reject(new Error(reason))
     }
   }
 
-  function end() {
-    hasEnded = true
-    giveUp('the browser has ended')
+  function disconnect() {
+    isDisconnected = true
+    rejectPending('the browser has ended')
   }
 
   readMessages(fromBrowser, (text) => receive(JSON.parse(text) as Message))
-  fromBrowser.on('close', end)
-  // Writing to a browser that has just gone; `close` tells everybody.
-  for (const stream of [fromBrowser, toBrowser]) stream.on('error', end)
+  fromBrowser.on('close', disconnect)
+  // A write fails when the browser has just exited.
+  for (const stream of [fromBrowser, toBrowser]) stream.on('error', disconnect)
 
   const browser = session()
-  browser.on('Target.detachedFromTarget', ({ sessionId }) => giveUp('the page has gone', sessionId))
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => rejectPending('the page was closed', sessionId))
   return {
     ...browser,
     async attach(targetId) {
       const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
       return session(sessionId)
     },
-    fallSilent() {
-      isSilent = true
-      waiting.clear()
+    mute() {
+      isMuted = true
+      pending.clear()
       listeners.clear()
     },
   }

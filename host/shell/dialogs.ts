@@ -1,63 +1,63 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DesktopShell, FileDialogOptions, ShellWindow } from './desktop-shell'
-import { checkChoice, firstPlace, listFolder, type Purpose } from './file-choice'
+import { checkChoice, initialLocation, listFolder, type Purpose } from './file-choice'
 import type { DialogMessage, ShellMessage } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
 interface Dialogs
   extends Pick<DesktopShell, 'showMessage' | 'chooseFile' | 'chooseFolder' | 'chooseSavePath'> {
-  /** Lets dialogs appear in a window, again too after its page was loaded anew. */
-  serve(window: BrowserWindow): void
+  /** Enables dialogs in a window. Open dialogs are shown again after its page reloads. */
+  attach(window: BrowserWindow): void
 }
 
 interface OpenDialog {
   window: BrowserWindow
-  look: ShellMessage
+  openMessage: ShellMessage
   receive(message: DialogMessage): void | Promise<void>
-  /** The window went away with the dialog. */
-  abandon(): void
+  /** Called when the window closes while the dialog is open. */
+  cancel(): void
 }
 
 export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWindow | undefined): Dialogs {
   const open = new Map<number, OpenDialog>()
-  let lastNumber = 0
-  /** Where the next dialog starts when its caller names no place. */
+  let lastId = 0
+  /** The folder where the next dialog starts when its caller gives no default path. */
   let lastFolder: string | undefined
 
-  /** Shows a dialog and answers what `receive` settles on; `without` is the answer when nobody can be asked. */
+  /** Shows a dialog and returns the value that `receive` settles it with, or `fallback` if the window closes. */
   function show<T>(
     over: ShellWindow,
-    without: T,
-    look: (dialog: number) => ShellMessage,
+    fallback: T,
+    openMessage: (dialog: number) => ShellMessage,
     receive: (
       message: DialogMessage,
-      answer: (value: T) => void,
-      tell: BrowserWindow['tellOverlay'],
+      settle: (value: T) => void,
+      send: BrowserWindow['sendToOverlay'],
     ) => void | Promise<void>,
   ): Promise<T> {
     const window = browserWindow(over)
-    if (!window) return Promise.resolve(without)
+    if (!window) return Promise.resolve(fallback)
     return new Promise((resolve) => {
-      const dialog = ++lastNumber
+      const dialog = ++lastId
       const settle = (value: T) => {
         open.delete(dialog)
-        window.tellOverlay({ kind: 'close-dialog', dialog })
+        window.sendToOverlay({ kind: 'close-dialog', dialog })
         resolve(value)
       }
       open.set(dialog, {
         window,
-        look: look(dialog),
-        receive: (message) => receive(message, settle, window.tellOverlay),
-        abandon: () => settle(without),
+        openMessage: openMessage(dialog),
+        receive: (message) => receive(message, settle, window.sendToOverlay),
+        cancel: () => settle(fallback),
       })
-      window.tellOverlay(look(dialog))
+      window.sendToOverlay(openMessage(dialog))
       window.show()
       window.focus()
     })
   }
 
   async function choosePath(purpose: Purpose, options: FileDialogOptions, over: ShellWindow) {
-    const place = await firstPlace(purpose, options.defaultPath, lastFolder)
+    const location = await initialLocation(purpose, options.defaultPath, lastFolder)
     const filters = options.filters ?? []
     return show<string | null>(
       over,
@@ -65,20 +65,20 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
       (dialog) => ({
         kind: 'file-dialog',
         dialog,
-        options: { purpose, title: options.title, filters, ...place },
+        options: { purpose, title: options.title, filters, ...location },
       }),
-      async (message, answer, tell) => {
+      async (message, settle, send) => {
         const { dialog } = message
-        if (message.kind === 'dismissed') answer(null)
-        if (message.kind === 'folder-wanted') {
+        if (message.kind === 'dismissed') settle(null)
+        if (message.kind === 'folder-requested') {
           const { folder } = message
-          tell({ kind: 'folder-listed', dialog, folder, ...(await listFolder(folder)) })
+          send({ kind: 'folder-listed', dialog, folder, ...(await listFolder(folder)) })
         }
         if (message.kind === 'path-chosen') {
           const choice = await checkChoice(purpose, message.path, message.replace)
-          if ('reason' in choice) return tell({ kind: 'path-refused', dialog, ...choice })
+          if ('reason' in choice) return send({ kind: 'path-refused', dialog, ...choice })
           lastFolder = choice.folder
-          answer(choice.path)
+          settle(choice.path)
         }
       },
     )
@@ -91,27 +91,29 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         over,
         closed,
         (dialog) => ({ kind: 'message-box', dialog, options }),
-        (message, answer) => {
-          if (message.kind === 'button-pressed') answer(message.button)
-          if (message.kind === 'dismissed') answer(closed)
+        (message, settle) => {
+          if (message.kind === 'button-pressed') settle(message.button)
+          if (message.kind === 'dismissed') settle(closed)
         },
       )
     },
     chooseFile: (options, over) => choosePath('open', options, over),
     chooseFolder: (options, over) => choosePath('folder', options, over),
     chooseSavePath: (options, over) => choosePath('save', options, over),
-    serve(window) {
-      const here = () => [...open.values()].filter((dialog) => dialog.window === window)
+    attach(window) {
+      const dialogsOfWindow = () => [...open.values()].filter((dialog) => dialog.window === window)
       window.onOverlayReady(() => {
-        for (const { look } of here()) window.tellOverlay(look)
+        for (const { openMessage } of dialogsOfWindow()) window.sendToOverlay(openMessage)
       })
       window.onOverlayMessage((message) => {
         if (!('dialog' in message)) return
-        const asked = here().find(({ look }) => 'dialog' in look && look.dialog === message.dialog)
-        Promise.resolve(asked?.receive(message)).catch(reportUnexpected)
+        const target = dialogsOfWindow().find(
+          ({ openMessage }) => 'dialog' in openMessage && openMessage.dialog === message.dialog,
+        )
+        Promise.resolve(target?.receive(message)).catch(reportUnexpected)
       })
       window.onClosed(() => {
-        for (const dialog of here()) dialog.abandon()
+        for (const dialog of dialogsOfWindow()) dialog.cancel()
       })
     },
   }

@@ -9,12 +9,12 @@ import type { FileDialogView, FolderEntry } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']
 
-type Choice = { path: string; folder: string } | { reason: string; mayReplace: boolean }
+type Choice = { path: string; folder: string } | { reason: string; canReplace: boolean }
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 /** The folder that a dialog shows first, and the name that it proposes. */
-export async function firstPlace(
+export async function initialLocation(
   purpose: Purpose,
   defaultPath: string | undefined,
   lastFolder = homedir(),
@@ -27,7 +27,7 @@ export async function firstPlace(
   return { folder: folder.endsWith(sep) ? folder : folder + sep, name, separator: sep }
 }
 
-/** Folders first; a folder that can't be read answers why. */
+/** Lists a folder, subfolders first. If it can't be read, `problem` holds the reason. */
 export async function listFolder(typed: string): Promise<{ entries: FolderEntry[]; problem?: string }> {
   try {
     if (typed === '' && process.platform === 'win32') return { entries: await listDrives() }
@@ -46,9 +46,9 @@ export async function listFolder(typed: string): Promise<{ entries: FolderEntry[
   }
 }
 
-/** Whether the path can be taken: what is opened must be there, what is overwritten needs a yes. */
+/** Validates a chosen path: a file to open must exist, and overwriting one needs confirmation. */
 export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
-  const refuse = (reason: string, mayReplace = false) => ({ reason, mayReplace })
+  const refuse = (reason: string, canReplace = false) => ({ reason, canReplace })
   if (!isAbsolute(expand(typed))) return refuse('Type the whole path, or choose from the list.')
   const path = resolve(expand(typed))
   const stats = await stat(path).catch(() => undefined)
@@ -63,7 +63,7 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
   if (purpose === 'save') {
     if (!(await isFolder(folder))) return refuse('There is no such folder.')
     if (stats && !replace) return refuse(`“${basename(path)}” exists already. Replace it?`, true)
-    // "a:b" would write a hidden part of the file "a" on Windows, "CON" would write nowhere.
+    // On Windows, "a:b" would write an alternate data stream of "a", and "CON" would write to a device.
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }

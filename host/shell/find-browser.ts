@@ -4,27 +4,27 @@ import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 
-/** What the user reads when `findBrowser` finds none. */
-export function missingBrowser({ XPP_BROWSER }: Environment = process.env): string {
+/** The message to show when `findBrowser` finds nothing. */
+export function missingBrowserMessage({ XPP_BROWSER }: Environment = process.env): string {
   return XPP_BROWSER
     ? `XPP_BROWSER names the browser that draws the windows, but "${XPP_BROWSER}" is no program.`
     : 'Tarnforge draws its windows with a browser: install Microsoft Edge, Google Chrome or Chromium, or name one in XPP_BROWSER.'
 }
 
-/** The browser that `XPP_BROWSER` names, else the first of Edge, Chrome and Chromium at its usual place. */
+/** Returns the browser that `XPP_BROWSER` names, or else the first of Edge, Chrome and Chromium that is installed. */
 export function findBrowser(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
 ): string | undefined {
   const named = pathFromEnvValue(environment.XPP_BROWSER)
-  if (named) return onPath(named, environment)
-  for (const candidate of usualPlaces(environment, platform)) {
-    const found = onPath(candidate, environment)
+  if (named) return findExecutable(named, environment)
+  for (const candidate of defaultLocations(environment, platform)) {
+    const found = findExecutable(candidate, environment)
     if (found) return found
   }
 }
 
-function usualPlaces(environment: Environment, platform: NodeJS.Platform): string[] {
+function defaultLocations(environment: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'win32') {
     const programs = [
       'Microsoft\\Edge\\Application\\msedge.exe',
@@ -43,13 +43,13 @@ function usualPlaces(environment: Environment, platform: NodeJS.Platform): strin
 }
 
 /** A name without a folder is looked up on the PATH. */
-function onPath(program: string, environment: Environment): string | undefined {
+function findExecutable(program: string, environment: Environment): string | undefined {
   const isBareName = !/[\\/]/.test(program)
   const folders = isBareName ? (environment.PATH ?? '').split(delimiter) : ['']
-  return folders.map((folder) => join(folder, program)).find(isProgram)
+  return folders.map((folder) => join(folder, program)).find(isExecutable)
 }
 
-function isProgram(path: string): boolean {
+function isExecutable(path: string): boolean {
   try {
     accessSync(path, constants.X_OK)
     return true

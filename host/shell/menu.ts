@@ -8,11 +8,11 @@ type Row = Exclude<MenuRow, { separator: true }>
 interface ApplicationMenu {
   set(menus: MenuRow[]): void
   row(id: string): MenuRowState | undefined
-  /** Brings menu and accelerators into a window. */
-  serve(window: BrowserWindow): void
+  /** Enables the menu and its accelerators in a window. */
+  attach(window: BrowserWindow): void
 }
 
-/** The standard actions have keys of their own; the first one is shown. */
+/** The accelerators of the standard actions; the menu displays the first one. */
 const ROLE_KEYS: Record<MenuRole, string[]> = {
   quit: [],
   reload: ['Ctrl+R'],
@@ -24,10 +24,10 @@ const ROLE_KEYS: Record<MenuRole, string[]> = {
 
 export function createApplicationMenu(
   windows: () => BrowserWindow[],
-  act: (role: MenuRole, window: BrowserWindow) => void,
+  runRole: (role: MenuRole, window: BrowserWindow) => void,
 ): ApplicationMenu {
   let menus: MenuRow[] = []
-  /** Every row that can be chosen, by number. Numbers are never used twice, so a late click finds no other row. */
+  /** The selectable rows by number. Numbers are never reused, so a click in an outdated menu can't hit another row. */
   let rows = new Map<number, Row>()
   let lastNumber = 0
   let keysAreStale = false
@@ -56,14 +56,14 @@ export function createApplicationMenu(
     return entries.map(viewRow)
   }
 
-  /** Many rows may change in one go; the windows hear of it once. */
+  /** Sends the accelerators to the windows, batching the changes of one tick. */
   function updateKeys() {
     if (keysAreStale) return
     keysAreStale = true
     queueMicrotask(() => {
       keysAreStale = false
       for (const window of windows())
-        if (window.hasMenu) window.tellOverlay({ kind: 'keys', keys: currentKeys() })
+        if (window.hasMenu) window.sendToOverlay({ kind: 'keys', keys: currentKeys() })
     })
   }
 
@@ -71,13 +71,13 @@ export function createApplicationMenu(
     const row = rows.get(number)
     if (!row || row.enabled === false) return
     if (row.checkbox) row.checked = !row.checked
-    if (row.role) act(row.role, window)
+    if (row.role) runRole(row.role, window)
     else row.click?.(row.checked === true, window)
   }
 
   return {
     set(newMenus) {
-      menus = structuredRows(newMenus)
+      menus = cloneRows(newMenus)
       rows = new Map()
       const number = (row: MenuRow) => {
         if (row.separator) return
@@ -106,17 +106,17 @@ export function createApplicationMenu(
         },
       }
     },
-    serve(window) {
+    attach(window) {
       if (!window.hasMenu) return
-      window.onOverlayReady(() => window.tellOverlay({ kind: 'keys', keys: currentKeys() }))
+      window.onOverlayReady(() => window.sendToOverlay({ kind: 'keys', keys: currentKeys() }))
       window.onOverlayMessage((message) => {
-        if (message.kind === 'menu-wanted') window.tellOverlay({ kind: 'menu', menus: view(menus) })
+        if (message.kind === 'menu-requested') window.sendToOverlay({ kind: 'menu', menus: view(menus) })
         if (message.kind === 'row-chosen') choose(message.row, window)
       })
     },
   }
 }
 
-/** A copy whose rows can change their state without touching the caller's. */
-const structuredRows = (rows: MenuRow[]): MenuRow[] =>
-  rows.map((row) => (row.separator ? row : { ...row, submenu: row.submenu && structuredRows(row.submenu) }))
+/** Deep-copies the rows, so that changing their state doesn't mutate the caller's objects. */
+const cloneRows = (rows: MenuRow[]): MenuRow[] =>
+  rows.map((row) => (row.separator ? row : { ...row, submenu: row.submenu && cloneRows(row.submenu) }))

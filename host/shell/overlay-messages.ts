@@ -1,8 +1,8 @@
 import type { MessageOptions } from './desktop-shell'
 
 /**
- * What the shell and its overlay in each page tell each other. The overlay runs in a script world of its own:
- * it shares the document with the page's code but no function and no variable, and only there does the line exist.
+ * The protocol between the shell and the overlay script that it injects into each page. The overlay runs in an
+ * isolated world: it shares the page's DOM but not its globals, so page code can't use this connection.
  */
 export const OVERLAY_WORLD = 'tarnforge-shell'
 export const OVERLAY_SEND = 'tarnForgeShellSend'
@@ -12,8 +12,8 @@ export type OverlayMessage =
   | { kind: 'focused' }
   | { kind: 'blurred' }
   | { kind: 'resized' }
-  | { kind: 'titled'; title: string }
-  | { kind: 'menu-wanted' }
+  | { kind: 'title-changed'; title: string }
+  | { kind: 'menu-requested' }
   /** A row of the menu was clicked, or its key pressed. */
   | { kind: 'row-chosen'; row: number }
   | { kind: 'link-followed'; address: string }
@@ -22,20 +22,20 @@ export type OverlayMessage =
 /** From a dialog that is open in the page. */
 export type DialogMessage =
   | { kind: 'button-pressed'; dialog: number; button: number }
-  | { kind: 'folder-wanted'; dialog: number; folder: string }
+  | { kind: 'folder-requested'; dialog: number; folder: string }
   /** `replace` confirms that an existing file may be overwritten. */
   | { kind: 'path-chosen'; dialog: number; path: string; replace: boolean }
   | { kind: 'dismissed'; dialog: number }
 
 export type ShellMessage =
-  /** Whether the page may go without a question. */
+  /** Turns the page's `beforeunload` guard on or off. */
   | { kind: 'guard'; on: boolean }
   | { kind: 'keys'; keys: MenuKey[] }
   | { kind: 'menu'; menus: OverlayMenuRow[] }
   | { kind: 'message-box'; dialog: number; options: MessageOptions }
   | { kind: 'file-dialog'; dialog: number; options: FileDialogView }
   | { kind: 'folder-listed'; dialog: number; folder: string; entries: FolderEntry[]; problem?: string }
-  | { kind: 'path-refused'; dialog: number; reason: string; mayReplace: boolean }
+  | { kind: 'path-refused'; dialog: number; reason: string; canReplace: boolean }
   | { kind: 'close-dialog'; dialog: number }
 
 export interface MenuKey {
@@ -49,7 +49,7 @@ export interface OverlayMenuRow {
   separator?: boolean
   accelerator?: string
   enabled: boolean
-  /** Undefined for a row that is no check box. */
+  /** Undefined unless the row is a check box. */
   checked?: boolean
   submenu?: OverlayMenuRow[]
 }
@@ -57,7 +57,7 @@ export interface OverlayMenuRow {
 export interface FileDialogView {
   purpose: 'open' | 'save' | 'folder'
   title: string
-  /** The folder that is shown first, with its closing separator, and the name that stands behind it. */
+  /** The initial folder, with a trailing separator, and the proposed file name. */
   folder: string
   name: string
   separator: '/' | '\\'

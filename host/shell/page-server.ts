@@ -6,7 +6,7 @@ import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isInside } from '../disk/inside'
 
-/** The name under which the browser finds the server; the port behind it may change with every start. */
+/** The host name that the browser maps to the server. It stays the same although the port changes at every start. */
 export const PAGE_HOST = 'tarnforge.localhost'
 export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 
@@ -33,7 +33,7 @@ const CONTENT_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-// The code editor and the views set styles on elements; scripts, workers and everything else come from here alone.
+// The editor and the views need inline styles; everything else must come from this server.
 const CONTENT_SECURITY_POLICY = [
   "default-src 'none'",
   "script-src 'self'",
@@ -47,18 +47,18 @@ const CONTENT_SECURITY_POLICY = [
   "frame-ancestors 'none'",
 ].join('; ')
 
-/** The build names these files after their content, so the browser may keep them, compiled scripts included. */
+/** The build puts a content hash in these file names, so the browser may cache them indefinitely. */
 const HASHED_NAME = /-[\w-]{8}\.\w+$/
 
-/** An empty page in a colour: what a window shows until its page is there. */
-export const emptyPage = (background: string) => `${EMPTY_PAGE}?${encodeURIComponent(background)}`
+/** The URL of a blank page with the given background, which a window shows until its real page loads. */
+export const emptyPageUrl = (background: string) => `${EMPTY_PAGE}?${encodeURIComponent(background)}`
 export const isEmptyPage = (address: string) => address.startsWith(`${EMPTY_PAGE}?`)
 const EMPTY_PAGE = `${PAGE_ORIGIN}/empty`
 
 /** Serves the files of one folder on this machine's loopback address, to our own windows. */
 export async function startPageServer(folder: string): Promise<PageServer> {
   const server = createServer((request, response) => {
-    answer(folder, request, response).catch(() => response.destroy())
+    serveRequest(folder, request, response).catch(() => response.destroy())
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
@@ -73,10 +73,10 @@ export async function startPageServer(folder: string): Promise<PageServer> {
   }
 }
 
-async function answer(folder: string, request: IncomingMessage, response: ServerResponse) {
-  const refuse = (status: number) => response.writeHead(status).end()
-  if (request.headers.host !== PAGE_HOST) return refuse(403)
-  if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405)
+async function serveRequest(folder: string, request: IncomingMessage, response: ServerResponse) {
+  const endWith = (status: number) => response.writeHead(status).end()
+  if (request.headers.host !== PAGE_HOST) return endWith(403)
+  if (request.method !== 'GET' && request.method !== 'HEAD') return endWith(405)
 
   const { pathname, search } = new URL(request.url ?? '/', PAGE_ORIGIN)
   response.setHeader('Content-Security-Policy', CONTENT_SECURITY_POLICY)
@@ -88,16 +88,16 @@ async function answer(folder: string, request: IncomingMessage, response: Server
     return
   }
 
-  const path = fileBelow(folder, pathname)
+  const path = resolveFile(folder, pathname)
   const stats = path ? await stat(path).catch(() => undefined) : undefined
-  if (!path || !stats?.isFile()) return refuse(404)
+  if (!path || !stats?.isFile()) return endWith(404)
   const version = `"${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`
   response.setHeader('ETag', version)
   response.setHeader(
     'Cache-Control',
     HASHED_NAME.test(path) ? 'public, max-age=31536000, immutable' : 'no-cache',
   )
-  if (request.headers['if-none-match'] === version) return refuse(304)
+  if (request.headers['if-none-match'] === version) return endWith(304)
   response.writeHead(200, {
     'Content-Type': CONTENT_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream',
     'Content-Length': stats.size,
@@ -106,13 +106,13 @@ async function answer(folder: string, request: IncomingMessage, response: Server
   else await pipeline(createReadStream(path), response)
 }
 
-/** The file that an address names, if it lies in the folder. */
-function fileBelow(folder: string, pathname: string): string | undefined {
+/** Resolves a URL path to a file, or returns undefined if it points outside the folder. */
+function resolveFile(folder: string, pathname: string): string | undefined {
   try {
     const path = join(folder, decodeURIComponent(pathname === '/' ? '/index.html' : pathname))
     return isInside(folder, path) && !path.includes('\0') ? path : undefined
   } catch {
-    // Not a well-formed address.
+    // The path has malformed percent-encoding.
     return undefined
   }
 }

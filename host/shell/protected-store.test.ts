@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Keyring, openProtectedStore } from './protected-store'
 
-/** The system's store, which may be missing or locked. */
+/** A fake system keyring, which can be missing or locked. */
 function createKeyring(
   state: { missing?: boolean; locked?: boolean },
   stored = new Map([['apiKey', 'old']]),
@@ -40,7 +40,7 @@ test('secrets are read once and written through', async () => {
   expect([store.values(), [...stored]]).toEqual([{ apiKey: 'new' }, [['apiKey', 'new']]])
 })
 
-test('a locked store says that it knows nothing, a missing one keeps secrets for the run', async () => {
+test('a locked store returns null, and a missing one falls back to memory', async () => {
   const locked = await openProtectedStore('test', createKeyring({ locked: true }).load)
   expect([locked.values(), locked.lastsForRunOnly]).toEqual([null, false])
   expect(() => locked.set('apiKey', 'new')).toThrow('the store is locked')

@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ProtectedStore } from './desktop-shell'
 
-/** What is used of the keyring library. */
+/** The part of the keyring library that this module uses. */
 export interface Keyring {
   findCredentialsAsync(service: string, target?: string): Promise<{ account: string; password: string }[]>
   Entry: {
@@ -16,8 +16,8 @@ interface Entry {
 
 const READ_TIMEOUT_MS = 20_000
 
-/** Without it, Linux would fall back to a kernel store that forgets everything at the next restart. */
-const LASTING_STORE = { linux: { store: 'secret-service' } } as const
+/** Without this option, Linux would fall back to the kernel keyring, which is cleared at reboot. */
+const PERSISTENT_STORE = { linux: { store: 'secret-service' } } as const
 
 /**
  * Secrets in the store of the user's account: the Credential Manager of Windows, the keychain of macOS, the Secret
@@ -29,11 +29,11 @@ export async function openProtectedStore(
 ): Promise<ProtectedStore> {
   const isWindows = process.platform === 'win32'
   let keyring: Keyring
-  // Windows finds its entries by the beginning of their names only, which the library would make up otherwise.
+  // Windows can only search entries by target prefix, so set the target instead of using the library's default.
   const entry = (name: string) =>
     isWindows
       ? keyring.Entry.withTarget(`${service}/${name}`, service, name)
-      : new keyring.Entry(service, name, LASTING_STORE)
+      : new keyring.Entry(service, name, PERSISTENT_STORE)
   try {
     keyring = await loadKeyring()
     entry('probe')
@@ -43,7 +43,9 @@ export async function openProtectedStore(
 
   let secrets: Record<string, string> | null = null
   try {
-    const found = await inTime(keyring.findCredentialsAsync(service, isWindows ? `${service}/*` : undefined))
+    const found = await withReadTimeout(
+      keyring.findCredentialsAsync(service, isWindows ? `${service}/*` : undefined),
+    )
     secrets = Object.fromEntries(found.map(({ account, password }) => [account, password]))
   } catch (error) {
     console.error(`The stored secrets could not be read: ${messageOf(error)}`)
@@ -62,8 +64,8 @@ export async function openProtectedStore(
   }
 }
 
-/** The system may ask the user to unlock the store; the application doesn't wait for ever to open its window. */
-async function inTime<T>(reading: Promise<T>): Promise<T> {
+/** The system may prompt the user to unlock the store; start-up must not wait for that indefinitely. */
+async function withReadTimeout<T>(reading: Promise<T>): Promise<T> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error('the store gives no answer')), READ_TIMEOUT_MS)

@@ -5,7 +5,7 @@ import { tempFolder } from '../testing/temp-folder'
 import { moveToRecycleBin } from './recycle-bin'
 
 test.runIf(process.platform === 'linux')(
-  'files and folders of one name lie side by side in the trash can, with the way back',
+  'items with the same name get unique names in the trash, and their origin is recorded',
   async () => {
     const folder = tempFolder({
       'a/Größe 1.xml': 'one',
@@ -13,7 +13,7 @@ test.runIf(process.platform === 'linux')(
       'c/Größe 1.xml/inner.txt': '',
     })
     vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
-    for (const place of ['a', 'b', 'c']) await moveToRecycleBin(join(folder, place, 'Größe 1.xml'))
+    for (const parent of ['a', 'b', 'c']) await moveToRecycleBin(join(folder, parent, 'Größe 1.xml'))
     await expect(moveToRecycleBin(join(folder, 'a', 'Größe 1.xml'))).rejects.toThrow('ENOENT')
     vi.unstubAllEnvs()
 
@@ -31,14 +31,14 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-/** Takes the place of Windows PowerShell: it knows the path, and refuses as that one does. */
+/** A stand-in for Windows PowerShell that reads the path and reports errors in the same way. */
 const POWERSHELL = `#!/bin/sh
 case "$XPP_RECYCLE_PATH" in
   *.locked) printf 'Größe is in use' >&2; exit 1;;
   *) rm -r "$XPP_RECYCLE_PATH";;
 esac`
 
-test.skipIf(process.platform === 'win32')('in Windows its own shell does it, and says why not', async () => {
+test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and reports errors', async () => {
   const folder = tempFolder({ 'powershell.exe': POWERSHELL, 'a & b/x': '', 'x.locked': '' })
   chmodSync(join(folder, 'powershell.exe'), 0o755)
   symlinkSync(folder, join(folder, 'link'))

@@ -7,12 +7,12 @@ import { errorCode } from '@tarn-forge/common/error-code'
 
 const run = promisify(execFile)
 
-/** Moves a file or folder where the user can get it back from. */
+/** Moves a file or folder to the system's recycle bin. */
 export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
   const item = resolve(path)
   const isLink = (await lstat(item)).isSymbolicLink()
   if (platform === 'win32') {
-    // Windows would take a linked folder for the folder itself.
+    // Windows would delete the link's target folder instead of the link.
     if (isLink) throw new Error('it takes no links')
     await recycleOnWindows(item)
   } else if (platform === 'darwin')
@@ -20,9 +20,9 @@ export async function moveToRecycleBin(path: string, platform = process.platform
   else await moveToTrash(item)
 }
 
-// The path travels in the environment, never in the command's text. No cmdlet is called: below PowerShell 7, Windows
-// PowerShell finds the modules of that one and can't load them. Where a drive has no recycle bin, Windows would delete
-// without a question.
+// The path is passed in an environment variable to avoid injection. The script uses no cmdlets, because Windows
+// PowerShell started from PowerShell 7 inherits a module path that it can't load from. It rejects drives without a
+// recycle bin, where Windows would silently delete for good.
 const WINDOWS_SCRIPT = String.raw`
 try {
   $path = $env:XPP_RECYCLE_PATH
@@ -46,7 +46,7 @@ async function recycleOnWindows(path: string) {
     windowsHide: true,
     env: { ...process.env, XPP_RECYCLE_PATH: path },
   }).catch((error: Error & { stderr?: string }) => {
-    // Its own message holds the whole script.
+    // The original error message contains the whole script, so use stderr instead.
     throw new Error(error.stderr?.trim() || 'Windows PowerShell is not there', { cause: error })
   })
 }
@@ -58,38 +58,38 @@ const MAC_SCRIPT = [
   'end run',
 ]
 
-/** The trash can that Linux desktops share: the item in one folder, where it came from in another. */
+/** Implements the freedesktop.org trash: the item goes into "files", and a record of its origin into "info". */
 async function moveToTrash(item: string) {
   const trash = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'Trash')
   const files = join(trash, 'files')
-  const notes = join(trash, 'info')
-  await Promise.all([files, notes].map((folder) => mkdir(folder, { recursive: true, mode: 0o700 })))
+  const infoFolder = join(trash, 'info')
+  await Promise.all([files, infoFolder].map((folder) => mkdir(folder, { recursive: true, mode: 0o700 })))
 
-  const name = await claimName(notes, item)
-  const place = join(files, name)
+  const name = await reserveName(infoFolder, item)
+  const destination = join(files, name)
   try {
-    await rename(item, place).catch(async (error: unknown) => {
+    await rename(item, destination).catch(async (error: unknown) => {
       if (errorCode(error) !== 'EXDEV') throw error
-      await cp(item, place, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
+      await cp(item, destination, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
       await rm(item, { recursive: true })
     })
   } catch (error) {
-    await rm(join(notes, `${name}.trashinfo`))
+    await rm(join(infoFolder, `${name}.trashinfo`))
     throw error
   }
 }
 
-/** Writes the note about the item; its name is free in the trash can from then on. */
-async function claimName(notes: string, item: string): Promise<string> {
+/** Creates the item's .trashinfo file under an unused name, which reserves that name, and returns the name. */
+async function reserveName(infoFolder: string, item: string): Promise<string> {
   const { name, ext } = parse(item)
   const now = new Date()
   const localTime = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
   const path = item.split('/').map(encodeURIComponent).join('/')
-  const note = `[Trash Info]\nPath=${path}\nDeletionDate=${localTime}\n`
+  const info = `[Trash Info]\nPath=${path}\nDeletionDate=${localTime}\n`
   for (let count = 1; ; count++) {
     const candidate = count === 1 ? name + ext : `${name}.${count}${ext}`
     try {
-      await writeFile(join(notes, `${candidate}.trashinfo`), note, { flag: 'wx' })
+      await writeFile(join(infoFolder, `${candidate}.trashinfo`), info, { flag: 'wx' })
       return candidate
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error

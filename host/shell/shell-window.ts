@@ -3,29 +3,29 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
 import type { ShellWindow, WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
-import { openPageLine, type PageLine } from './page-line'
+import { connectPage, type PageConnection } from './page-connection'
 import { isEmptyPage } from './page-server'
 import { createWindowFrame } from './window-frame'
 
-/** A window as the rest of the shell handles it. */
+/** A window, with the members that only the shell itself uses. */
 export interface BrowserWindow
   extends ShellWindow,
-    Pick<PageLine, 'tellOverlay' | 'onOverlayReady' | 'onOverlayMessage'> {
+    Pick<PageConnection, 'sendToOverlay' | 'onOverlayReady' | 'onOverlayMessage'> {
   readonly targetId: string
   readonly hasMenu: boolean
-  /** Asks the leave guard; true when the window may go. */
+  /** Calls the leave guard; true when the window may close or reload. */
   mayLeave(): Promise<boolean>
-  /** Runs a script with the keyboard's focus, which the clipboard asks for. */
+  /** Runs a script with emulated focus, which the clipboard API requires. */
   runFocused(script: string): Promise<unknown>
-  /** The browser has closed it. */
-  gone(): void
+  /** Records that the browser has closed the window. */
+  markClosed(): void
   onFocused(listener: () => void): () => void
 }
 
 interface Dependencies {
   devtools: Devtools
   page: DevtoolsSession
-  /** The base of every relative address; only pages of its origin may speak to the host. */
+  /** The base of every relative URL; only pages of its origin may send messages to the host. */
   pageAddress: string
   overlayScript: string
   /** How many windows of this size are open already. */
@@ -57,10 +57,10 @@ export async function createShellWindow(
   }
 
   const documentLoaded = createEmitter<[loaderId: string]>()
-  /** The document on show; the empty page that every window begins with counts as none. */
-  let shownDocument = ''
+  /** The loader id of the current document; empty for the initial blank page. */
+  let currentLoaderId = ''
   let lastLoaded = ''
-  /** Where the page is about to go; undefined when it is the window that closes. */
+  /** The kind of the pending navigation. When undefined, a `beforeunload` event means that the window is closing. */
   let navigation: string | undefined
   page.on('Page.frameRequestedNavigation', ({ frameId, reason }) => {
     if (frameId === targetId) navigation = reason
@@ -72,10 +72,10 @@ export async function createShellWindow(
     if (frame.parentId) return
     navigation = undefined
     address = frame.url
-    shownDocument = isEmptyPage(frame.url) ? '' : frame.loaderId
+    currentLoaderId = isEmptyPage(frame.url) ? '' : frame.loaderId
   })
   page.on('Page.lifecycleEvent', ({ loaderId, name }) => {
-    if (loaderId !== shownDocument) return
+    if (loaderId !== currentLoaderId) return
     if (name === 'firstPaint') readyToShow.emit()
     if (name !== 'load') return
     lastLoaded = loaderId
@@ -83,9 +83,9 @@ export async function createShellWindow(
     loaded.emit()
   })
   page.on('Page.javascriptDialogOpening', ({ type }) => {
-    const wanted = navigation
+    const navigationKind = navigation
     navigation = undefined
-    answerDialog(type, wanted).catch(reportWhileOpen)
+    handleNativeDialog(type, navigationKind).catch(reportWhileOpen)
   })
   page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
     console.error(`[page] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
@@ -96,8 +96,8 @@ export async function createShellWindow(
   })
 
   const scripts = { overlay: overlayScript, preload: options.preload }
-  const [line, { windowId }] = await Promise.all([
-    openPageLine(page, targetId, new URL(pageAddress).origin, scripts),
+  const [connection, { windowId }] = await Promise.all([
+    connectPage(page, targetId, new URL(pageAddress).origin, scripts),
     devtools.send('Browser.getWindowForTarget', { targetId }),
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -111,31 +111,31 @@ export async function createShellWindow(
     report: reportWhileOpen,
   })
 
-  line.onOverlayReady(() => {
-    if (guard) line.tellOverlay({ kind: 'guard', on: true })
+  connection.onOverlayReady(() => {
+    if (guard) connection.sendToOverlay({ kind: 'guard', on: true })
   })
-  line.onOverlayMessage((message) => {
+  connection.onOverlayMessage((message) => {
     if (message.kind === 'focused') focused.emit()
     if (message.kind === 'resized') frame.refresh()
-    if (message.kind === 'titled') {
+    if (message.kind === 'title-changed') {
       title = message.title
       titleChanged.emit(title)
     }
   })
 
-  /** Completes when the document of this loader, or else the next one, has loaded. */
-  async function untilLoaded(wanted?: string) {
-    if (wanted === lastLoaded) return
-    const isClosed = 'the window was closed while its page was loading'
-    if (!isOpen) throw new Error(isClosed)
+  /** Resolves when the document with this loader id has loaded, or the next document if no id is given. */
+  async function untilLoaded(expectedId?: string) {
+    if (expectedId === lastLoaded) return
+    const closedMessage = 'the window was closed while its page was loading'
+    if (!isOpen) throw new Error(closedMessage)
     await new Promise<void>((resolve, reject) => {
       const stopListening = documentLoaded.on((loaderId) => {
-        if (wanted && wanted !== loaderId) return
+        if (expectedId && expectedId !== loaderId) return
         stopListening()
         stopWaiting()
         resolve()
       })
-      const stopWaiting = closed.on(() => reject(new Error(isClosed)))
+      const stopWaiting = closed.on(() => reject(new Error(closedMessage)))
     })
   }
 
@@ -146,7 +146,7 @@ export async function createShellWindow(
       awaitPromise: true,
       returnByValue: true,
     })
-    if (exceptionDetails) throw new Error(messageOfPage(exceptionDetails))
+    if (exceptionDetails) throw new Error(pageErrorMessage(exceptionDetails))
     return result.value
   }
 
@@ -154,7 +154,7 @@ export async function createShellWindow(
 
   async function reload() {
     if (!(await mayLeave())) return
-    line.tellOverlay({ kind: 'guard', on: false })
+    connection.sendToOverlay({ kind: 'guard', on: false })
     await Promise.all([untilLoaded(), page.send('Page.reload')])
   }
   async function close() {
@@ -163,23 +163,23 @@ export async function createShellWindow(
   function destroy() {
     if (!isOpen) return
     devtools.send('Target.closeTarget', { targetId }).catch(() => {
-      // It closed in this moment, or its browser did.
+      // The window or its browser has already closed.
     })
-    gone()
+    markClosed()
   }
-  function gone() {
+  function markClosed() {
     if (!isOpen) return
     isOpen = false
     closed.emit()
   }
 
-  async function answerDialog(type: string, wanted: string | undefined) {
-    // The page stands still while the browser's own question is open, so that one is answered at once.
-    // "No" to leaving the page: the guard is asked afterwards, and then the shell does what was wanted.
+  async function handleNativeDialog(type: string, navigationKind: string | undefined) {
+    // A native dialog blocks the page, so dismiss it immediately. For `beforeunload` that cancels the action; the
+    // shell then asks the leave guard and repeats the action itself.
     await page.send('Page.handleJavaScriptDialog', { accept: type === 'alert' })
     if (type !== 'beforeunload') return
-    if (!wanted) await close()
-    else if (wanted.startsWith('reload')) await reload()
+    if (!navigationKind) await close()
+    else if (navigationKind.startsWith('reload')) await reload()
   }
 
   return {
@@ -210,11 +210,11 @@ export async function createShellWindow(
 
     async load(to) {
       const url = new URL(to, pageAddress).href
-      line.tellOverlay({ kind: 'guard', on: false })
+      connection.sendToOverlay({ kind: 'guard', on: false })
       const { errorText, loaderId } = await page.send('Page.navigate', { url })
       if (errorText) throw new Error(`${url.slice(0, 200)} can't be loaded (${errorText})`)
       await untilLoaded(loaderId)
-      // There is nothing behind the page for a "back" key or mouse button to lead to.
+      // Clear the history so that the Back key or mouse button can't return to the blank page.
       page.send('Page.resetNavigationHistory').catch(reportWhileOpen)
     },
     reload,
@@ -237,11 +237,11 @@ export async function createShellWindow(
     },
     close,
     destroy,
-    gone,
+    markClosed,
     mayLeave,
     setLeaveGuard(newGuard) {
       guard = newGuard
-      line.tellOverlay({ kind: 'guard', on: true })
+      connection.sendToOverlay({ kind: 'guard', on: true })
     },
 
     run,
@@ -253,7 +253,7 @@ export async function createShellWindow(
         page.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(reportWhileOpen)
       }
     },
-    ...line,
+    ...connection,
     onReadyToShow: readyToShow.on,
     onLoaded: loaded.on,
     onTitleChanged: titleChanged.on,
@@ -263,14 +263,14 @@ export async function createShellWindow(
   }
 }
 
-function messageOfPage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
+function pageErrorMessage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
   if (exception?.subtype === 'error') {
     return exception.description!.replace(/^(Uncaught )?Error: /, '').replace(/\n\s+at [\s\S]*$/, '')
   }
   return exception && 'value' in exception ? String(exception.value) : text
 }
 
-/** "#1e1e1e" as the protocol has it. */
+/** Converts "#1e1e1e" to the protocol's colour type. */
 function toColour(text: string): Protocol.DOM.RGBA {
   const value = Number.parseInt(text.slice(1), 16)
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 }

@@ -31,12 +31,12 @@ afterAll(async () => {
 const PRELOAD = `
   const send = window.${PAGE_SEND}
   delete window.${PAGE_SEND}
-  window.say = send
+  window.sendToHost = send
   window.received = []
   window.${PAGE_RECEIVE} = (text) => { received.push(text.length); send(text) }
 `
 
-/** A window with the test's page, and the keyboard in front of it. */
+/** Opens a window with the test page, and returns it with its Puppeteer page. */
 async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
   const window = await shell.openWindow({
     width: 900,
@@ -54,7 +54,7 @@ async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
   throw new Error('the new window has no page')
 }
 
-/** Completes when the shell's layer above the page shows these texts, one after the other. */
+/** Waits until the shell's dialog layer shows these texts in sequence. */
 async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
   const session = await page.createCDPSession()
   await vi.waitFor(async () => {
@@ -65,31 +65,31 @@ async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
   })
 }
 
-test('a window may be closed while it loads anew, and the next one opens all the same', async () => {
+test('a window can be closed while it reloads, and the next one still opens', async () => {
   const { window } = await openPage()
   const reloading = expect(window.reload()).rejects.toThrow()
-  await new Promise(setImmediate) // the browser knows by now
+  await new Promise(setImmediate) // lets the reload command be sent
   window.destroy()
   await reloading
   await openPage()
 })
 
-test('pages and host speak in order, large texts too, and only our own page is heard', async () => {
+test('messages arrive in order, large ones too, and foreign pages are ignored', async () => {
   const { window } = await openPage()
-  const heard: number[] = []
-  window.onMessage((text) => heard.push(text.length))
+  const echoed: number[] = []
+  window.onMessage((text) => echoed.push(text.length))
   for (const length of [1, 1_000_000, 2]) window.post('x'.repeat(length))
-  await vi.waitFor(() => expect(heard).toEqual([1, 1_000_000, 2]))
+  await vi.waitFor(() => expect(echoed).toEqual([1, 1_000_000, 2]))
   expect(await window.run('Promise.resolve({ received })')).toEqual({ received: [1, 1_000_000, 2] })
   await expect(window.run('Promise.reject(new TypeError("no such row"))')).rejects.toThrow('no such row')
 
-  await window.load(`data:text/html,<script>say('a stranger')</script>`)
-  expect(heard).toHaveLength(3)
+  await window.load(`data:text/html,<script>sendToHost('foreign')</script>`)
+  expect(echoed).toHaveLength(3)
   await expect(window.load('/missing.html')).rejects.toThrow("missing.html can't be loaded")
   window.destroy()
 })
 
-test('accelerators run after the page, and only when it left the key alone', async () => {
+test('accelerators run after the page, and only for keys that it did not handle', async () => {
   const chosen: string[] = []
   const click = (name: string) => () => chosen.push(name)
   shell.setMenu([
@@ -120,7 +120,7 @@ test('accelerators run after the page, and only when it left the key alone', asy
   })
   expect([...new Set(chosen)]).toEqual(['new', 'step'])
 
-  // Alt brings the menu up; the rest goes by arrow keys and first letters.
+  // Alt opens the menu; arrow keys and first letters navigate it.
   await press('Alt')
   await dialogShows(page, 'Auto Save')
   for (const key of ['ArrowRight', 'a', 'Enter'] as const) await press(key)
@@ -128,7 +128,7 @@ test('accelerators run after the page, and only when it left the key alone', asy
   window.destroy()
 })
 
-test('message boxes stand in several windows at once, outlive a reload and answer by keyboard', async () => {
+test('message boxes can be open in several windows, survive a reload and work by keyboard', async () => {
   const [first, second] = [await openPage(), await openPage()]
   const ask = (over: ShellWindow, message: string) =>
     shell.showMessage({ type: 'question', title: 'Test', message, buttons: ['Yes', 'No', 'Cancel'] }, over)
@@ -147,31 +147,31 @@ test('message boxes stand in several windows at once, outlive a reload and answe
 
 test('file dialogs complete what is typed and ask before they replace a file', async () => {
   const { window, page } = await openPage()
-  const place = join(folder, 'models')
-  mkdirSync(join(place, 'Foundation'), { recursive: true })
-  for (const name of ['readme.txt', 'Sales.xml']) writeFileSync(join(place, name), '')
+  const models = join(folder, 'models')
+  mkdirSync(join(models, 'Foundation'), { recursive: true })
+  for (const name of ['readme.txt', 'Sales.xml']) writeFileSync(join(models, name), '')
   const filters = [{ name: 'Elements', extensions: ['xml'] }]
 
-  const file = shell.chooseFile({ title: 'Open', defaultPath: place, filters }, window)
+  const file = shell.chooseFile({ title: 'Open', defaultPath: models, filters }, window)
   await dialogShows(page, 'Foundation', 'Sales.xml', 'Elements')
   await page.keyboard.type('sa')
   await page.keyboard.press('Enter')
-  expect(await file).toBe(join(place, 'Sales.xml'))
+  expect(await file).toBe(join(models, 'Sales.xml'))
 
-  const chosen = shell.chooseFolder({ title: 'Folder', defaultPath: place }, window)
+  const chosen = shell.chooseFolder({ title: 'Folder', defaultPath: models }, window)
   await dialogShows(page, 'Foundation', 'Cancel')
   await page.keyboard.type('f')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
-  expect(await chosen).toBe(join(place, 'Foundation'))
+  expect(await chosen).toBe(join(models, 'Foundation'))
 
-  const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(place, 'Sales.xml') }, window)
+  const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'Sales.xml') }, window)
   await dialogShows(page, 'Save')
   await page.keyboard.press('Enter')
   await dialogShows(page, '“Sales.xml” exists already. Replace it?')
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Enter')
-  expect(await saved).toBe(join(place, 'Sales.xml'))
+  expect(await saved).toBe(join(models, 'Sales.xml'))
 
   const dismissed = shell.chooseFile({ title: 'Open' }, window)
   await dialogShows(page, 'Open')
@@ -180,7 +180,7 @@ test('file dialogs complete what is typed and ask before they replace a file', a
   window.destroy()
 })
 
-test('a page goes only when its guard lets it', async () => {
+test('close, reload and quit happen only when the leave guard allows them', async () => {
   const { window, page } = await openPage()
   let mayLeave = false
   const guard = vi.fn(async () => mayLeave)

@@ -5,12 +5,12 @@ import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { claimDataFolder } from './single-instance'
 
-test('one process has the data folder, and hears of the others', async () => {
+test('one process locks the data folder and is notified of later starts', async () => {
   const folder = tempFolder()
-  const rung = vi.fn()
-  const release = await claimDataFolder(folder, rung)
+  const onSecondStart = vi.fn()
+  const release = await claimDataFolder(folder, onSecondStart)
   expect(await claimDataFolder(folder, vi.fn())).toBeNull()
-  await vi.waitFor(() => expect(rung).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(onSecondStart).toHaveBeenCalledOnce())
 
   release!()
   const next = await claimDataFolder(folder, vi.fn())

@@ -7,12 +7,12 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 
 const isWindows = process.platform === 'win32'
-/** Longer paths can't name a socket. */
-const LONGEST_SOCKET_PATH = 100
+/** Unix socket paths are limited to about this length. */
+const MAX_SOCKET_PATH_LENGTH = 100
 
 /**
- * Makes this process the one application of the data folder and answers the function that gives it up. Answers null
- * when another process has it; that one is told. The socket is a door bell: nothing is ever read from it.
+ * Locks the data folder for this process and returns a function that releases it. If another process holds the lock,
+ * notifies that process and returns null. The lock is a socket; connecting to it is the notification.
  */
 export async function claimDataFolder(
   dataFolder: string,
@@ -22,8 +22,8 @@ export async function claimDataFolder(
   for (;;) {
     const server = await listen(address, onSecondStart)
     if (server) return () => void server.close()
-    if (await ring(address)) return null
-    // A pipe of Windows goes with its process.
+    if (await canConnect(address)) return null
+    // A Windows named pipe disappears with its process, so it is never stale.
     if (!isWindows) await removeStaleSocket(address)
   }
 }
@@ -33,7 +33,7 @@ function socketAddress(dataFolder: string): string {
   const hash = createHash('sha256').update(identity).digest('hex').slice(0, 16)
   if (isWindows) return `\\\\.\\pipe\\tarn-forge-${hash}`
   const path = join(dataFolder, 'running.sock')
-  return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
+  return path.length <= MAX_SOCKET_PATH_LENGTH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
 }
 
 function listen(address: string, onConnection: () => void): Promise<Server | null> {
@@ -47,27 +47,30 @@ function listen(address: string, onConnection: () => void): Promise<Server | nul
   })
 }
 
-/** True when somebody is there. */
-function ring(address: string): Promise<boolean> {
+/** Returns true when a process is listening on the address. */
+function canConnect(address: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address, () => {
       socket.end()
       resolve(true)
     })
-    // In Windows, a pipe that an administrator's process made is closed to others.
+    // On Windows, a pipe created by an elevated process denies access to others, but it is still in use.
     socket.on('error', (error) => resolve(isWindows && !isMissing(error)))
   })
 }
 
-/** Left by a process that was killed. Taken aside first: another start may have put a live one there meanwhile. */
+/**
+ * Removes the socket of a killed process. It is renamed and checked again first, because a concurrent start may have
+ * replaced it with a live one.
+ */
 async function removeStaleSocket(address: string) {
-  const aside = `${address}.${process.pid}`
+  const renamed = `${address}.${process.pid}`
   try {
-    renameSync(address, aside)
+    renameSync(address, renamed)
   } catch (error) {
     if (isMissing(error)) return
     throw error
   }
-  if (await ring(aside)) renameSync(aside, address)
-  else rmSync(aside)
+  if (await canConnect(renamed)) renameSync(renamed, address)
+  else rmSync(renamed)
 }

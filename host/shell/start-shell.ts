@@ -11,9 +11,9 @@ import { openDataFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
-import { findBrowser, missingBrowser } from './find-browser'
+import { findBrowser, missingBrowserMessage } from './find-browser'
 import { createApplicationMenu } from './menu'
-import { emptyPage, PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
+import { emptyPageUrl, PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
 import { openProtectedStore } from './protected-store'
 import { moveToRecycleBin } from './recycle-bin'
 import type { BrowserWindow } from './shell-window'
@@ -25,17 +25,17 @@ interface ShellOptions {
   version: string
   /** The folder of the workbench page; nothing outside it is served. */
   pageFolder: string
-  /** A development server that stands in for the page folder. */
+  /** The URL of a development server to use instead of the page folder. */
   developmentServer?: string
   /** The browser starts with a window of this size, and the first `openWindow` takes it. */
   firstWindow?: FirstWindow
-  /** Ends the host process. */
+  /** Exits the host process. */
   exit?: (code: number) => void
 }
 
 /**
- * Takes the data folder and starts the browser, without waiting until it is up: windows can be asked for meanwhile.
- * Fails with a message for the user when there is no browser or the application runs already.
+ * Locks the data folder and launches the browser without waiting for it; `openWindow` may be called immediately.
+ * Rejects with a user-facing message when there is no browser or the application is already running.
  */
 export async function startDesktopShell({
   applicationName,
@@ -46,7 +46,7 @@ export async function startDesktopShell({
   exit = process.exit,
 }: ShellOptions): Promise<DesktopShell> {
   const program = findBrowser()
-  if (!program) throw new Error(missingBrowser())
+  if (!program) throw new Error(missingBrowserMessage())
 
   const dataFolder = openDataFolder(applicationName)
   const activated = createEmitter<[]>()
@@ -65,42 +65,43 @@ export async function startDesktopShell({
         host: PAGE_HOST,
         port: server.port,
         headless: process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY,
-        address: emptyPage(background),
+        address: emptyPageUrl(background),
         width,
         height,
-        moreArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
-      }).catch((error: unknown) => giveUp(messageOf(error))),
+        extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
+      }).catch((error: unknown) => exitWithError(messageOf(error))),
     pageAddress,
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
     openLink: (address) => void openLink(address).catch(reportUnexpected),
-    crashed: (how) => giveUp(`Tarnforge has to end: the browser that draws its windows is gone (${how}).`),
+    onCrash: (reason) =>
+      exitWithError(`Tarnforge has to end: the browser that draws its windows is gone (${reason}).`),
   })
 
-  /** Says why and ends. Whoever still waits for a window has no say in it, and no answer. */
-  function giveUp(reason: string): Promise<never> {
+  /** Prints the reason and exits. The result never settles, so callers waiting for a window report nothing more. */
+  function exitWithError(reason: string): Promise<never> {
     console.error(reason)
-    void end(1)
+    void shutDown(1)
     return new Promise(() => {})
   }
 
-  let isEnding = false
-  async function end(code: number) {
-    if (isEnding) return
-    isEnding = true
+  let isShuttingDown = false
+  async function shutDown(code: number) {
+    if (isShuttingDown) return
+    isShuttingDown = true
     willQuit.emit()
-    await windows.endBrowser()
+    await windows.closeBrowser()
     server.close()
     release?.()
     exit(code)
   }
-  // However the host ends, its windows end with it.
+  // Never leave the browser running after the host exits.
   process.on('exit', windows.killBrowser)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end(0))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutDown(0))
 
   async function askAndQuit() {
     for (const window of windows.all()) if (!(await window.mayLeave())) return
-    await end(0)
+    await shutDown(0)
   }
   let quitting: Promise<void> | undefined
   function quit() {
@@ -123,8 +124,8 @@ export async function startDesktopShell({
   })
   const dialogs = createDialogs((window) => windows.all().find((open) => open === window))
   windows.onOpened((window) => {
-    menu.serve(window)
-    dialogs.serve(window)
+    menu.attach(window)
+    dialogs.attach(window)
     window.onOverlayMessage((message) => {
       if (message.kind === 'link-followed') openLink(message.address).catch(reportUnexpected)
     })
@@ -135,14 +136,14 @@ export async function startDesktopShell({
     window?.focus()
   })
 
-  /** Only a page of our own may use the clipboard, and only while it has the focus. */
+  /** Only the application's own origin has clipboard permission, and only while the page has the focus. */
   function useClipboard(script: string) {
     const window = windows.all().find(({ address }) => address.startsWith(pageAddress))
     if (!window) throw new Error('the clipboard needs an open window')
     return window.runFocused(script)
   }
 
-  // Another data folder has secrets of its own. They are read while the browser starts.
+  // Each data folder has its own secrets. They are read while the browser starts.
   const store = process.env.XPP_DATA_FOLDER ? `${applicationName} ${dataFolder}` : applicationName
   const secrets = await openProtectedStore(store)
   return {

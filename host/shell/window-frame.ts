@@ -9,7 +9,7 @@ interface Size {
   height: number
 }
 
-/** Place, size, state and zoom of a window. Sizes are those of the page's area, without the browser's own border. */
+/** Position, size, state and zoom of a window. Sizes refer to the page area, excluding the browser's border. */
 interface WindowFrame {
   readonly size: Size
   readonly isMaximized: boolean
@@ -19,18 +19,18 @@ interface WindowFrame {
   /** Brings the window back when it is minimised. */
   show(): void
   resize(width: number, height: number): void
-  /** Looks at the window again: the user may have changed it. */
+  /** Reads the window's bounds again, after the user may have changed them. */
   refresh(): void
   onMaximizedChanged(listener: (maximized: boolean) => void): () => void
 }
 
 const ZOOM_STEP = 1.2
-/** A window that the user makes too small springs back once the mouse rests. */
-const TOO_SMALL_MS = 200
-/** Later windows of one size lie a little to the right and below. */
-const CASCADE = 28
+/** The debounce before a window that was dragged below its minimum size is enlarged again. */
+const MIN_SIZE_DEBOUNCE_MS = 200
+/** The offset in pixels between cascaded windows of the same size. */
+const CASCADE_OFFSET = 28
 const NO_BORDER: Size = { width: 0, height: 0 }
-const WIDEST_BORDER = 64
+const MAX_BORDER = 64
 
 interface Dependencies {
   devtools: Devtools
@@ -47,7 +47,7 @@ export function createWindowFrame(
   { devtools, page, position, setZoom, report }: Dependencies,
 ): WindowFrame {
   const maximizedChanged = createEmitter<[boolean]>()
-  const smallest =
+  const minSize =
     options.resizable === false ? options : { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
 
   let state: Protocol.Browser.WindowState = 'normal'
@@ -55,9 +55,9 @@ export function createWindowFrame(
   /** What the browser adds around the page. */
   let border = NO_BORDER
   let zoomLevel = 0
-  /** Zoom steps on their way; until the last one has arrived, the page's own zoom is out of date. */
-  let zooming = 0
-  const minimumSizeCheck = createDebounce(() => next(growBack), TOO_SMALL_MS)
+  /** The number of pending zoom changes. While there are any, the zoom that the page reports is outdated. */
+  let pendingZooms = 0
+  const minimumSizeCheck = createDebounce(() => enqueue(enforceMinSize), MIN_SIZE_DEBOUNCE_MS)
 
   const setBounds = (bounds: Protocol.Browser.Bounds) =>
     devtools.send('Browser.setWindowBounds', { windowId, bounds })
@@ -72,24 +72,24 @@ export function createWindowFrame(
     if (wasMaximized !== (state === 'maximized')) maximizedChanged.emit(!wasMaximized)
     if (state === 'minimized') return
     const zoom = cssVisualViewport.zoom ?? 1
-    if (!zooming) zoomLevel = Math.round((Math.log(zoom) / Math.log(ZOOM_STEP)) * 10) / 10
+    if (!pendingZooms) zoomLevel = Math.round((Math.log(zoom) / Math.log(ZOOM_STEP)) * 10) / 10
     const around = {
       width: bounds.width! - Math.round(cssLayoutViewport.clientWidth * zoom),
       height: bounds.height! - Math.round(cssLayoutViewport.clientHeight * zoom),
     }
-    // More than that is no border: the page has not followed its window yet.
-    if (border === NO_BORDER && Math.max(around.width, around.height) < WIDEST_BORDER) border = around
+    // A larger difference means that the page has not been resized to its window yet.
+    if (border === NO_BORDER && Math.max(around.width, around.height) < MAX_BORDER) border = around
     size = { width: bounds.width! - border.width, height: bounds.height! - border.height }
   }
 
-  async function place() {
-    const ask = () =>
+  async function centerOnScreen() {
+    const readScreenArea = () =>
       page.send('Runtime.evaluate', {
         expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
         returnByValue: true,
       })
-    // The first answer may get lost with a document that makes place for the next one.
-    const { result } = await ask().catch(ask)
+    // The call fails if the page navigates meanwhile, so retry once.
+    const { result } = await readScreenArea().catch(readScreenArea)
     const [left, top, width, height] = result.value as [number, number, number, number]
     const outer = {
       width: Math.min(options.width + border.width, width),
@@ -97,15 +97,15 @@ export function createWindowFrame(
     }
     await setBounds({
       ...outer,
-      left: left + Math.round((width - outer.width) / 2) + position * CASCADE,
-      top: top + Math.round((height - outer.height) / 2) + position * CASCADE,
+      left: left + Math.round((width - outer.width) / 2) + position * CASCADE_OFFSET,
+      top: top + Math.round((height - outer.height) / 2) + position * CASCADE_OFFSET,
     })
   }
 
-  async function growBack() {
+  async function enforceMinSize() {
     await measure()
-    if (state !== 'normal' || (size.width >= smallest.width && size.height >= smallest.height)) return
-    await resize(Math.max(size.width, smallest.width), Math.max(size.height, smallest.height))
+    if (state !== 'normal' || (size.width >= minSize.width && size.height >= minSize.height)) return
+    await resize(Math.max(size.width, minSize.width), Math.max(size.height, minSize.height))
   }
 
   async function resize(width: number, height: number) {
@@ -114,14 +114,14 @@ export function createWindowFrame(
     size = { width, height }
   }
 
-  // One step after the other: a size can only be set once the window is back from its last state.
-  let lastStep = Promise.resolve()
-  const next = (step: () => Promise<unknown>) => {
-    lastStep = lastStep.then(async () => void (await step())).catch(report)
+  // Steps run in sequence, because a size can only be set after the previous state change has finished.
+  let queue = Promise.resolve()
+  const enqueue = (step: () => Promise<unknown>) => {
+    queue = queue.then(async () => void (await step())).catch(report)
   }
 
-  next(measure)
-  next(place)
+  enqueue(measure)
+  enqueue(centerOnScreen)
   return {
     get size() {
       return size
@@ -134,21 +134,21 @@ export function createWindowFrame(
     },
     set zoomLevel(level) {
       zoomLevel = level
-      zooming++
+      pendingZooms++
       setZoom(windowId, ZOOM_STEP ** level)
         .catch(report)
-        .finally(() => zooming--)
+        .finally(() => pendingZooms--)
     },
-    setState: (windowState) => next(() => setBounds({ windowState })),
+    setState: (windowState) => enqueue(() => setBounds({ windowState })),
     show() {
-      next(async () => {
+      enqueue(async () => {
         const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId })
         if (bounds.windowState === 'minimized') await setBounds({ windowState: 'normal' })
       })
     },
-    resize: (width, height) => next(() => resize(width, height)),
+    resize: (width, height) => enqueue(() => resize(width, height)),
     refresh() {
-      next(measure)
+      enqueue(measure)
       minimumSizeCheck.schedule()
     },
     onMaximizedChanged: maximizedChanged.on,

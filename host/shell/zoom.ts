@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ShellWindow } from './desktop-shell'
 import type { Devtools } from './devtools'
 
@@ -11,15 +11,15 @@ const MANIFEST = {
   background: { service_worker: 'worker.js' },
 }
 const ZOOM_STEP = 0.5
-const ATTEMPTS = 100
-const ATTEMPT_MS = 10
+const WORKER_TIMEOUT_MS = 15_000
+const POLL_INTERVAL_MS = 10
 
 /**
- * Sets the browser's own page zoom, under which every position in a page still fits. The DevTools protocol has no
- * command for it, but an extension may do it; ours is there only for that moment.
+ * Returns a function that sets the browser's native page zoom, which unlike CSS zoom keeps coordinates consistent. The
+ * DevTools protocol has no command for it, so a small extension is installed for each call.
  */
 export function createZoom(devtools: Devtools, folder: string) {
-  let lastStep: Promise<void> = Promise.resolve()
+  let queue: Promise<void> = Promise.resolve()
 
   async function setZoom(windowId: number, factor: number) {
     mkdirSync(folder, { recursive: true })
@@ -31,7 +31,7 @@ export function createZoom(devtools: Devtools, folder: string) {
       const expression = `globalThis.chrome?.tabs?.query({ windowId: ${windowId} })
         .then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))
         .then(() => true)`
-      await repeat(async () => {
+      await poll(async () => {
         const { result } = await worker.send('Runtime.evaluate', {
           expression,
           awaitPromise: true,
@@ -45,31 +45,31 @@ export function createZoom(devtools: Devtools, folder: string) {
   }
 
   const findWorker = (extension: string) =>
-    repeat(async () => {
+    poll(async () => {
       const { targetInfos } = await devtools.send('Target.getTargets')
       return targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))?.targetId
     })
 
   return (windowId: number, factor: number): Promise<void> => {
-    const done = lastStep.then(() => setZoom(windowId, factor))
-    lastStep = done.catch(() => {})
+    const done = queue.then(() => setZoom(windowId, factor))
+    queue = done.catch(() => {})
     return done
   }
 }
 
-/** What the menu's zoom rows do: "reset", "in" or "out"; anything else does nothing. */
+/** Applies a zoom command: "reset", "in" or "out". Other values are ignored. */
 export function zoomByStep(window: ShellWindow, direction: unknown): void {
   if (direction === 'reset') window.zoomLevel = 0
   if (direction === 'in') window.zoomLevel += ZOOM_STEP
   if (direction === 'out') window.zoomLevel -= ZOOM_STEP
 }
 
-/** The extension's worker needs a moment to come up. */
-async function repeat<T>(look: () => Promise<T | undefined>): Promise<T> {
-  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-    const found = await look()
+/** Polls until `attempt` returns a value, because the extension's worker starts asynchronously. */
+async function poll<T>(attempt: () => Promise<T | undefined>): Promise<T> {
+  for (const deadline = Date.now() + WORKER_TIMEOUT_MS; Date.now() < deadline; ) {
+    const found = await attempt()
     if (found) return found
-    await pause(ATTEMPT_MS)
+    await sleep(POLL_INTERVAL_MS)
   }
-  throw new Error('the browser did not take the zoom')
+  throw new Error('the browser did not apply the zoom')
 }

@@ -19,15 +19,15 @@ export const SPLASH_WINDOW = {
   menu: false,
 } as const satisfies WindowOptions
 
-/** The looks of the page; the host calls them by name with one text. */
-export type SplashLook = 'showStatus' | 'showReady' | 'showFailed'
+/** The functions of the splash page that the host calls, each with one text argument. */
+export type SplashCommand = 'showStatus' | 'showReady' | 'showFailed'
 
-/** For `showReady` and `showFailed` the script's answer comes when the user dismisses the splash. */
-export function splashScript(look: SplashLook, text: string): string {
-  return `${look}(${JSON.stringify(text)})`
+/** Builds a call for the page. For `showReady` and `showFailed` it resolves when the user dismisses the splash. */
+export function splashScript(command: SplashCommand, text: string): string {
+  return `${command}(${JSON.stringify(text)})`
 }
 
-/** The whole page: it needs no other file, so it shows before anything else works. */
+/** Builds the page. It is self-contained, so it can be shown before anything else is ready. */
 export function createSplashHtml(version: string, status = SPLASH_INITIAL_STATUS): string {
   return `<!doctype html>
 <html lang="en">
@@ -84,9 +84,9 @@ const SCRIPT = `
   function showStatus(text) { document.getElementById('status').textContent = text }
   function showReady(text) { return settle('ready', text) }
   function showFailed(text) { return settle('failed', text) }
-  function settle(look, text) {
+  function settle(outcome, text) {
     showStatus(text)
-    document.body.className = 'done ' + look
+    document.body.className = 'done ' + outcome
     return new Promise((dismiss) => {
       addEventListener('click', () => dismiss())
       addEventListener('keydown', ({ key }) => { if (key === 'Enter' || key === 'Escape') dismiss() })

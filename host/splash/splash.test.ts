@@ -3,17 +3,17 @@ import type { ShellWindow } from '../shell/desktop-shell'
 import { createSplash } from './splash'
 import { createSplashHtml, SPLASH_WINDOW } from './splash-page'
 
-const settled = () => new Promise((resolve) => setImmediate(resolve))
+const flushPromises = () => new Promise((resolve) => setImmediate(resolve))
 
-/** A shell whose window opens when the test says so. */
+/** Creates a splash whose window opens only when the test calls `show`. */
 function setUp() {
-  let letOpen = () => {}
-  const mayOpen = new Promise<void>((resolve) => {
-    letOpen = resolve
+  let finishOpening = () => {}
+  const opening = new Promise<void>((resolve) => {
+    finishOpening = resolve
   })
   const scripts: string[] = []
   let click = () => {}
-  let tellClosed = () => {}
+  let emitClosed = () => {}
   const window: Partial<ShellWindow> = {
     load: async () => {},
     run(script) {
@@ -23,14 +23,14 @@ function setUp() {
         click = resolve
       })
     },
-    destroy: vi.fn(() => tellClosed()),
+    destroy: vi.fn(() => emitClosed()),
     onClosed(listener) {
-      tellClosed = listener
+      emitClosed = listener
       return () => {}
     },
   }
   const openWindow = vi.fn(async () => {
-    await mayOpen
+    await opening
     return window as ShellWindow
   })
   const splash = createSplash({ openWindow, version: '1.2.3' })
@@ -44,11 +44,11 @@ function setUp() {
     destroy: window.destroy,
     async click() {
       click()
-      await settled()
+      await flushPromises()
     },
     async show() {
-      letOpen()
-      await settled()
+      finishOpening()
+      await flushPromises()
     },
   }
 }
@@ -75,7 +75,7 @@ test('the page shows the latest milestone, then waits for the user', async () =>
   expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, false])
 })
 
-test('a failure that comes before the page is there shows as soon as it can', async () => {
+test('a failure reported before the page has loaded is shown afterwards', async () => {
   const { splash, scripts, dismissed, click, show } = setUp()
   splash.setFailed('Startup failed — "x"')
   splash.setReady()
@@ -86,7 +86,7 @@ test('a failure that comes before the page is there shows as soon as it can', as
   expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, true])
 })
 
-test('a splash closed while its window opens leaves none behind', async () => {
+test('a splash closed while its window opens leaves no window open', async () => {
   const { splash, scripts, destroy, show } = setUp()
   splash.close()
   splash.setFailed('too late')
@@ -95,7 +95,7 @@ test('a splash closed while its window opens leaves none behind', async () => {
   expect([splash.isOpen(), splash.hasFailed(), scripts]).toEqual([false, false, []])
 })
 
-test('texts reach the page as texts', () => {
+test('version and status are escaped in the page', () => {
   const html = createSplashHtml('1 <b>&"', 'a > b')
   expect(html).toContain('Version 1 &lt;b&gt;&amp;&quot;<')
   expect(html).toContain('>a &gt; b<')

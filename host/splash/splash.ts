@@ -5,15 +5,15 @@ import {
   SPLASH_INITIAL_STATUS,
   SPLASH_READY_STATUS,
   SPLASH_WINDOW,
-  type SplashLook,
+  type SplashCommand,
   splashScript,
 } from './splash-page'
 
 /** The small window that shows the start's progress and stays until the user dismisses it. */
 export interface Splash {
-  /** Starts over in the booting state. Nobody waits for the window: what comes meanwhile shows as soon as it can. */
+  /** Opens a new splash without waiting for its window. Updates made meanwhile are shown once it has loaded. */
   open(): void
-  /** A milestone of the start. */
+  /** Shows a start-up milestone. */
   showStatus(text: string): void
   /** From now on a click, Enter or Escape dismisses the splash. */
   setReady(text?: string): void
@@ -21,7 +21,7 @@ export interface Splash {
   setFailed(line: string): void
   /** Whether the start failed; also known after the splash is gone. */
   hasFailed(): boolean
-  /** The one handler of the user's dismissal; a new one replaces it. */
+  /** Sets the handler that is called when the user dismisses the splash, replacing the previous one. */
   onDismiss(handler: () => void): void
   close(): void
   isOpen(): boolean
@@ -32,18 +32,18 @@ interface OpenSplash {
   /** Missing while the window is being opened. */
   window?: ShellWindow
   /** Its page has loaded. */
-  shown: boolean
+  isLoaded: boolean
 }
 
-interface Shown {
-  look: SplashLook
+interface SplashState {
+  command: SplashCommand
   text: string
 }
 
 export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>): Splash {
   let current: OpenSplash | null = null
   let status = SPLASH_INITIAL_STATUS
-  let outcome: Shown | null = null
+  let outcome: SplashState | null = null
   let dismissed = () => {}
 
   async function openWindow(splash: OpenSplash) {
@@ -56,28 +56,28 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     await window.load(
       `data:text/html;charset=utf-8,${encodeURIComponent(createSplashHtml(shell.version, status))}`,
     )
-    splash.shown = true
+    splash.isLoaded = true
     await refresh()
   }
 
-  /** Brings the page to the latest state; once that is the last one, waits for the user. */
+  /** Shows the latest state in the page. If that is ready or failed, waits for the user to dismiss it. */
   async function refresh() {
     const splash = current
-    if (!splash?.window || !splash.shown) return
-    const { look, text }: Shown = outcome ?? { look: 'showStatus', text: status }
+    if (!splash?.window || !splash.isLoaded) return
+    const { command, text }: SplashState = outcome ?? { command: 'showStatus', text: status }
     try {
-      await splash.window.run(splashScript(look, text))
+      await splash.window.run(splashScript(command, text))
     } catch {
-      return // the window went away and took its page with it
+      return // the window was closed
     }
-    if (look === 'showStatus' || current !== splash) return
+    if (command === 'showStatus' || current !== splash) return
     close()
     dismissed()
   }
 
-  function settle(look: SplashLook, text: string) {
+  function settle(command: SplashCommand, text: string) {
     if (!current || outcome) return
-    outcome = { look, text }
+    outcome = { command, text }
     void refresh()
   }
 
@@ -91,10 +91,10 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     open() {
       close()
       outcome = null
-      const splash: OpenSplash = { shown: false }
+      const splash: OpenSplash = { isLoaded: false }
       current = splash
       openWindow(splash).catch((error: unknown) => {
-        if (current !== splash) return // closed before it was there
+        if (current !== splash) return // closed while it was opening
         close()
         reportUnexpected(error)
       })
@@ -105,7 +105,7 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     },
     setReady: (text = SPLASH_READY_STATUS) => settle('showReady', text),
     setFailed: (line) => settle('showFailed', line),
-    hasFailed: () => outcome?.look === 'showFailed',
+    hasFailed: () => outcome?.command === 'showFailed',
     onDismiss(handler) {
       dismissed = handler
     },

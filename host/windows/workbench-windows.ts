@@ -6,7 +6,7 @@ import type { ShellWindow } from '../shell/desktop-shell'
 import type { Splash } from '../splash/splash'
 
 interface WorkbenchWindows {
-  /** Opens a workbench window and completes when its page has loaded; fails when it can't be loaded. */
+  /** Opens a workbench window. Resolves when its page has loaded; rejects when it can't be loaded. */
   open(): Promise<ShellWindow>
 }
 
@@ -56,8 +56,8 @@ export function createWorkbenchWindows({ shell, router, selfTest, splash }: Depe
   }
 }
 
-/** The script that gives a page its `tarnForge`, with the facts it can't know by itself. */
-function bridgeScript(facts: { platform: string; runtime: string }): string {
+/** Returns the preload script that defines `tarnForge` in a page, with the host's platform details embedded. */
+function bridgeScript(hostInfo: { platform: string; runtime: string }): string {
   const script = readFileSync(builtFile('bridge-script.js'), 'utf8')
-  return `{ const __TARN_FORGE_HOST__ = ${JSON.stringify(facts)};\n${script}\n}`
+  return `{ const __TARN_FORGE_HOST__ = ${JSON.stringify(hostInfo)};\n${script}\n}`
 }

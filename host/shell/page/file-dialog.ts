@@ -19,14 +19,14 @@ const CHOOSE_LABELS: Record<FileDialogView['purpose'], string> = {
   save: 'Save',
   folder: 'Select Folder',
 }
-/** More rows help nobody; a few typed letters do. */
-const MOST_ROWS = 200
+/** Longer lists are cut off; typing narrows them down. */
+const MAX_ROWS = 200
 const LAST_FOLDER = /[^\\/]+[\\/]$/
 const PARENT: FolderEntry = { name: '..', isFolder: true }
 
 /**
- * A path to type, with the folder's content below to complete or choose from. Arrow keys move through the list,
- * Tab completes, Enter opens a folder or takes the file.
+ * Shows a path field above a list of the folder's entries. Arrow keys move through the list, Tab completes, and Enter
+ * opens a folder or chooses a file.
  */
 export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: Actions): FileDialog {
   const { purpose, separator, filters } = view
@@ -36,7 +36,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
     autofocus: true,
     spellcheck: false,
     ariaLabel: 'Path',
-    oninput: () => followTyping(),
+    oninput: () => onPathChanged(),
   })
   const rows = h('div', { className: 'rows', role: 'listbox', ariaLabel: 'Folder content' })
   const problem = h('p', { className: 'problem', role: 'alert' })
@@ -68,7 +68,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
 
   let entries: FolderEntry[] = []
   let listedFolder: string | undefined
-  /** The rows on show, and the one that Enter takes. */
+  /** The visible rows, and the index of the selected one. */
   let shown: FolderEntry[] = []
   let active = -1
 
@@ -76,14 +76,14 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
     if (event.isComposing) return
     if (event.key === 'ArrowDown') activate((active + 1) % shown.length)
     else if (event.key === 'ArrowUp') activate(active <= 0 ? shown.length - 1 : active - 1)
-    else if (event.key === 'Enter') take(shown[active], true)
+    else if (event.key === 'Enter') openEntry(shown[active], true)
     else if (event.key === 'Tab' && !event.shiftKey && typedName() && shown[0])
-      take(shown[Math.max(active, 0)], false)
+      openEntry(shown[Math.max(active, 0)], false)
     else return
     event.preventDefault()
   })
   const close = openLayer(view.title, box, dismiss)
-  followTyping()
+  onPathChanged()
   input.setSelectionRange(view.folder.length, selectionEnd())
   return { close, receive }
 
@@ -93,7 +93,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
   }
 
   function typedFolder() {
-    // Windows takes both separators.
+    // Windows accepts both separators.
     const end = Math.max(input.value.lastIndexOf('/'), input.value.lastIndexOf(separator))
     return input.value.slice(0, end + 1)
   }
@@ -101,7 +101,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
     return input.value.slice(typedFolder().length)
   }
 
-  function followTyping() {
+  function onPathChanged() {
     problem.textContent = ''
     const folder = typedFolder()
     if (folder !== listedFolder) {
@@ -115,24 +115,24 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
   function showRows() {
     const typed = typedName().toLowerCase()
     const extensions = filters[filter.selectedIndex]?.extensions ?? ['*']
-    const fitsFilter = ({ name, isFolder }: FolderEntry) =>
+    const matchesFilter = ({ name, isFolder }: FolderEntry) =>
       isFolder ||
       (purpose !== 'folder' &&
         extensions.some(
           (extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension.toLowerCase()}`),
         ))
-    const fitsTyping = ({ name }: FolderEntry) =>
+    const matchesPrefix = ({ name }: FolderEntry) =>
       name.toLowerCase().startsWith(typed) && (typed.startsWith('.') || !name.startsWith('.'))
-    const found = entries.filter((entry) => fitsFilter(entry) && fitsTyping(entry))
+    const found = entries.filter((entry) => matchesFilter(entry) && matchesPrefix(entry))
     const hasParent = LAST_FOLDER.test(typedFolder())
-    shown = [...(hasParent && !typed ? [PARENT] : []), ...found.slice(0, MOST_ROWS)]
+    shown = [...(hasParent && !typed ? [PARENT] : []), ...found.slice(0, MAX_ROWS)]
     rows.replaceChildren(
       ...shown.map(createRow),
-      ...(found.length > MOST_ROWS
-        ? [h('p', { className: 'more' }, `${found.length - MOST_ROWS} more: type a few letters`)]
+      ...(found.length > MAX_ROWS
+        ? [h('p', { className: 'more' }, `${found.length - MAX_ROWS} more: type a few letters`)]
         : []),
     )
-    // A name being given to a new file must not turn into that of a file beside it.
+    // When saving, select nothing, so that Enter doesn't replace the typed name with an existing one.
     activate(typed && purpose !== 'save' && shown.length > 0 ? 0 : -1)
   }
 
@@ -143,14 +143,14 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
         className: entry.isFolder ? 'row folder' : 'row',
         role: 'option',
         onclick: () => {
-          if (entry.isFolder) take(entry, false)
+          if (entry.isFolder) openEntry(entry, false)
           else {
             input.value = typedFolder() + entry.name
             activate(index)
           }
           input.focus()
         },
-        ondblclick: () => !entry.isFolder && take(entry, true),
+        ondblclick: () => !entry.isFolder && openEntry(entry, true),
       },
       entry.name,
     )
@@ -164,11 +164,11 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
     row?.scrollIntoView({ block: 'nearest' })
   }
 
-  /** Goes into a folder, or puts the file's name into the field; with `finish`, that file is the answer. */
-  function take(entry: FolderEntry | undefined, finish: boolean) {
+  /** Enters a folder, or puts a file's name into the field. With `finish`, the file is also chosen. */
+  function openEntry(entry: FolderEntry | undefined, finish: boolean) {
     if (entry === PARENT) input.value = typedFolder().replace(LAST_FOLDER, '')
     else if (entry) input.value = typedFolder() + entry.name + (entry.isFolder ? separator : '')
-    if (entry?.isFolder) followTyping()
+    if (entry?.isFolder) onPathChanged()
     else if (finish) choose(input.value, false)
   }
 
@@ -179,7 +179,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
       showRows()
     }
     if (message.kind === 'path-refused') {
-      if (message.mayReplace) confirmReplacing(message.reason)
+      if (message.canReplace) confirmReplacing(message.reason)
       else problem.textContent = message.reason
     }
   }

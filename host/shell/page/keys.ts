@@ -1,7 +1,7 @@
 import { matchesChord } from '@tarn-forge/common/chord'
 import type { MenuKey } from '../overlay-messages'
-import { send } from './host-line'
-import { isLayerOpen, takeKey } from './layer'
+import { isLayerOpen, redirectKeyToLayer } from './layer'
+import { send } from './shell-connection'
 
 /** The accelerators of the menu; null in a window without a menu. */
 let menuKeys: MenuKey[] | null = null
@@ -11,13 +11,13 @@ export function setMenuKeys(keys: MenuKey[]): void {
 }
 
 export function watchKeys(): void {
-  // Alt alone brings up the menu, unless it was held for something else.
+  // Pressing and releasing Alt opens the menu, unless it was used as a modifier.
   let isAltAlone = false
 
   const beforePage = (event: KeyboardEvent) => {
-    if (isLayerOpen()) return takeKey(event)
+    if (isLayerOpen()) return redirectKeyToLayer(event)
     if (event.type === 'keydown') isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey
-    // Listeners run in the order in which they were added: taking its place anew makes this one the last.
+    // Listeners run in registration order, so registering again makes this one run after the page's.
     window.removeEventListener(event.type as 'keydown', afterPage)
     window.addEventListener(event.type as 'keydown', afterPage)
   }
@@ -26,7 +26,7 @@ export function watchKeys(): void {
     if (event.type === 'keydown') runAccelerator(event)
     else if (event.key === 'Alt' && isAltAlone && menuKeys) {
       event.preventDefault()
-      send({ kind: 'menu-wanted' })
+      send({ kind: 'menu-requested' })
     }
   }
   window.addEventListener('keydown', beforePage, true)
@@ -45,7 +45,7 @@ function runAccelerator(event: KeyboardEvent) {
 
 /** Keys with which a browser would print, search, reload, open other windows or leave the page. */
 function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  // Alt+F4 closes the window, Shift+F10 is the right mouse button of the keyboard.
+  // Alt+F4 (close the window) and Shift+F10 (context menu) keep their default action.
   if (/^F\d+$/.test(key)) return !altKey && !(shiftKey && key === 'F10')
   if (key.startsWith('Browser')) return true
   if (altKey && !ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key)

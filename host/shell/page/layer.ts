@@ -4,14 +4,14 @@ import tokens from '../../../src/styles/tokens.css?raw'
 import menuStyles from '../../../src/widgets/context-menu.css?raw'
 import styles from './layer.css?raw'
 
-// Closed: the page's code can neither look into the shell's dialogs nor press their buttons.
+// A closed shadow root, so that page code can neither read the shell's dialogs nor press their buttons.
 const host = h('div')
 const root = host.attachShadow({ mode: 'closed' })
 const sheet = new CSSStyleSheet()
 sheet.replaceSync([tokens.replace(':root', ':host'), controlStyles, menuStyles, styles].join('\n'))
 root.adoptedStyleSheets = [sheet]
 
-/** Shows an element above the page, which rests until the layer is closed. Answers the function that closes it. */
+/** Shows an element in a modal layer above the page. Returns a function that closes it. */
 export function openLayer(label: string, content: HTMLElement, dismiss: () => void): () => void {
   const layer = h('dialog', { ariaLabel: label }, content)
   layer.dataset.theme = document.documentElement.dataset.theme === 'light' ? 'light' : 'dark'
@@ -19,7 +19,7 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
     event.preventDefault()
     dismiss()
   })
-  // The browser closes a dialog by force when Escape is pressed again and again.
+  // The browser force-closes a dialog when Escape is pressed repeatedly.
   layer.addEventListener('close', dismiss)
 
   if (!host.isConnected) document.documentElement.append(host)
@@ -36,10 +36,10 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
 export const isLayerOpen = () => host.isConnected
 
 /**
- * Keeps a key press from the page and gives it to the layer instead: as a copy that stays inside it, since the
- * original would pass the page's own handlers on its way.
+ * Hides a key event from the page and dispatches a copy inside the layer. The original can't be used because it would
+ * pass through the page's capturing listeners.
  */
-export function takeKey(event: KeyboardEvent): void {
+export function redirectKeyToLayer(event: KeyboardEvent): void {
   event.stopImmediatePropagation()
   if (!event.isTrusted) return
   const fields = Object.fromEntries(KEY_FIELDS.map((field) => [field, event[field]]))

@@ -1,7 +1,7 @@
 import { buildMenu, focusFirstRow, type MenuRow, placeMenu } from '../../../src/widgets/context-menu'
 import type { OverlayMenuRow } from '../overlay-messages'
-import { send } from './host-line'
 import { openLayer } from './layer'
+import { send } from './shell-connection'
 
 const classes = { menu: 'application-menu', item: 'application-menu-row', separator: '' }
 

@@ -2,10 +2,10 @@ import { h } from '../../../src/dom/h'
 import type { MessageOptions } from '../desktop-shell'
 import { openLayer } from './layer'
 
-const SIGNS: Record<MessageOptions['type'], string> = { info: 'i', question: '?', warning: '!', error: '×' }
+const ICONS: Record<MessageOptions['type'], string> = { info: 'i', question: '?', warning: '!', error: '×' }
 
 /** Shows the box until a button is pressed; closing it otherwise counts as its cancel button. */
-export function showMessageBox(options: MessageOptions, answer: (button: number) => void): () => void {
+export function showMessageBox(options: MessageOptions, onButton: (button: number) => void): () => void {
   const { type, title, message, detail, buttons, defaultButton = 0 } = options
   const cancelButton = options.cancelButton ?? buttons.length - 1
   const choices = buttons.map((label, index) =>
@@ -14,14 +14,14 @@ export function showMessageBox(options: MessageOptions, answer: (button: number)
       className: index === defaultButton ? 'button primary' : 'button',
       autofocus: index === defaultButton,
       textContent: label,
-      onclick: () => answer(index),
+      onclick: () => onButton(index),
     }),
   )
   const box = h(
     'div',
     { className: 'box raised message-box' },
     h('h2', {}, title),
-    h('span', { className: `sign ${type}`, textContent: SIGNS[type], ariaHidden: 'true' }),
+    h('span', { className: `severity-icon ${type}`, textContent: ICONS[type], ariaHidden: 'true' }),
     h(
       'div',
       { className: 'text' },
@@ -32,8 +32,8 @@ export function showMessageBox(options: MessageOptions, answer: (button: number)
   )
   box.addEventListener('keydown', (event) => {
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
-    const at = choices.indexOf(event.target as HTMLButtonElement)
-    if (step) choices.at((at + step) % choices.length)!.focus()
+    const current = choices.indexOf(event.target as HTMLButtonElement)
+    if (step) choices.at((current + step) % choices.length)!.focus()
   })
-  return openLayer(title, box, () => answer(cancelButton))
+  return openLayer(title, box, () => onButton(cancelButton))
 }

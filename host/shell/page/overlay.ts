@@ -1,25 +1,25 @@
-// Runs in every page of every window before the page's own code, in a script world of its own.
+// Runs in every page of every window before the page's own code, in an isolated world.
 import type { ShellMessage } from '../overlay-messages'
+import { overrideBrowserDefaults, setUnloadGuard } from './browser-defaults'
 import { type FileDialog, showFileDialog } from './file-dialog'
-import { onShellMessage, send } from './host-line'
-import { guardPage, keepOwnPage } from './keep-own-page'
 import { setMenuKeys, watchKeys } from './keys'
 import { showMenu } from './menu'
 import { showMessageBox } from './message-box'
+import { onShellMessage, send } from './shell-connection'
 
 const dialogs = new Map<number, FileDialog>()
 
 function receive(message: ShellMessage) {
   switch (message.kind) {
     case 'guard':
-      return guardPage(message.on)
+      return setUnloadGuard(message.on)
     case 'keys':
       return setMenuKeys(message.keys)
     case 'menu':
       return showMenu(message.menus)
     case 'message-box':
     case 'file-dialog':
-      return whenPageStands(() => openDialog(message))
+      return whenDomReady(() => openDialog(message))
     case 'close-dialog':
       dialogs.get(message.dialog)?.close()
       return void dialogs.delete(message.dialog)
@@ -32,7 +32,7 @@ function openDialog(message: ShellMessage & { kind: 'message-box' | 'file-dialog
   const { dialog } = message
   const dismiss = () => send({ kind: 'dismissed', dialog })
   if (message.kind === 'file-dialog') {
-    const list = (folder: string) => send({ kind: 'folder-wanted', dialog, folder })
+    const list = (folder: string) => send({ kind: 'folder-requested', dialog, folder })
     const choose = (path: string, replace: boolean) => send({ kind: 'path-chosen', dialog, path, replace })
     dialogs.set(dialog, showFileDialog(message.options, { list, choose, dismiss }))
   } else {
@@ -43,17 +43,17 @@ function openDialog(message: ShellMessage & { kind: 'message-box' | 'file-dialog
   }
 }
 
-/** The browser itself reports only the title that a page has when it arrives. */
+/** Reports title changes to the shell; the browser itself reports only a page's initial title. */
 function reportTitle() {
   let reported: string | undefined
   const report = () => {
-    if (document.title !== reported) send({ kind: 'titled', title: (reported = document.title) })
+    if (document.title !== reported) send({ kind: 'title-changed', title: (reported = document.title) })
   }
   report()
   new MutationObserver(report).observe(document.head, { subtree: true, childList: true, characterData: true })
 }
 
-function whenPageStands(show: () => void) {
+function whenDomReady(show: () => void) {
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', show, { once: true })
   else show()
 }
@@ -61,8 +61,8 @@ function whenPageStands(show: () => void) {
 if (window === window.top) {
   onShellMessage(receive)
   watchKeys()
-  keepOwnPage()
-  whenPageStands(reportTitle)
+  overrideBrowserDefaults()
+  whenDomReady(reportTitle)
   window.addEventListener('focus', () => send({ kind: 'focused' }))
   window.addEventListener('blur', () => send({ kind: 'blurred' }))
   window.addEventListener('resize', () => send({ kind: 'resized' }))

@@ -19,7 +19,7 @@ const startAgain = (dataFolder: string) =>
     timeout: 20_000,
   })
 
-test('a second start says that the application runs already; a killed browser ends the host', async () => {
+test('a second start reports the running instance; the host exits when its browser is killed', async () => {
   const { dataFolder, browserPid, exited, output } = await startApplication()
   const second = startAgain(dataFolder)
   expect([second.status, second.stderr]).toEqual([
@@ -33,18 +33,18 @@ test('a second start says that the application runs already; a killed browser en
   expect(output()).toContain(`the browser that draws its windows is gone (${how})`)
 })
 
-// In Windows every signal from another process ends the host at once.
+// On Windows, any signal from another process terminates the host immediately.
 test.each([
   ['SIGTERM', isWindows ? null : 0],
   ['SIGKILL', null],
-] as const)('%s ends the browser with the host', async (signal, code) => {
+] as const)('%s stops both the host and the browser', async (signal, code) => {
   const { browserPid, exited, host } = await startApplication()
   host.kill(signal)
   expect(await exited).toBe(code)
   await vi.waitFor(() => expect(isRunning(browserPid)).toBe(false), 5_000)
 })
 
-test.skipIf(isWindows)('the application ends with the npm that started it', async () => {
+test.skipIf(isWindows)('the application exits with the npm process that started it', async () => {
   const dataFolder = tempFolder()
   const npm = spawn('npm', ['start'], {
     env: { ...process.env, ...REMOTE_DEBUGGING_ENV, XPP_DATA_FOLDER: dataFolder },

@@ -1,7 +1,7 @@
-import { send } from './host-line'
+import { send } from './shell-connection'
 
-/** Without this a browser would leave the workbench for a link or a dropped file, and offer its own menu. */
-export function keepOwnPage(): void {
+/** Stops the browser from navigating to links or dropped files, and from showing its own context menu. */
+export function overrideBrowserDefaults(): void {
   window.addEventListener('click', (event) => {
     const [target] = event.composedPath()
     const link = target instanceof Element ? target.closest('a') : null
@@ -31,10 +31,10 @@ export function keepOwnPage(): void {
   })
 }
 
-/** Asks before the page goes. The shell answers the browser's question, so the user never sees it. */
-export function guardPage(on: boolean): void {
-  if (on) window.addEventListener('beforeunload', ask)
-  else window.removeEventListener('beforeunload', ask)
+/** Makes the browser raise its `beforeunload` dialog, which the shell intercepts before the user sees it. */
+export function setUnloadGuard(on: boolean): void {
+  if (on) window.addEventListener('beforeunload', preventUnload)
+  else window.removeEventListener('beforeunload', preventUnload)
 }
 
-const ask = (event: Event) => event.preventDefault()
+const preventUnload = (event: Event) => event.preventDefault()

@@ -10,36 +10,36 @@ import {
   type ShellMessage,
 } from './overlay-messages'
 
-/** The two lines between the host and a page: one for the page's own code, one for the shell's overlay. */
-export interface PageLine {
-  /** Messages arrive in the order sent; those of one moment travel together. */
+/** The host's connection to a page. It has one channel for the page's own code and one for the shell's overlay. */
+export interface PageConnection {
+  /** Messages arrive in the order sent; those of one tick are batched. */
   post(message: string): void
   onMessage(listener: (message: string) => void): () => void
 
-  /** Dropped while no document is there: whoever has something lasting to say says it again in `onOverlayReady`. */
-  tellOverlay(message: ShellMessage): void
+  /** Dropped while no document is loaded. Resend persistent state from `onOverlayReady`. */
+  sendToOverlay(message: ShellMessage): void
   onOverlayReady(listener: () => void): () => void
   onOverlayMessage(listener: (message: OverlayMessage) => void): () => void
 }
 
 interface Scripts {
   overlay: string
-  /** Runs before the page's own code and finds its line there; without it the page has none. */
+  /** Runs before the page's own code and sets up its end of the connection. Without it the page has none. */
   preload?: string
 }
 
-/** Completes when the next document of the page will have its lines. Only the top frame of `ownOrigin` is heard. */
-export async function openPageLine(
+/** Sets up the connection for all future documents. Accepts page messages only from the top frame of `ownOrigin`. */
+export async function connectPage(
   page: DevtoolsSession,
   frameId: string,
   ownOrigin: string,
   { overlay, preload }: Scripts,
-): Promise<PageLine> {
+): Promise<PageConnection> {
   const messages = createEmitter<[string]>()
   const overlayMessages = createEmitter<[OverlayMessage]>()
   const overlayReady = createEmitter<[]>()
 
-  // The script worlds of the document on show: the page's own, and the overlay's.
+  // The execution contexts of the current document: the page's own and the overlay's.
   let pageWorld: number | undefined
   let overlayWorld: number | undefined
   page.on('Runtime.executionContextsCleared', () => {
@@ -66,12 +66,15 @@ export async function openPageLine(
     if (isDelivering) return
     isDelivering = true
     while (queued.length > 0) {
-      const long = queued.findIndex(({ length }) => length > PACKED_LENGTH)
-      if (long === 0) {
-        const packed = deflateRawSync(queued.shift()!, { level: constants.Z_BEST_SPEED }).toString('base64')
-        // What comes after it waits until it is unpacked.
-        await call(pageWorld, UNPACK_FOR_PAGE, [packed], { awaitPromise: true })
-      } else void call(pageWorld, HAND_TO_PAGE, queued.splice(0, long < 0 ? queued.length : long))
+      const firstLarge = queued.findIndex(({ length }) => length > COMPRESSION_THRESHOLD)
+      if (firstLarge === 0) {
+        const compressed = deflateRawSync(queued.shift()!, { level: constants.Z_BEST_SPEED }).toString(
+          'base64',
+        )
+        // Wait for the decompression, to keep later messages in order.
+        await call(pageWorld, DECOMPRESS_AND_DELIVER, [compressed], { awaitPromise: true })
+      } else
+        void call(pageWorld, DELIVER_TO_PAGE, queued.splice(0, firstLarge < 0 ? queued.length : firstLarge))
     }
     isDelivering = false
   }
@@ -82,7 +85,7 @@ export async function openPageLine(
     texts: string[],
     options: { userGesture?: boolean; awaitPromise?: boolean } = {},
   ) {
-    if (world === undefined) return // nobody is there to hear it
+    if (world === undefined) return // no document is loaded
     await page
       .send('Runtime.callFunctionOn', {
         functionDeclaration,
@@ -91,7 +94,7 @@ export async function openPageLine(
         ...options,
       })
       .catch(() => {
-        // The document went away, and the message with it.
+        // The document was unloaded, so the message is dropped.
       })
   }
 
@@ -110,30 +113,30 @@ export async function openPageLine(
       if (queued.push(message) === 1) queueMicrotask(() => void deliver())
     },
     onMessage: messages.on,
-    tellOverlay(message) {
-      // The browser raises no leave question in a page that nobody has touched, so the guard comes as a touch.
+    sendToOverlay(message) {
+      // The browser ignores `beforeunload` in a page without user activation, so send the guard as a user gesture.
       const userGesture = message.kind === 'guard'
-      void call(overlayWorld, HAND_TO_OVERLAY, [JSON.stringify(message)], { userGesture })
+      void call(overlayWorld, DELIVER_TO_OVERLAY, [JSON.stringify(message)], { userGesture })
     },
     onOverlayReady: overlayReady.on,
     onOverlayMessage: overlayMessages.on,
   }
 }
 
-/** A page takes in a megabyte in 50 ms, during which it does nothing else. Unpacking it takes 5 ms, beside it. */
-const PACKED_LENGTH = 200_000
+/** Longer messages are compressed: receiving 1 MB blocks a page for 50 ms, while decompressing it takes 5 ms. */
+const COMPRESSION_THRESHOLD = 200_000
 
-const HAND_TO_OVERLAY = `(text) => ${OVERLAY_RECEIVE}(text)`
+const DELIVER_TO_OVERLAY = `(text) => ${OVERLAY_RECEIVE}(text)`
 
-const HAND_TO_PAGE = `(...texts) => {
+const DELIVER_TO_PAGE = `(...texts) => {
   for (const text of texts) {
     try { window.${PAGE_RECEIVE}?.(text) } catch (error) { reportError(error) }
   }
 }`
 
-const UNPACK_FOR_PAGE = `async (packed) => {
-  const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0))
-  const unpacked = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
-  const handOver = ${HAND_TO_PAGE}
-  handOver(await new Response(unpacked).text())
+const DECOMPRESS_AND_DELIVER = `async (compressed) => {
+  const bytes = Uint8Array.from(atob(compressed), (character) => character.charCodeAt(0))
+  const decompressed = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
+  const deliver = ${DELIVER_TO_PAGE}
+  deliver(await new Response(decompressed).text())
 }`

@@ -1,11 +1,11 @@
 import { OVERLAY_RECEIVE, OVERLAY_SEND, type OverlayMessage, type ShellMessage } from '../overlay-messages'
 
-const line = globalThis as unknown as Record<string, (text: string) => void>
+const globals = globalThis as unknown as Record<string, (text: string) => void>
 
 export function send(message: OverlayMessage): void {
-  line[OVERLAY_SEND]!(JSON.stringify(message))
+  globals[OVERLAY_SEND]!(JSON.stringify(message))
 }
 
 export function onShellMessage(listener: (message: ShellMessage) => void): void {
-  line[OVERLAY_RECEIVE] = (text) => listener(JSON.parse(text) as ShellMessage)
+  globals[OVERLAY_RECEIVE] = (text) => listener(JSON.parse(text) as ShellMessage)
 }
