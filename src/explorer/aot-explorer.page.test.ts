@@ -1,6 +1,8 @@
 import type { ElementHandle } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { searchHit as hit } from '../testing/search-hit'
 import type * as explorer from './aot-explorer'
 
 declare const { createAotExplorer }: typeof explorer
@@ -25,27 +27,8 @@ const summary = (enums: number, root = '/aot') => ({
     { model: '', type: 'AxEdt', count: 1 },
   ],
 })
-const hit = (name: string, more = {}) => ({
-  via: 'element',
-  element: element(name),
-  aotPath: `Fleet/${name}`,
-  filePath: 'a.xml',
-  ...more,
-})
 
-const answer = (member: string, value: unknown) =>
-  page.evaluate((member, value) => void (answers[member] = value), member, value)
-const push = (member: string, payload?: unknown) =>
-  page.evaluate(
-    async (member, payload) => {
-      window.push(member, payload)
-      await new Promise((resolve) => setTimeout(resolve, 20))
-    },
-    member,
-    payload,
-  )
-const called = (member: string) =>
-  page.evaluate((member) => calls.filter(([name]) => name === member).map(([, ...args]) => args), member)
+const { answer, push, called } = fakeHost(page)
 const rows = () =>
   page.$$eval('#aot-tree [role=treeitem]', (all) =>
     all.filter((row) => row.checkVisibility()).map((row) => row.textContent),
@@ -87,6 +70,8 @@ beforeEach(async () => {
   await answer('aot.elements', { ready: true, elements: [element('Fuel'), element('Gear')] })
   await answer('aot.searchQuery', { hits: [], partial: false })
   await answer('projects.state', { ok: true, workspaceRoot: null, projects: [], active: null })
+  await answer('projects.addElement', { ok: true })
+  await answer('webLinks.open', { ok: true })
   await answer('activeModel.get', { activeModel: null, source: null })
   await answer('webLinks.base', { ok: true, baseUrl: 'https://vm', source: 'profile' })
   await page.evaluate(async () => {
@@ -132,7 +117,7 @@ test('a save leaves open what is open; another root starts closed', async () => 
   await push('aot.onIndexed', { background: true })
   expect(await rows()).toContain('Gauge')
   await answer('aot.summary', summary(3, '/other'))
-  await push('aot.onIndexed', {})
+  await push('aot.onIndexed', { background: true })
   expect(await rows()).toEqual(['(root)', 'Fleet'])
 })
 
@@ -148,8 +133,7 @@ test('whoever comes back to the window sees what has become of the files', async
   expect(await called('aot.reindex')).toEqual([])
   await click('Fleet')
   await page.evaluate(() => {
-    const then = (_: unknown, reject: (error: Error) => void) => reject(new Error('the folder is away'))
-    answers['aot.reindex'] = { then }
+    answers['aot.reindex'] = () => Promise.reject(new Error('the folder is away'))
   })
   await comeBack(60_000)
   expect(await called('aot.reindex')).toEqual([[]])
@@ -178,7 +162,7 @@ test('typing searches once, and the field decides what the tree shows', async ()
     'Fuel › Gas — return null;',
   ])
   await click('Fuel › Gas — return null;')
-  expect(await page.evaluate(() => opened)).toEqual([['a.xml', 7]])
+  expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7]])
 
   await answer('aot.searchQuery', { hits: Array.from({ length: 500 }, () => hit('Gear')), partial: false })
   await search('gear')

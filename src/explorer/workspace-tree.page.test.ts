@@ -1,22 +1,21 @@
 import { beforeEach, expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as explorer from './aot-explorer'
 
 declare const { createAotExplorer }: typeof explorer
+declare global {
+  var copied: string[]
+}
 
 const page = await openPageWith('explorer/aot-explorer')
 
 const folder = (root: string | null) => ({ root, name: root && 'ws' })
-const noProjects = { ok: true, workspaceRoot: 'C:/ws', projects: [], active: null }
+const noProjects = { ok: true as const, workspaceRoot: 'C:/ws', projects: [], active: null }
 const oneProject = { ...noProjects, projects: [{ name: 'P', relPath: 'P', model: '', elementCount: 0 }] }
 
-const answer = (member: string, value: unknown) =>
-  page.evaluate((member, value) => void (answers[member] = value), member, value)
+const { answer, push } = fakeHost(page)
 const settle = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
-const push = async (member: string, payload?: unknown) => {
-  await page.evaluate((member, payload) => window.push(member, payload), member, payload)
-  await settle()
-}
 /** What the page has asked of the host's files since the last look. */
 const done = () =>
   page.evaluate(() =>
@@ -60,6 +59,10 @@ beforeEach(async () => {
     modelTypes: [{ model: 'M', type: 'T', count: 1 }],
   })
   await answer('projects.state', noProjects)
+  await answer('fsops.createFile', { ok: true })
+  await answer('fsops.createFolder', { ok: true })
+  await answer('fsops.rename', { ok: true })
+  await answer('fsops.remove', { ok: true, trashed: true })
   await answer('fsops.list', {
     ok: true,
     entries: [
@@ -109,7 +112,7 @@ test('a change on disk shows in its folder, and what is open stays open', async 
     return document.querySelector('[data-rel=src]')!.textContent
   })
   expect(left).toBe('src')
-  const many = Array.from({ length: 5002 }, (_, index) => ({ name: `${index}`, kind: 'file' }))
+  const many = Array.from({ length: 5002 }, (_, index) => ({ name: `${index}`, kind: 'file' as const }))
   await answer('fsops.list', { ok: true, entries: many })
   await push('fsops.onChanged', { parent: 'src' })
   const last = await page.$$eval('[data-rel=src] li', (all) => all.slice(-2).map((row) => row.textContent))
@@ -171,21 +174,16 @@ test('nothing is deleted for ever without a second question', async () => {
 
 test('paths are copied as their system writes them, and a file that cannot be opened says why', async () => {
   await page.evaluate(() => {
-    const clipboard = { writeText: async (text: string) => void calls.push(['files.copied', text]) }
+    window.copied = []
+    const clipboard = { writeText: async (text: string) => void copied.push(text) }
     Object.defineProperty(navigator, 'clipboard', { value: clipboard })
   })
-  await done()
   await choose('a.xpp', 'Copy Path')
   await choose('a.xpp', 'Copy Relative Path')
   await choose('ws', 'Copy Path')
   await push('workspace.onChanged', folder('/home/me/ws'))
   await choose('a.xpp', 'Copy Path')
-  expect((await done()).map(([, path]) => path)).toEqual([
-    'C:\\ws\\a.xpp',
-    'a.xpp',
-    'C:/ws',
-    '/home/me/ws/a.xpp',
-  ])
+  expect(await page.evaluate(() => copied)).toEqual(['C:\\ws\\a.xpp', 'a.xpp', 'C:/ws', '/home/me/ws/a.xpp'])
   await page.click('#aot-tree li.row')
   await settle()
   expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe('a.xpp is no text')

@@ -3,6 +3,8 @@ import type { LeaveQuestion } from '../../host/files/channels'
 import type * as keyChords from '../commands/key-chords'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
+import type { Payload, PushName } from '../testing/fake-bridge'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as fileCommands from './file-commands'
 
@@ -29,12 +31,14 @@ beforeAll(async () => {
       await writing
       if (refused.includes(name)) throw new Error('the disk is full')
       disk[name] = text
+      return { fsPath: `/${name}`, reindexed: 0 }
     }
     const read = async (name: string) => disk[name] ?? Promise.reject(new Error('ENOENT: no such file'))
-    Object.defineProperties(answers, {
-      'file.save': { get: () => write(nameOf(calls.at(-1)![1]), calls.at(-1)![2] as string) },
-      'files.read': { get: () => read(nameOf(calls.at(-1)![1])) },
-    })
+    answers['file.save'] = (uri, text) => write(nameOf(uri), text)
+    answers['files.read'] = (path) => read(nameOf(path))
+    answers['files.autoSave'] = false
+    answers['build.saveDirtyDone'] = null
+    answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
     window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
     initFileCommands({
       monaco,
@@ -72,15 +76,13 @@ const type = (text: string, ...names: string[]) =>
     names,
   )
 /** Raises a push and waits until all that it started has settled. */
-async function choose(member: string, ...payload: unknown[]) {
-  await page.evaluate((member, payload) => push(member, ...payload), member, payload)
+async function choose<M extends PushName>(member: M, ...payload: Payload<M>) {
+  await host.push(member, ...payload)
   await settled()
 }
 const settled = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 30)))
-const answer = (member: string, value: unknown) =>
-  page.evaluate((member, value) => void (answers[member] = value), member, value)
-const called = (member: string) =>
-  page.evaluate((member) => calls.filter(([name]) => name === member).map((call) => call.slice(1)), member)
+const host = fakeHost(page)
+const { answer, called } = host
 const files = () => page.evaluate(() => disk)
 const toast = () => page.evaluate(() => document.querySelector('.xpp-toast')?.textContent)
 /** The tabs of each group, dirty ones with "*". */

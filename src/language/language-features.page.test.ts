@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { XppDiagnostic } from '../../host/language/channels'
 import type * as codeEditor from '../editor/code-editor'
 import { openPageWith } from '../testing/open-page-with'
 import type * as documentsModule from './language-documents'
@@ -131,7 +132,8 @@ test('diagnostics become the markers of their document', async () => {
   const markers = await page.evaluate(() => {
     openDocument('a', 'one\ntwo')
     const range = { start: { line: 0, character: 0 }, end: { line: 1, character: 2 } }
-    const publish = (uri: string, diagnostics: object[]) => push('lsp.onDiagnostics', { uri, diagnostics })
+    const publish = (uri: string, diagnostics: XppDiagnostic[]) =>
+      push('lsp.onDiagnostics', { uri, diagnostics })
     const shown = () =>
       monaco.editor
         .getModelMarkers({ owner: 'xpp' })

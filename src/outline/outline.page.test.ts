@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type * as codeEditor from '../editor/code-editor'
 import type * as documentsModule from '../language/language-documents'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { statusSnapshot } from '../testing/status-snapshot'
 import type * as breadcrumbsModule from './breadcrumbs'
 import type * as outlineModule from './outline-view'
 
@@ -96,15 +98,17 @@ test('a slow answer for the last document is dropped', async () => {
 
 test('while the server is down the path stays, and its start brings the symbols', async () => {
   await page.evaluate(() => {
-    // biome-ignore lint/suspicious/noThenProperty: fails anew for each request
-    answers['lsp.request'] = { then: (_: unknown, fail: (error: Error) => void) => fail(new Error('down')) }
+    answers['lsp.request'] = () => Promise.reject(new Error('down'))
     show('Third.xpp', 'xpp', 'class Third {}')
   })
   await expect.poll(outline).toEqual(['Symbols unavailable'])
   expect(await crumbs()).toEqual(['aot', 'Third.xpp'])
 
   await answerWith(['Third', 5, 0])
-  await page.evaluate(() => push('status.onUpdate', { lsp: { state: 'connected' } }))
+  await fakeHost(page).push('status.onUpdate', {
+    ...statusSnapshot,
+    lsp: { ...statusSnapshot.lsp, state: 'connected' },
+  })
   await expect.poll(outline).toEqual(['Thirdclass'])
   await expect.poll(crumbs).toEqual(['aot', 'Third.xpp', 'Third'])
 })

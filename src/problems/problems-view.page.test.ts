@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { XppDiagnostic } from '../../host/language/channels'
 import { openPageWith } from '../testing/open-page-with'
 import type { BuildDiagnostic, BuildTask } from './problem'
 import type * as problemsView from './problems-view'
@@ -24,13 +25,16 @@ await page.evaluate(() => {
   document.body.replaceChildren(view.element)
 })
 
-const publish = (file: string, ...found: [line: number, severity: number | undefined, message: string][]) =>
+const publish = (
+  file: string,
+  ...found: [line: number, severity: XppDiagnostic['severity'], message: string][]
+) =>
   page.evaluate(
     (uri, found) =>
       push('lsp.onDiagnostics', {
         uri,
         diagnostics: found.map(([line, severity, message]) => ({
-          range: { start: { line, character: 4 } },
+          range: { start: { line, character: 4 }, end: { line, character: 5 } },
           severity: severity ?? undefined,
           message,
         })),

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { MetadataSearchReply } from '../../host/aot/channels'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
 import type * as runs from '../commands/runs'
 import { openPageWith } from '../testing/open-page-with'
+import { searchHit } from '../testing/search-hit'
 import type * as quickOpen from './quick-open'
 import type * as recentFilesModule from './recent-files'
 
@@ -98,7 +100,7 @@ test('a command that has nothing to do is dimmed and stays where it is', async (
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
   expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
-  await page.evaluate(() => push('build.onState', { building: true }))
+  await page.evaluate(() => push('build.onState', { building: true, module: null, lastResult: null }))
   await page.keyboard.type(' ')
   await page.keyboard.press('Enter')
   expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([
@@ -118,20 +120,15 @@ test('without a query it offers the files opened last', async () => {
   expect(await rows()).toHaveLength(2)
 })
 
-const hit = (name: string) => ({
-  element: { name },
-  aotPath: `AOT/${name}`,
-  filePath: `${name}.xml`,
-  line: 3,
-})
+const hit = (name: string) => searchHit(name, { aotPath: `AOT/${name}`, line: 3 })
 
 test('only the answer to the newest question shows', async () => {
   await page.evaluate(
     (old, newest) => {
-      const slow = new Promise((resolve) => setTimeout(resolve, 500, { hits: [old], partial: false }))
-      Object.defineProperty(answers, 'aot.searchQuery', {
-        get: () => (calls.at(-1)![1] === 'cust' ? slow : { hits: [newest], partial: true }),
-      })
+      const slow = new Promise<MetadataSearchReply>((resolve) =>
+        setTimeout(resolve, 500, { hits: [old], partial: false }),
+      )
+      answers['aot.searchQuery'] = (query) => (query === 'cust' ? slow : { hits: [newest], partial: true })
     },
     hit('CustOld'),
     hit('CustTable'),

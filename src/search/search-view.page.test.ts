@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { MetadataSearchReply } from '../../host/aot/channels'
+import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { searchHit } from '../testing/search-hit'
 import type * as searchView from './search-view'
 
 declare const { createSearchView }: typeof searchView
 declare global {
   var opened: unknown[][]
   /** Answers the oldest question that still waits. */
-  var waiting: ((answer: unknown) => void)[]
+  var waiting: ((answer: MetadataSearchReply) => void)[]
 }
 
 const page = await openPageWith('search/search-view')
@@ -25,15 +28,8 @@ beforeEach(async () => {
   })
 })
 
-const hit = (name: string, via = 'element', line?: number) => ({
-  via,
-  element: { name, type: 'AxEnum', model: 'Fleet' },
-  aotPath: `Fleet/${name}`,
-  filePath: `${name}.xml`,
-  line,
-})
-const answer = (reply: object) =>
-  page.evaluate((reply) => void (answers['aot.searchQuery'] = reply), { partial: false, hits: [], ...reply })
+const answer = (reply: Partial<MetadataSearchReply>) =>
+  fakeHost(page).answer('aot.searchQuery', { partial: false, hits: [], ...reply })
 const rows = () =>
   page.$$eval('#search-view-results > *', (rows) =>
     rows.map(
@@ -48,7 +44,7 @@ const search = async (text: string) => {
 }
 
 test('hits are grouped by how they matched, and keys walk and open them', async () => {
-  await answer({ hits: [hit('Run', 'code', 7), hit('Fuel'), hit('Gear')] })
+  await answer({ hits: [searchHit('Run', { via: 'code', line: 7 }), searchHit('Fuel'), searchHit('Gear')] })
   await search(' fuel ')
   expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 30]])
   expect(await rows()).toEqual([
@@ -75,7 +71,7 @@ test.each([
     { partial: true },
     ['index still building — results may be partial', 'No results'],
   ],
-  ['more hits than fit', { hits: Array(31).fill(hit('Fuel')) }, ['Elements (30)']],
+  ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30)']],
 ])('%s is told', async (_what, reply, told) => {
   await answer(reply)
   await search('x')
@@ -91,7 +87,7 @@ test('Enter asks at once for what was just typed; a cleared field drops the answ
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => calls.length)).toBe(1)
   for (const _ of 'fuel') await page.keyboard.press('Backspace')
-  await page.evaluate((reply) => waiting[0]!(reply), { hits: [hit('Fuel')], partial: false })
+  await page.evaluate((reply) => waiting[0]!(reply), { hits: [searchHit('Fuel')], partial: false })
   expect(await rows()).toEqual([])
   expect(await page.evaluate(() => opened)).toEqual([])
 })

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { StatusSnapshot } from '../../host/status/channels'
 import type * as codeEditor from '../editor/code-editor'
 import { openPageWith } from '../testing/open-page-with'
+import { statusSnapshot as snapshot } from '../testing/status-snapshot'
 import type * as statusBarModule from './status-bar'
 
 declare const { createStatusBar }: typeof statusBarModule
@@ -11,22 +12,6 @@ declare global {
 }
 
 const page = await openPageWith('status-bar/status-bar')
-const snapshot: StatusSnapshot = {
-  aot: {
-    root: 'C:/AOT',
-    ready: true,
-    indexing: false,
-    elements: 4120,
-    methods: 31877,
-    cached: true,
-    lastIndexedAt: '2025-01-02T03:04:05.000Z',
-    progress: null,
-    dbPath: 'index.db',
-  },
-  lsp: { state: 'down', retryCount: 0, dbAttached: null, lastError: 'no server', languageFeatures: null },
-  compile: { xppcPath: null, packagesPath: null, lastCompile: null, building: null },
-  aos: { baseUrl: null, reachable: null },
-}
 
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate((snapshot) => {

@@ -1,35 +1,79 @@
-// Stands in for the bridge script: loaded before the page's own code.
+// Replaces the bridge script in test pages; it is loaded before the page's own code.
+import { createEmitter } from '@tarn-forge/common/emitter'
+import type { TarnForgeBridge } from '../../host/bridge/channels'
+import { type BridgeMember, bridgeTable } from '../../host/bridge/table'
+
+type Table = typeof bridgeTable
+/** The bridge's functions of one kind, keyed by "namespace.member". */
+type MembersOfKind<Kind> = {
+  [Entry in {
+    [N in keyof Table]: {
+      [M in keyof Table[N] & string]: Table[N][M] extends { kind: Kind }
+        ? { name: `${N}.${M}`; call: TarnForgeBridge[N][M & keyof TarnForgeBridge[N]] }
+        : never
+    }[keyof Table[N] & string]
+  }[keyof Table] as Entry['name']]: Entry['call']
+}
+type Requests = MembersOfKind<'request'>
+type Pushes = MembersOfKind<'push'> & Pick<TarnForgeBridge, 'onMenuCommand'>
+
+export type RequestName = keyof Requests
+export type CallName = RequestName | keyof MembersOfKind<'send'> | 'menuRelay'
+export type PushName = keyof Pushes
+export type Response<M extends RequestName> = Awaited<ReturnType<Requests[M]>>
+export type Payload<M extends PushName> = Parameters<Parameters<Pushes[M]>[0]>
+
+type Answer<M extends RequestName> =
+  | Response<M>
+  | Promise<Response<M>>
+  | ((...args: Parameters<Requests[M]>) => Response<M> | Promise<Response<M>>)
 
 declare global {
-  /** What the page called on the bridge, oldest first: the member, then its arguments. */
-  var calls: unknown[][]
-  /** What a bridge request answers from now on; `{ ok: true }` unless set. */
-  var answers: Record<string, unknown>
-  /** Raises a push of the host: `push('layout.onToggleSidebar')`. */
-  var push: (member: string, ...payload: unknown[]) => void
+  /** The page's requests and one-way messages, oldest first: the member name, then its arguments. */
+  var calls: [CallName, ...unknown[]][]
+  /**
+   * The response to each request: a value, a promise, or a function of the arguments, which may throw.
+   * A request without an entry is rejected.
+   */
+  var answers: { [M in RequestName]?: Answer<M> }
+  /** Simulates a push from the host: `push('layout.onToggleSidebar')`. */
+  var push: <M extends PushName>(member: M, ...payload: Payload<M>) => void
 }
 
-const listeners: Record<string, ((...payload: unknown[]) => void)[]> = {}
+const pushed = createEmitter<[member: string, payload: unknown[]]>(reportError)
+
+function fakeMember(name: string, kind: BridgeMember['kind']) {
+  const record = (...args: unknown[]) => void window.calls.push([name as CallName, ...args])
+  switch (kind) {
+    case 'push':
+      return (listener: (...payload: unknown[]) => void) =>
+        pushed.on((member, payload) => member === name && listener(...payload))
+    case 'send':
+      return record
+    case 'request':
+      return async (...args: unknown[]) => {
+        record(...args)
+        if (!(name in window.answers)) throw new Error(`the test arranged no answer for ${name}`)
+        const answer = window.answers[name as RequestName]
+        return typeof answer === 'function' ? answer(...args) : answer
+      }
+  }
+}
+
+const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map(([namespace, members]) => [
+  namespace,
+  Object.fromEntries(
+    Object.entries(members).map(([name, { kind }]) => [name, fakeMember(`${namespace}.${name}`, kind)]),
+  ),
+])
+
 window.calls = []
 window.answers = {}
-window.push = (member, ...payload) => {
-  for (const listener of listeners[member] ?? []) listener(...payload)
-}
-
-const member =
-  (name: string) =>
-  (listener: () => void, ...rest: unknown[]) => {
-    if (/(^|\.)on[A-Z]/.test(name)) return void (listeners[name] ??= []).push(listener)
-    window.calls.push([name, ...(listener === undefined ? [] : [listener]), ...rest])
-    return Promise.resolve(window.answers[name] ?? { ok: true })
-  }
-const members = (prefix: string) => new Proxy({}, { get: (_, name: string) => member(prefix + name) })
-const bridge = new Proxy(
-  {},
-  {
-    get: (_, name: string) => (/^(menuRelay|onMenuCommand)$/.test(name) ? member(name) : members(`${name}.`)),
+window.push = (member, ...payload) => pushed.emit(member, payload)
+Object.assign(window, {
+  tarnForge: {
+    ...Object.fromEntries(namespaces),
+    menuRelay: fakeMember('menuRelay', 'send'),
+    onMenuCommand: fakeMember('onMenuCommand', 'push'),
   },
-)
-Object.assign(window, { tarnForge: bridge })
-
-export {}
+})

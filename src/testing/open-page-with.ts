@@ -4,7 +4,7 @@ import type {} from './fake-bridge'
 import type {} from './shared-browser'
 import { openTestPage, VIEWPORT } from './test-pages'
 
-/** The page of a test file, with the exports of these modules of `src` as globals. */
+/** Opens the page for a test file, with the exports of these modules of `src` as globals. */
 export async function openPageWith(...modules: string[]): Promise<Page> {
   const browser = await puppeteer.connect({ browserWSEndpoint: inject('browser'), defaultViewport: VIEWPORT })
   const page = await openTestPage(browser, inject('pageAddress'), modules)

@@ -8,7 +8,7 @@ declare module 'vitest' {
   }
 }
 
-/** Before the first `*.page.test.ts`: starting a browser takes longer than most of these files. */
+/** Starts one browser for all `*.page.test.ts` files, because starting it takes longer than most of them run. */
 export async function setup(project: TestProject): Promise<() => Promise<unknown>> {
   const { browser, address, close } = await startTestPages()
   project.provide('browser', browser.wsEndpoint())

@@ -6,12 +6,12 @@ import { findBrowser } from '../../host/shell/find-browser'
 
 interface TestPages {
   browser: Browser
-  /** Of an empty page with the workbench's skeleton and styles, and a bridge that records its calls. */
+  /** The URL of an empty page with the workbench's HTML skeleton, its styles and the fake bridge. */
   address: string
   close(): Promise<unknown>
 }
 
-/** A browser and a server for pages that hold parts of the workbench. */
+/** Starts a browser and a development server for pages that load parts of the workbench. */
 export async function startTestPages(): Promise<TestPages> {
   const [server, browser] = await Promise.all([startServer(), startBrowser()])
   return {
@@ -44,7 +44,7 @@ const startBrowser = () =>
 export const VIEWPORT = { width: 1280, height: 800 }
 
 async function startServer() {
-  // Tests and measurements run in the project's folder.
+  // Tests and benchmarks run with the project root as the working directory.
   const root = resolve('src')
   const fakeBridge = '<script type="module" src="/testing/fake-bridge.ts"></script>'
   const skeleton = readFileSync(`${root}/index.html`, 'utf8').replace(/<script.*<\/script>/, fakeBridge)

@@ -11,6 +11,10 @@ const page = await openPageWith('title-bar/title-bar')
 await page.evaluate(() => {
   answers['workspace.get'] = { root: null, name: null }
   answers['workspace.listRecent'] = []
+  answers['files.autoSave'] = false
+  answers['win.isMaximized'] = false
+  answers['aot.chooseRoot'] = false
+  answers['workspace.choose'] = { ok: false, canceled: true }
   window.bar = initTitleBar(document.getElementById('titlebar')!)
   const field = document.createElement('input')
   document.getElementById('editor')!.append(field)
@@ -88,7 +92,7 @@ test('a workspace change rebuilds the File menu and keeps the Auto Save mark', a
     push('files.onAutoSaveChanged', true)
     answers['workspace.get'] = { root: '/src/fleet', name: 'fleet' }
     answers['workspace.listRecent'] = [{ path: '/src/fleet', kind: 'folder' }]
-    push('workspace.onChanged')
+    push('workspace.onChanged', { root: '/src/fleet', name: 'fleet' })
   })
   await page.waitForFunction(() => document.querySelector('#titlebar')!.textContent.includes('/src/fleet'))
   await choose('file', '/src/fleet')
