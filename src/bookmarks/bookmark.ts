@@ -1,14 +1,14 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
 
-/** A marked line of a document; plain, or one of the ten with a number. */
+/** A bookmarked line, optionally with a number from 0 to 9. */
 export interface Bookmark {
   id: string
   uri: string
-  /** From 1. */
+  /** Starts at 1. */
   line: number
   number: number | null
-  /** The line's text, trimmed and cut. */
+  /** The line's text, trimmed and truncated. */
   preview: string
 }
 
@@ -20,7 +20,7 @@ export type BookmarksByRoot = Readonly<Record<string, readonly Bookmark[]>>
 const STATE_VERSION = 1
 const PREVIEW_MAX = 140
 
-/** Leaves out what is no bookmark; anything but a stored state of this version holds none. */
+/** Parses the stored state, skipping invalid bookmarks. Invalid JSON or another version gives no bookmarks. */
 export function parseBookmarks(text: string | null): BookmarksByRoot {
   const state = parseJson(text)
   if (!isRecord(state) || state.version !== STATE_VERSION || !isRecord(state.byRoot)) return {}
@@ -31,18 +31,18 @@ export function parseBookmarks(text: string | null): BookmarksByRoot {
   return Object.fromEntries(roots.filter(([, list]) => list.length > 0))
 }
 
-export function storedText(byRoot: BookmarksByRoot): string {
+export function serializeBookmarks(byRoot: BookmarksByRoot): string {
   const roots = Object.entries(byRoot).filter(([, list]) => list.length > 0)
   return JSON.stringify({ version: STATE_VERSION, byRoot: Object.fromEntries(roots) })
 }
 
-/** A line can carry a plain bookmark beside its numbered ones. */
+/** Toggles the plain bookmark of a line, leaving its numbered bookmarks alone. */
 export function togglePlain(list: readonly Bookmark[], marked: MarkedLine): Bookmark[] {
   const others = list.filter((bookmark) => bookmark.number !== null || !isOnLine(bookmark, marked))
   return others.length < list.length ? others : [...others, newBookmark(marked, null)]
 }
 
-/** A number marks one line of the whole workspace, and takes the place of the line's plain bookmark. */
+/** Toggles a numbered bookmark. Each number is unique in the workspace and replaces the line's plain bookmark. */
 export function toggleNumbered(list: readonly Bookmark[], marked: MarkedLine, number: number): Bookmark[] {
   const others = list.filter((bookmark) => bookmark.number !== number)
   if (list.some((bookmark) => bookmark.number === number && isOnLine(bookmark, marked))) return others
@@ -52,12 +52,12 @@ export function toggleNumbered(list: readonly Bookmark[], marked: MarkedLine, nu
   ]
 }
 
-/** By document, and there by line; numbered bookmarks stand before the plain one of their line. */
+/** Groups by URI and sorts by line. On the same line, numbered bookmarks come before the plain one. */
 export function groupByDocument(list: readonly Bookmark[]): Map<string, Bookmark[]> {
   const groups = new Map<string, Bookmark[]>()
   for (const uri of list.map((bookmark) => bookmark.uri).sort()) groups.set(uri, [])
-  const place = ({ line, number }: Bookmark) => line * 100 + (number ?? 99)
-  for (const bookmark of list.toSorted((a, b) => place(a) - place(b)))
+  const sortKey = ({ line, number }: Bookmark) => line * 100 + (number ?? 99)
+  for (const bookmark of list.toSorted((a, b) => sortKey(a) - sortKey(b)))
     groups.get(bookmark.uri)?.push(bookmark)
   return groups
 }
@@ -70,11 +70,11 @@ export function previewOf(lineText: string): string {
 const isOnLine = (bookmark: Bookmark, { uri, line }: MarkedLine) =>
   bookmark.uri === uri && bookmark.line === line
 
-let made = 0
+let sequence = 0
 
 function newBookmark(marked: MarkedLine, number: number | null): Bookmark {
-  made++
-  return { id: `bm-${Date.now().toString(36)}-${made.toString(36)}`, ...marked, number }
+  sequence++
+  return { id: `bm-${Date.now().toString(36)}-${sequence.toString(36)}`, ...marked, number }
 }
 
 function isBookmark(value: unknown): value is Bookmark {

@@ -24,7 +24,7 @@ function openIn(storage: ReturnType<typeof sharedStorage>, root: string | null =
   }
 }
 
-test('a plain bookmark comes and goes; a number marks one line of the workspace', () => {
+test('plain bookmarks toggle, and each number is unique in the workspace', () => {
   const { at, shown } = openIn(sharedStorage())
   at('a:12')
   at('a:5', 3)
@@ -47,7 +47,7 @@ test('two windows keep each other’s bookmarks', () => {
   expect(openIn(storage).shown()).toEqual(['a:1 ●', 'b:2 ●'])
 })
 
-test('each workspace has its own; without one nothing is stored', () => {
+test('bookmarks are stored per workspace, and not at all without one', () => {
   const storage = sharedStorage()
   openIn(storage).at('a:1')
   openIn(storage, 'C:/Other').at('a:2')
@@ -57,7 +57,7 @@ test('each workspace has its own; without one nothing is stored', () => {
   expect(Object.keys(JSON.parse(storage.getItem(BOOKMARKS_KEY)!).byRoot)).toEqual(['C:/Other'])
 })
 
-test('what is no bookmark is left out, and a full storage loses none of this window', () => {
+test('invalid entries are skipped, and bookmarks survive in memory when storage is full', () => {
   const good = { id: 'bm-1', uri: 'a', line: 1, number: null, preview: '' }
   const bad = [{ ...good, line: 0 }, { ...good, number: 10 }, { ...good, number: undefined }, null]
   const state = { version: 1, byRoot: { 'C:/Fleet': [...bad, good] } }
@@ -91,7 +91,7 @@ test('the view lists documents by URI, and a number before the plain bookmark of
   ])
 })
 
-test('a long line is cut in the list', () => {
+test('a long preview is truncated', () => {
   expect(previewOf(`  ${'x'.repeat(140)} `)).toBe('x'.repeat(140))
   expect(previewOf('x'.repeat(200))).toBe(`${'x'.repeat(139)}…`)
 })

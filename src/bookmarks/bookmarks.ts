@@ -4,21 +4,21 @@ import {
   type BookmarksByRoot,
   type MarkedLine,
   parseBookmarks,
-  storedText,
+  serializeBookmarks,
   toggleNumbered,
   togglePlain,
 } from './bookmark'
 
 export const BOOKMARKS_KEY = 'tarn-forge.bookmarks.v1'
 
-/** The bookmarks of the open workspace folder; without one they last as long as the page. */
+/** The bookmarks of the open workspace folder. Without a folder they are kept in memory only. */
 export type Bookmarks = ReturnType<typeof createBookmarks>
 
 export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   let root: string | null = null
   let withoutRoot: readonly Bookmark[] = []
   let stored: BookmarksByRoot = {}
-  let isStorageBehind = false
+  let lastWriteFailed = false
   const changed = createEmitter<[]>()
 
   const bookmarks = {
@@ -27,11 +27,11 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
 
     useRoot(next: string | null) {
       root = next
-      bookmarks.readAgain()
+      bookmarks.reload()
     },
 
-    /** Other windows write the same storage. */
-    readAgain() {
+    /** Reloads from storage, which other windows also write. */
+    reload() {
       stored = read()
       changed.emit()
     },
@@ -47,7 +47,7 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   }
   return bookmarks
 
-  /** Applies one change to what is stored now, so that the bookmarks of other windows stay. */
+  /** Applies a change to freshly read state, so that changes from other windows aren't lost. */
   function commit(change: (list: readonly Bookmark[]) => readonly Bookmark[]) {
     if (root === null) withoutRoot = change(withoutRoot)
     else {
@@ -59,21 +59,21 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   }
 
   function read(): BookmarksByRoot {
-    if (isStorageBehind) return stored
+    if (lastWriteFailed) return stored
     try {
       return parseBookmarks(storage.getItem(BOOKMARKS_KEY))
     } catch {
-      return stored // storage is switched off
+      return stored // storage is disabled
     }
   }
 
   function write() {
     try {
-      storage.setItem(BOOKMARKS_KEY, storedText(stored))
-      isStorageBehind = false
+      storage.setItem(BOOKMARKS_KEY, serializeBookmarks(stored))
+      lastWriteFailed = false
     } catch {
-      // Full or switched off: the bookmarks then last as long as the page.
-      isStorageBehind = true
+      // Storage is full or disabled; keep the bookmarks in memory.
+      lastWriteFailed = true
     }
   }
 }

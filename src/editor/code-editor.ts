@@ -1,5 +1,5 @@
-// The code-editor component with the features in use. An editor takes the features that are there when it is
-// created, so all of them load before the first one. Code gets the component as an argument named `monaco`.
+// Monaco with only the features that we use. An editor picks up the features registered at the time it is
+// created, so they are all imported here. Other modules receive this one as an argument named `monaco`.
 import 'monaco-editor/features/bracketMatching/register.js'
 import 'monaco-editor/features/caretOperations/register.js'
 import 'monaco-editor/features/clipboard/register.js'
@@ -30,7 +30,7 @@ import 'monaco-editor/features/referenceSearch/register.js'
 import 'monaco-editor/features/smartSelect/register.js'
 import 'monaco-editor/features/snippet/register.js'
 import 'monaco-editor/features/stickyScroll/register.js'
-// The feature of this name brings only a part that nobody uses alone.
+// The "suggest" feature entry point doesn't register the suggestion widget, so import its controller directly.
 import 'monaco-editor/editor/contrib/suggest/browser/suggestController.js'
 import 'monaco-editor/features/toggleTabFocusMode/register.js'
 import 'monaco-editor/features/tokenization/register.js'
@@ -41,7 +41,7 @@ import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker'
 
 export * from 'monaco-editor/editor.js'
 
-/** Every language is served by the component's one generic worker. */
+/** All languages use Monaco's generic editor worker. */
 export function installEditorWorker(): void {
   globalThis.MonacoEnvironment = { getWorker: () => new EditorWorker() }
 }

@@ -14,13 +14,13 @@ export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGl
   smoothScrolling: true,
   cursorSmoothCaretAnimation: 'on',
   scrollBeyondLastLine: false,
-  // Room for the code in a narrow editor.
+  // Leaves more room for code in a narrow editor.
   lineNumbersMinChars: 3,
   overviewRulerBorder: false,
   scrollbar: { horizontalScrollbarSize: 10 },
-  // The likeliest one comes first; the others are a further F12 away.
+  // Jump to the best match; pressing F12 again goes to the next one.
   gotoLocation: { multipleDefinitions: 'goto' },
-  // Words of the text would stand among the members of a table.
+  // Otherwise arbitrary words from the document would be mixed into member completions.
   wordBasedSuggestions: 'off',
 }
 
@@ -33,7 +33,7 @@ const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
   [['identifier', 'operator', 'delimiter', 'white'], 'd4d4d4', '1f1f1f'],
   [['delimiter.curly', 'delimiter.bracket', 'delimiter.parenthesis'], 'd4d4d4', '1f1f1f'],
   [['identifier.function'], 'dcdcaa', '795e26'],
-  // The structure of an element file stands back behind its code.
+  // XML markup is muted so that the embedded X++ code stands out.
   [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '808080', '808080'],
   [['tag', 'attribute.name'], '7f9fb8', '4a6b85'],
   [['attribute.value.xml'], 'ce9178', 'a31515'],
@@ -90,7 +90,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   focusBorder: ['#3794ff', '#005fb8'],
 }
 
-/** Defines the page's two editor themes and gives the editor its look. All editors share the theme in force. */
+/** Defines the dark and light editor themes and applies our options. The theme is global to all editors. */
 export function applyEditorAppearance(monaco: typeof Monaco, editor: CodeEditor): void {
   const isLight = document.documentElement.dataset.theme === 'light'
   monaco.editor.defineTheme('xpp-dark', themeData('vs-dark', 0))

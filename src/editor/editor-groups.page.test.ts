@@ -29,7 +29,7 @@ beforeEach(async () => {
   })
 })
 
-/** Every group as its tabs: the active tab in capitals, a dirty one with "*"; then the text in its editor. */
+/** Describes each group: its tabs (active in capitals, dirty with "*"), then the editor's text. */
 const shown = () =>
   page.evaluate(() =>
     groups.groups().map(({ tabsEl, editor }) => {
@@ -47,14 +47,14 @@ const markDirty = (...names: string[]) =>
     for (const name of names) groups.setDirty(`file:///${name}.xpp`, true)
   }, names)
 
-async function drag(from: string, to: string, share: number) {
+async function drag(from: string, to: string, fraction: number) {
   const start = (await (await page.$(from))!.boundingBox())!
   const end = (await (await page.$(to))!.boundingBox())!
   await page.mouse.move(start.x + Math.min(20, start.width / 2), start.y + 15)
   await page.mouse.down()
-  await page.mouse.move(end.x + end.width * share, end.y + 15, { steps: 5 })
-  // The browser drops only where the pointer has rested.
-  await page.mouse.move(end.x + end.width * share, end.y + 16)
+  await page.mouse.move(end.x + end.width * fraction, end.y + 15, { steps: 5 })
+  // The browser needs one more dragover event at the target before it accepts the drop.
+  await page.mouse.move(end.x + end.width * fraction, end.y + 16)
   await page.mouse.up()
 }
 
@@ -63,7 +63,7 @@ test('a document that is open already keeps its text, whatever the spelling of i
   expect(await shown()).toEqual(['ANN bob cid | // ann'])
 })
 
-test('both groups show one text; it goes with its last tab', async () => {
+test('both groups share one model, which is disposed with its last tab', async () => {
   await markDirty('cid')
   await page.evaluate(() => groups.splitRight())
   await page.keyboard.type('new ')
@@ -87,7 +87,7 @@ test('the right-hand neighbour takes the place of a closed tab', async () => {
   expect(await shown()).toEqual(['ANN | // ann'])
 })
 
-test('Close All asks for each dirty document and ends at the first one that stays', async () => {
+test('Close All asks about each dirty document and stops at the first one that is kept', async () => {
   await markDirty('ann', 'bob')
   await page.click(tab('cid'), { button: 'right' })
   await page.keyboard.press('ArrowDown')
@@ -107,7 +107,7 @@ test('tabs are dragged within their group and to the other one', async () => {
   await expect.poll(shown).toEqual(['CID ann | // cid', 'cid BOB | // bob'])
 })
 
-test('a click on a tab leads to typing in it, at the place left before', async () => {
+test('clicking a tab focuses its editor and restores the cursor', async () => {
   await page.keyboard.press('End')
   await page.click(tab('ann'))
   await page.click(tab('cid'))
@@ -115,7 +115,7 @@ test('a click on a tab leads to typing in it, at the place left before', async (
   expect(await shown()).toEqual(['ann bob CID | // cid!'])
 })
 
-test('tabs are walked and closed by keys', async () => {
+test('tabs can be switched and closed with the keyboard', async () => {
   await page.focus(tab('cid'))
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Delete')
@@ -126,7 +126,7 @@ test('tabs are walked and closed by keys', async () => {
   expect(await shown()).toEqual(['ANN cid | !// ann'])
 })
 
-test('closing the second group brings its tabs over; neither group gets too narrow', async () => {
+test('closing the second group moves its tabs to the first; groups have a minimum width', async () => {
   await page.evaluate(() => groups.splitRight())
   await drag('.editor-sash-v', '#activity-bar', 0)
   const widths = await page.$$eval('.editor-group', (all) =>

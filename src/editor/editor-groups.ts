@@ -23,7 +23,7 @@ export interface EditorGroups {
   groups(): EditorGroup[]
   activeGroup(): EditorGroup
   activeEditor(): CodeEditor
-  /** Runs an action of the active editor, which gets the focus. */
+  /** Focuses the active editor and runs one of its actions. */
   runAction(actionId: string): void
   /** Shows the active document in a second group as well. */
   splitRight(): void
@@ -31,31 +31,31 @@ export interface EditorGroups {
   closeGroup(id: number): void
   /** A document that is open already keeps its text; `text` is for a new one. */
   openInActiveGroup(uri: string, label: string, text: string, languageId: string): void
-  /** Puts another document in the place of this one, in every group and with its cursor. */
+  /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
-  /** The marks on the tabs; whoever saves documents keeps them in step. */
+  /** Shows or hides the unsaved marker on the document's tabs. */
   setDirty(uri: string, dirty: boolean): void
-  /** The document's file is gone from the disk. */
+  /** Marks the document's tabs to show that its file was deleted. */
   setDeleted(uri: string, deleted: boolean): void
   /**
-   * Asked when the user closes the last tab of a dirty document; false keeps the tab.
-   * Until somebody sets it, such tabs close without a question.
+   * Called when the user closes the last tab of a dirty document; returning false keeps the tab open.
+   * By default the tab closes without confirmation.
    */
   beforeUserClose: (uri: string) => Promise<boolean>
 
   /** Another group became active; a change of tabs within a group doesn't count. */
   onDidChangeActiveEditor(listener: (editor: CodeEditor) => void): () => void
   onDidCreateGroup(listener: (group: EditorGroup) => void): () => void
-  /** A document comes into its first tab. */
+  /** Fires when a document gets its first tab. */
   onDidOpenDocument(listener: (model: TextModel) => void): () => void
-  /** Documents were opened or closed, or a group came or went. */
+  /** Fires when a document or a group is opened or closed. */
   onDidChangeTabs(listener: () => void): () => void
 }
 
 const MIN_GROUP_WIDTH = 200
 
-/** Fails when the page lacks the elements of the first group. */
+/** Throws if the page lacks the elements of the first group. */
 export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): EditorGroups {
   const tabsElement = document.getElementById('editor-tabs')
   const editorElement = document.getElementById('editor')
@@ -136,7 +136,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
         const isShown = tabs.activeUri() === oldUri
         const view = editor.saveViewState()
         tabs.replace(oldUri, uri, labels.get(uri)!)
-        showMarks(uri, tabs)
+        updateTabState(uri, tabs)
         if (isShown && tabs.activeUri() === uri) editor.restoreViewState(view)
       }
       release(oldUri)
@@ -157,13 +157,13 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     setDirty(uri, isDirty) {
       if (isDirty) dirty.add(uri)
       else dirty.delete(uri)
-      for (const { tabs } of groups) showMarks(uri, tabs)
+      for (const { tabs } of groups) updateTabState(uri, tabs)
     },
 
     setDeleted(uri, isDeleted) {
       if (isDeleted) deleted.add(uri)
       else deleted.delete(uri)
-      for (const { tabs } of groups) showMarks(uri, tabs)
+      for (const { tabs } of groups) updateTabState(uri, tabs)
     },
 
     onDidChangeActiveEditor: activeEditorChanged.on,
@@ -188,10 +188,10 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   /** Opens or activates the tab of a known document. */
   function show(uri: string, group: EditorGroup) {
     group.tabs.open(uri, labels.get(uri) ?? uri)
-    showMarks(uri, group.tabs)
+    updateTabState(uri, group.tabs)
   }
 
-  function showMarks(uri: string, tabs: TabStrip) {
+  function updateTabState(uri: string, tabs: TabStrip) {
     tabs.setDirty(uri, dirty.has(uri))
     tabs.setDeleted(uri, deleted.has(uri))
   }
@@ -206,23 +206,23 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
   function buildGroup(id: 1 | 2, tabsEl: HTMLElement, editorEl: HTMLElement): EditorGroup {
     tabsEl.classList.add('editor-group-tabs')
-    // The second class gives the editor's colours to its context menu, which lies beside the text.
+    // "monaco-component" applies the editor theme to its context menu, which is rendered outside the editor.
     editorEl.classList.add('editor-group-editor', 'monaco-component')
     const el = h('section', { className: 'editor-group' }, tabsEl, editorEl)
     el.dataset.groupId = String(id)
 
     const editor = monaco.editor.create(editorEl, {
       model: null,
-      // From the start: another font would be measured first.
+      // Passed at creation, or Monaco would first measure its default font.
       ...baseEditorOptions,
       automaticLayout: true,
       glyphMargin: true,
-      // Hovers and suggestions may reach beyond a small editor.
+      // Lets hovers and suggestions overflow a small editor.
       fixedOverflowWidgets: true,
     })
     const tabs = createTabStrip(
       tabsEl,
-      async (uri) => !dirty.has(uri) || isShownBeside(uri, group) || editorGroups.beforeUserClose(uri),
+      async (uri) => !dirty.has(uri) || isOpenInOtherGroup(uri, group) || editorGroups.beforeUserClose(uri),
     )
     const group: EditorGroup = { id, tabs, editor, el, tabsEl }
     const viewStates = new WeakMap<TextModel, Monaco.editor.ICodeEditorViewState | null>()
@@ -234,16 +234,16 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     })
     tabs.onClose((uri) => {
       if (tabs.uris().length === 0) editor.setModel(null)
-      if (!isShownBeside(uri, group)) release(uri)
+      if (!isOpenInOtherGroup(uri, group)) release(uri)
       tabsChanged.emit()
     })
     el.addEventListener('pointerdown', () => makeActive(group), true)
     editor.onDidFocusEditorWidget(() => makeActive(group))
     for (const type of ['click', 'auxclick', 'dragend'] as const) {
-      // Whoever clicks a tab wants to type next; the right button opens the tab's menu.
+      // Clicking a tab focuses the editor, except for a right click, which opens the context menu.
       tabsEl.addEventListener(type, ({ button }) => button !== 2 && editor.focus(), true)
     }
-    acceptTabs(group)
+    acceptDroppedTabs(group)
     return group
 
     // Each document keeps its cursor and scroll position in each group.
@@ -256,7 +256,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     }
   }
 
-  function isShownBeside(uri: string, group: EditorGroup) {
+  function isOpenInOtherGroup(uri: string, group: EditorGroup) {
     return groups.some((other) => other !== group && other.tabs.uris().includes(uri))
   }
 
@@ -268,8 +268,8 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     deleted.delete(uri)
   }
 
-  /** Takes tabs that are dragged over from the other group. */
-  function acceptTabs({ id, tabs, tabsEl }: EditorGroup) {
+  /** Accepts tabs dragged from the other group. */
+  function acceptDroppedTabs({ id, tabs, tabsEl }: EditorGroup) {
     tabsEl.addEventListener('dragover', (event) => {
       if (groups.length > 1 && event.dataTransfer?.types.includes('text/plain')) event.preventDefault()
     })
@@ -284,13 +284,13 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     const sash = h('div', { className: 'sash editor-sash-v' })
     bindSash(sash, 'x', () => {
       const left = first.el.offsetWidth
-      const both = left + group.el.offsetWidth
+      const totalWidth = left + group.el.offsetWidth
       return {
-        move(travel) {
-          const width = Math.max(MIN_GROUP_WIDTH, Math.min(left + travel, both - MIN_GROUP_WIDTH))
-          // Shares instead of widths, so that both follow the window.
-          first.el.style.flexGrow = String(width / both)
-          group.el.style.flexGrow = String(1 - width / both)
+        move(delta) {
+          const width = Math.max(MIN_GROUP_WIDTH, Math.min(left + delta, totalWidth - MIN_GROUP_WIDTH))
+          // Use flex ratios instead of pixel widths so that both groups resize with the window.
+          first.el.style.flexGrow = String(width / totalWidth)
+          group.el.style.flexGrow = String(1 - width / totalWidth)
         },
       }
     })

@@ -1,7 +1,7 @@
 import type { editor } from 'monaco-editor/editor.js'
 
-/** One editor of the page; its language features, menus and keys are those of the component. */
+/** A Monaco editor instance. */
 export type CodeEditor = editor.IStandaloneCodeEditor
 
-/** The text of one open document, whichever editors show it. */
+/** The text of one open document, shared by all editors that show it. */
 export type TextModel = editor.ITextModel

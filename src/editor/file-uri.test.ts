@@ -15,7 +15,7 @@ test.each([
   ['C:\\My Models\\Größe?.xml', 'file:///c%3A/My%20Models/Gr%C3%B6%C3%9Fe%3F.xml', 'c:/My Models/Größe?.xml'],
   ['\\\\server\\share\\x.xml', 'file://server/share/x.xml', '//server/share/x.xml'],
   ['/home/dev/Sales.xpp', 'file:///home/dev/Sales.xpp', '/home/dev/Sales.xpp'],
-])('the path %s is %s and comes back as %s', (path, uri, back) => {
+])('the path %s converts to %s and back to %s', (path, uri, back) => {
   expect(pathToFileUri(path)).toBe(uri)
   expect(fileUriToPath(uri)).toBe(back)
   expect(pathToFileUri(back)).toBe(uri)
@@ -25,9 +25,9 @@ test.each([
   ['FILE:///C:/50%.xml', 'c:/50%.xml'],
   ['untitled:Untitled-1', null],
   ['dynamics://Table/CustTable', null],
-])('%s names the file %s', (uri, path) => expect(fileUriToPath(uri)).toBe(path))
+])('%s has the path %s', (uri, path) => expect(fileUriToPath(uri)).toBe(path))
 
-test('spellings of one URI are the same', () => {
+test('different spellings of a URI compare equal', () => {
   expect(isSameUri('file:///C:/My Models/x.xml', 'file:///c%3A/My%20Models/x.xml')).toBe(true)
   expect(isSameUri('file:///c:/x.xml', 'file:///c:/X.xml')).toBe(false)
   expect(normalizeUri('not a scheme://x')).toBe('not a scheme://x')
@@ -38,7 +38,7 @@ test.each([
   ['C:\\Foo.xml', 'xml', 'Foo.xml'],
   ['README.md', 'markdown', 'README.md'],
   ['conf.d/xml', 'plaintext', 'xml'],
-])('%s is %s and named %s', (path, language, name) => {
+])('%s has the language %s and the base name %s', (path, language, name) => {
   expect(languageIdForFile(path)).toBe(language)
   expect(fileBaseName(path)).toBe(name)
 })

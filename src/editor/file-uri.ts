@@ -1,12 +1,12 @@
-// The class itself, without the code editor around it.
+// Imports only the URI class, not the whole editor.
 import { URI } from 'monaco-editor/base/common/uri.js'
 
-/** Null for a URI that names no file. */
+/** Returns null for a URI that is not a file URI. */
 export { canonicalUriToFsPath as fileUriToPath } from '@tarn-forge/common/canonical-file-uri'
 
-// File URIs are compared as texts, so whoever makes or stores one takes it through these functions.
+// File URIs are compared as strings, so always create and normalize them with these functions.
 
-/** The code editor's own spelling of a URI; a text that is none comes back unchanged. */
+/** Returns Monaco's canonical form of a URI. Invalid URIs are returned unchanged. */
 export function normalizeUri(text: string): string {
   try {
     return URI.parse(text).toString()
@@ -15,10 +15,10 @@ export function normalizeUri(text: string): string {
   }
 }
 
-/** Takes "/" and "\" alike; a network path keeps its server as the URI's authority. */
+/** Accepts both "/" and "\" as separators. The server of a UNC path becomes the URI's authority. */
 export function pathToFileUri(path: string): string {
   const slashed = path.replaceAll('\\', '/')
-  // These would end the path or be decoded when the URI is parsed.
+  // URI parsing would treat these characters as a fragment, a query or an escape.
   const escaped = slashed.replace(/[%#?]/g, encodeURIComponent)
   const isNetworkPath = /^\/\/[^/]/.test(escaped)
   return normalizeUri(isNetworkPath ? `file:${escaped}` : `file:///${escaped.replace(/^\/+/, '')}`)

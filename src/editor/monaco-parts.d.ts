@@ -1,4 +1,4 @@
-// Parts of the code-editor package that it ships without types.
+// Declarations for Monaco modules that ship without types.
 
 declare module 'monaco-editor/base/common/uri.js' {
   export { Uri as URI } from 'monaco-editor/editor.js'
@@ -41,7 +41,7 @@ declare module 'monaco-editor/platform/storage/common/storage.js' {
 declare module 'monaco-editor/editor/common/services/resolverService.js' {
   import type { editor, Uri } from 'monaco-editor/editor.js'
 
-  /** Names a service of the code editor. */
+  /** Identifies one of Monaco's internal services. */
   export interface ServiceId<T> {
     type: T
   }

@@ -1,10 +1,10 @@
 import type { IDisposable } from 'monaco-editor/editor.js'
 
-/** For a view that shows one editor at a time: what it listens to there takes the place of what it did before. */
+/** Returns a function that stores subscriptions and disposes the ones from its previous call. */
 export function createSubscriptions(): (...subscriptions: IDisposable[]) => void {
-  let held: IDisposable[] = []
+  let current: IDisposable[] = []
   return (...subscriptions) => {
-    for (const subscription of held) subscription.dispose()
-    held = subscriptions
+    for (const subscription of current) subscription.dispose()
+    current = subscriptions
   }
 }

@@ -6,16 +6,16 @@ import { openContextMenu } from '../widgets/context-menu'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
 export interface TabStrip {
-  /** Adds a tab, or activates the one that is there. */
+  /** Adds a tab, or activates the existing one. */
   open(uri: string, label: string): void
   activate(uri: string): void
-  /** Closes without asking. The right-hand neighbour of the active tab takes its place, else the left-hand one. */
+  /** Closes without confirmation. If the tab was active, its right neighbour (or else its left) is activated. */
   close(uri: string): void
   setDirty(uri: string, dirty: boolean): void
-  /** The document's file is gone from the disk. */
+  /** Marks the tab to show that its file was deleted. */
   setDeleted(uri: string, deleted: boolean): void
   setLabel(uri: string, label: string): void
-  /** Gives the tab to another document; closes it when that one has a tab already. */
+  /** Points the tab at another document, or closes it if that document already has a tab. */
   replace(uri: string, newUri: string, label: string): void
   move(uri: string, index: number): void
   activeUri(): string | undefined
@@ -23,7 +23,7 @@ export interface TabStrip {
   uris(): string[]
   /** Also called when the tab was active already. */
   onActivate(listener: (uri: string) => void): () => void
-  /** Called once the tab is gone. */
+  /** Called after the tab has been removed. */
   onClose(listener: (uri: string) => void): () => void
 }
 
@@ -39,7 +39,7 @@ const MENU_CLASSES = {
   separator: 'tab-context-separator',
 }
 
-/** `beforeUserClose` is asked for each tab that the user closes; false keeps it. */
+/** `beforeUserClose` is called for each tab that the user closes; returning false keeps the tab open. */
 export function createTabStrip(
   strip: HTMLElement,
   beforeUserClose: (uri: string) => Promise<boolean>,
@@ -85,7 +85,7 @@ export function createTabStrip(
       tabs = tabs.toSpliced(index, 1)
       const hadFocus = tab.element.contains(document.activeElement)
       tab.element.remove()
-      // The browser may not tell the end of a drag whose element is gone.
+      // The browser may not fire "dragend" for an element that has been removed.
       if (tab === dragged) endDrag()
       if (tab === active) {
         active = undefined
@@ -128,9 +128,9 @@ export function createTabStrip(
       const tab = find(uri)
       if (!tab) return
       const others = tabs.filter((other) => other !== tab)
-      const place = Math.max(0, Math.min(index, others.length))
-      tabs = others.toSpliced(place, 0, tab)
-      strip.insertBefore(tab.element, others[place]?.element ?? null)
+      const newIndex = Math.max(0, Math.min(index, others.length))
+      tabs = others.toSpliced(newIndex, 0, tab)
+      strip.insertBefore(tab.element, others[newIndex]?.element ?? null)
     },
 
     activeUri: () => active?.uri,
@@ -168,11 +168,11 @@ export function createTabStrip(
 
     element.addEventListener('click', () => tabStrip.activate(tab.uri))
     element.addEventListener('mousedown', (event) => {
-      // The other buttons neither take the focus nor start the browser's scrolling.
+      // Keep the middle and right buttons from moving the focus or starting autoscroll.
       if (event.button !== 0) event.preventDefault()
     })
     element.addEventListener('mouseup', (event) => {
-      // Linux would paste what is selected anywhere into the editor.
+      // On Linux a middle click would paste the primary selection into the editor.
       if (event.button === 1) event.preventDefault()
     })
     element.addEventListener('auxclick', (event) => {
@@ -191,7 +191,7 @@ export function createTabStrip(
     return tab
   }
 
-  /** Tab by tab; the first one that the user keeps ends it. */
+  /** Closes the tabs in order and stops at the first one that the user keeps. */
   async function closeEach(uris: string[]) {
     for (const uri of uris) {
       if (!(await beforeUserClose(uri))) return
@@ -218,7 +218,7 @@ export function createTabStrip(
         },
         { label: 'Close All', enabled: uris.length > 0, run: () => closeAsUser(uris) },
         { separator: true },
-        // A clipboard that refuses is no reason to interrupt the user.
+        // A denied clipboard write isn't worth an error message.
         { label: 'Copy Path', run: () => void navigator.clipboard.writeText(uri).catch(() => {}) },
       ],
     })
@@ -237,8 +237,8 @@ export function createTabStrip(
     event.preventDefault()
   }
 
-  /** The tab beside which a dragged one would land; behind the last one when the pointer is past all tabs. */
-  function dropPlace(event: DragEvent) {
+  /** Returns the drop target and side. Past the last tab, the drop goes after it. */
+  function dropTarget(event: DragEvent) {
     const over = tabs.find(({ element }) => element.contains(event.target as Node)) ?? tabs.at(-1)!
     const { left, width } = over.element.getBoundingClientRect()
     return { over, after: event.clientX >= left + width / 2 }
@@ -248,14 +248,14 @@ export function createTabStrip(
     if (!dragged) return
     event.preventDefault()
     clearDropMarks()
-    const { over, after } = dropPlace(event)
+    const { over, after } = dropTarget(event)
     if (over !== dragged) over.element.classList.add(after ? 'drop-after' : 'drop-before')
   }
 
   function dropDragged(event: DragEvent) {
     if (!dragged) return
     event.preventDefault()
-    const { over, after } = dropPlace(event)
+    const { over, after } = dropTarget(event)
     tabStrip.move(dragged.uri, dropIndex(tabs.indexOf(dragged), tabs.indexOf(over), after))
     endDrag()
   }
@@ -270,7 +270,7 @@ export function createTabStrip(
   }
 }
 
-/** Where the tab at `from` stands after a drop before or after the tab at `over`. */
+/** Returns the new index of the tab at `from` after it is dropped before or after the tab at `over`. */
 export function dropIndex(from: number, over: number, after: boolean): number {
   if (from === over) return from
   const gap = after ? over + 1 : over

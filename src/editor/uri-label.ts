@@ -1,6 +1,6 @@
 import { fileBaseName, fileUriToPath } from './file-uri'
 
-/** How lists show a document: its file's name, and the folder before it in dim letters. */
+/** Splits a URI into the file name and folder that lists display. */
 export function uriLabelParts(uri: string): { label: string; folder: string } {
   const path = (fileUriToPath(uri) ?? uri.replace(/^\w+:/, '')).replaceAll('\\', '/')
   const label = fileBaseName(path)

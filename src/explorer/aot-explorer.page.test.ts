@@ -102,7 +102,7 @@ test('models hold types, and a type lists its elements when it opens', async () 
   expect(await page.evaluate(() => opened)).toEqual([['Fleet/FleetModel/AxEnum/Gear.xml', null]])
 })
 
-test('a save leaves open what is open; another root starts closed', async () => {
+test('a reload keeps expanded nodes; a new root starts collapsed', async () => {
   await click('Fleet')
   await click('AxEnum (1500)')
   await answer('aot.summary', summary(3))
@@ -121,21 +121,21 @@ test('a save leaves open what is open; another root starts closed', async () => 
   expect(await rows()).toEqual(['(root)', 'Fleet'])
 })
 
-test('whoever comes back to the window sees what has become of the files', async () => {
-  const comeBack = (later: number) =>
+test('focusing the window rescans the metadata, and a failed rescan can be retried', async () => {
+  const focusWindow = (later: number) =>
     page.evaluate(async (later) => {
       const now = performance.now()
       performance.now = () => now + later
       dispatchEvent(new Event('focus'))
       await new Promise((resolve) => setTimeout(resolve, 20))
     }, later)
-  await comeBack(0)
+  await focusWindow(0)
   expect(await called('aot.reindex')).toEqual([])
   await click('Fleet')
   await page.evaluate(() => {
     answers['aot.reindex'] = () => Promise.reject(new Error('the folder is away'))
   })
-  await comeBack(60_000)
+  await focusWindow(60_000)
   expect(await called('aot.reindex')).toEqual([[]])
   const open = ['(root)', 'Fleet', 'AxEnum (1500)', 'AxTable (1)']
   expect(await rows()).toEqual(['the folder is away', 'Try again', ...open])
@@ -182,7 +182,7 @@ test.each([
     'name:CustTable type:AxTable model:"Fleet Management"',
   ],
   [{ name: 'CustTable', axType: '', model: '' }, 'name:CustTable'],
-])('revealing %j asks for %s and marks the first hit', async (detail, query) => {
+])('revealing %j searches for %s and highlights the first hit', async (detail, query) => {
   await answer('aot.searchQuery', { hits: [hit('CustTable'), hit('CustTableX')], partial: false })
   await page.evaluate(async (detail) => {
     dispatchEvent(new CustomEvent('xpp:aot-reveal-element', { detail: {} }))

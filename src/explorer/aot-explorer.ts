@@ -18,39 +18,40 @@ import { searchHitLabel } from './search-hit-label'
 import { createWorkspaceTree } from './workspace-tree'
 
 interface ExplorerHost extends ElementActions {
-  /** Opens a file by its path below the metadata root. */
+  /** Opens a file by its path relative to the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
-  /** The same below the workspace folder. */
+  /** Opens a file by its path relative to the workspace folder. */
   openWorkspaceFile(relPath: string): Promise<unknown>
 }
 
 const EXPLORER_ELEMENT_LIMIT = 1000
 const EXPLORER_SEARCH_LIMIT = 500
 const EXPLORER_SEARCH_DEBOUNCE_MS = 250
-/** So long before results show, the index is asked: it answers while the user might still type on. */
-const ASK_AHEAD_MS = 100
-const START_MS = 30_000
-/** So many times as long as the last look through all files took, nobody looks again. */
-const REST = 50
+/** The query is sent this long before the debounce ends, so that its results are ready by then. */
+const PREFETCH_MS = 100
+/** The host scans the metadata at startup, so focusing the window doesn't rescan during this time. */
+const FIRST_RESCAN_MS = 30_000
+/** Throttles rescans: the next one waits this many times the duration of the previous one. */
+const RESCAN_COOLDOWN_FACTOR = 50
 
 /**
- * The side bar's first view: the indexed metadata by model and type, or what the search field finds in it. While
- * a workspace folder without projects is open, its files take the tree's place.
+ * The AOT explorer: indexed metadata by model and type, or the results of the search field. While a
+ * workspace folder without projects is open, the tree shows that folder's files instead.
  */
 export function createAotExplorer(host: ExplorerHost) {
   const tree = createTree('AOT')
   tree.element.id = 'aot-tree'
   const menus = createElementMenus(open, host)
-  /** Of what is drawn; of the index summary. */
-  const [drawing, reading] = [createLatest(), createLatest()]
+  const latestSearch = createLatest()
+  const latestSummary = createLatest()
   let summary: IndexSummary | undefined
-  /** Why there is no index, or an old one. */
+  /** Why the index is missing or out of date. */
   let failure: string | undefined
-  const prefetchDebounce = createDebounce(askAhead, EXPLORER_SEARCH_DEBOUNCE_MS - ASK_AHEAD_MS)
-  const renderDebounce = createDebounce(render, ASK_AHEAD_MS)
-  let askedAhead: { query: string; answer: Promise<MetadataSearchReply> } | undefined
-  /** At its start the host looks through the metadata by itself. */
-  let nextLook = START_MS
+  const prefetchDebounce = createDebounce(prefetch, EXPLORER_SEARCH_DEBOUNCE_MS - PREFETCH_MS)
+  const renderDebounce = createDebounce(render, PREFETCH_MS)
+  let prefetched: { query: string; reply: Promise<MetadataSearchReply> } | undefined
+  /** The earliest `performance.now()` at which focusing the window triggers a rescan. */
+  let nextRescanAt = FIRST_RESCAN_MS
 
   const searchInput = h('input', {
     id: 'aot-search',
@@ -82,7 +83,7 @@ export function createAotExplorer(host: ExplorerHost) {
   onPageEvent('xpp:aot-reload', () => void reload())
   onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath))
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
-  listen(window, 'focus', followDisk)
+  listen(window, 'focus', refreshOnFocus)
   void render()
   void reload()
 
@@ -94,7 +95,7 @@ export function createAotExplorer(host: ExplorerHost) {
       searchInput,
       tree.element,
     ),
-    /** What the user types next takes the place of the last query. */
+    /** Focuses the search field and selects its text, so that typing replaces the last query. */
     focus() {
       if (searchInput.hidden) return tree.focus()
       searchInput.focus()
@@ -106,35 +107,35 @@ export function createAotExplorer(host: ExplorerHost) {
     reportOpenFailure(fileBaseName(relPath), host.openAtLine(relPath, line))
   }
 
-  /** `problem` is what keeps the index from being up to date. */
-  async function reload(problem?: string) {
-    // What was asked of the index before it changed is no answer now.
-    askedAhead = undefined
-    const isCurrent = reading.begin()
-    const answer: IndexSummary = await bridge.aot
+  /** Reloads the index summary. `rescanError` is shown above the tree if the last rescan failed. */
+  async function reload(rescanError?: string) {
+    // Results fetched before the index changed are stale.
+    prefetched = undefined
+    const isCurrent = latestSummary.begin()
+    const reply: IndexSummary = await bridge.aot
       .summary()
       .catch((error) => ({ ready: false, root: '', modelTypes: [], error: messageOf(error) }))
-    // Until another root is indexed, the tree of the one before it stays.
-    if (!isCurrent() || !(answer.ready || answer.error)) return
-    summary = answer.ready ? answer : undefined
-    failure = answer.error ? `no index: ${answer.error}` : problem
+    // Keep showing the previous root until the new one is indexed.
+    if (!isCurrent() || !(reply.ready || reply.error)) return
+    summary = reply.ready ? reply : undefined
+    failure = reply.error ? `no index: ${reply.error}` : rescanError
     await render()
   }
 
-  /** Shows what has become of the files while the user was elsewhere. */
-  async function followDisk() {
+  /** Picks up changes that other programs made while the window was in the background. */
+  async function refreshOnFocus() {
     if (workspaceTree.ownsTree()) void render()
     const start = performance.now()
-    if (start < nextLook) return
-    nextLook = Number.POSITIVE_INFINITY
-    await lookThrough()
+    if (start < nextRescanAt) return
+    nextRescanAt = Number.POSITIVE_INFINITY
+    await rescan()
     const end = performance.now()
-    nextLook = end + (end - start) * REST
+    nextRescanAt = end + (end - start) * RESCAN_COOLDOWN_FACTOR
   }
 
-  async function lookThrough() {
-    const problem = await bridge.aot.reindex().then(() => undefined, messageOf)
-    if (problem !== failure) await reload(problem)
+  async function rescan() {
+    const rescanError = await bridge.aot.reindex().then(() => undefined, messageOf)
+    if (rescanError !== failure) await reload(rescanError)
   }
 
   async function render() {
@@ -144,7 +145,7 @@ export function createAotExplorer(host: ExplorerHost) {
     const isFolderShown = workspaceTree.ownsTree() && query === ''
     searchInput.hidden = isFolderShown
     if (query) return search(query)
-    drawing.cancel()
+    latestSearch.cancel()
     if (isFolderShown) workspaceTree.show()
     else tree.show(`aot ${summary?.root}`, failure ? failureNodes(failure) : modelNodes())
   }
@@ -153,7 +154,7 @@ export function createAotExplorer(host: ExplorerHost) {
     const tryAgain = () => {
       failure = undefined
       void render()
-      void lookThrough()
+      void rescan()
     }
     return [
       messageNode(reason),
@@ -203,25 +204,25 @@ export function createAotExplorer(host: ExplorerHost) {
     }
   }
 
-  function askAhead() {
+  function prefetch() {
     const query = searchInput.value.trim()
-    askedAhead = query ? { query, answer: ask(query) } : undefined
+    prefetched = query ? { query, reply: queryIndex(query) } : undefined
     renderDebounce.schedule()
   }
 
-  function ask(query: string): Promise<MetadataSearchReply> {
+  function queryIndex(query: string): Promise<MetadataSearchReply> {
     return bridge.aot
       .searchQuery(query, EXPLORER_SEARCH_LIMIT)
       .catch((error) => ({ hits: [], partial: false, error: messageOf(error) }))
   }
 
   async function search(query: string) {
-    const isCurrent = drawing.begin()
-    const asked = askedAhead
-    askedAhead = undefined
-    const answer = await (asked?.query === query ? asked.answer : ask(query))
+    const isCurrent = latestSearch.begin()
+    const pending = prefetched
+    prefetched = undefined
+    const reply = await (pending?.query === query ? pending.reply : queryIndex(query))
     if (!isCurrent()) return
-    const { hits, partial, error } = answer
+    const { hits, partial, error } = reply
     const groups = Map.groupBy(hits, ({ element }) => `${element.model} / ${element.type}`)
     tree.show(`search ${query}`, [
       ...(partial ? [messageNode('source index still building — results may be partial')] : []),
@@ -275,6 +276,6 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 }
 
-/** In code-unit order, whatever the system's language is. */
+/** Compares by UTF-16 code unit, independent of the locale. */
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 const byKey = ([a]: [string, unknown], [b]: [string, unknown]) => compare(a, b)

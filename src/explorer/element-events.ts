@@ -13,7 +13,7 @@ type Open = (relPath: string, line?: number) => void
 const NOTICE_MS = 1800
 const EVENT_TYPES = ['AxClass', 'AxClassExtension', 'AxTable', 'AxTableExtension']
 
-/** Elements of these types have something to subscribe to. */
+/** Whether elements of this type have events or delegates. */
 export const isEventCapableType = (type: string) => EVENT_TYPES.includes(type)
 
 export function eventsNode(element: IndexElementRow, open: Open): TreeNode {
@@ -26,7 +26,7 @@ export function eventsNode(element: IndexElementRow, open: Open): TreeNode {
 }
 
 interface ElementEvent {
-  /** As menus and titles call it. */
+  /** The name used in menus and titles. */
   name: string
   label: string
   tooltip: string
@@ -42,7 +42,7 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
   if (frameworkEvents.length + delegates.length === 0)
     return [messageNode(ready ? 'no events or delegates' : 'index unavailable — no delegates')]
 
-  // What extends a table handles the events of that table: `tableStr(CustTable.Extension)` doesn't compile.
+  // A table extension uses the events of its base table: `tableStr(CustTable.Extension)` doesn't compile.
   const target = type === 'AxTableExtension' ? name.split('.')[0]! : name
   const events = [
     ...frameworkEvents.map((event) => frameworkEvent(event, target)),
@@ -92,9 +92,9 @@ function showEventMenu(element: string, event: ElementEvent, x: number, y: numbe
 
   async function copySignature() {
     try {
-      const answer = await bridge.events.handlerSignature(signature)
-      if (!answer.ok) throw new Error(answer.reason ?? 'unknown error')
-      await navigator.clipboard.writeText(answer.signature)
+      const result = await bridge.events.handlerSignature(signature)
+      if (!result.ok) throw new Error(result.reason ?? 'unknown error')
+      await navigator.clipboard.writeText(result.signature)
       showEventNotice(x, y, 'event handler signature copied')
     } catch (error) {
       showEventNotice(x, y, `copy failed: ${messageOf(error)}`)
@@ -102,11 +102,11 @@ function showEventMenu(element: string, event: ElementEvent, x: number, y: numbe
   }
 
   async function findHandlers() {
-    const answer = await bridge.events.findHandlers(handlers).catch((error) => refuse(messageOf(error)))
+    const result = await bridge.events.findHandlers(handlers).catch((error) => refuse(messageOf(error)))
     const title: MenuRow = { label: `Handlers for ${element} › ${name}`, enabled: false }
-    const rows = answer.ok
-      ? handlerRows(answer, open)
-      : [{ label: `unavailable: ${answer.reason ?? 'unknown error'}`, enabled: false }]
+    const rows = result.ok
+      ? handlerRows(result, open)
+      : [{ label: `unavailable: ${result.reason ?? 'unknown error'}`, enabled: false }]
     showExplorerMenu(x, y, [title, ...rows], 'aot-event-handlers')
   }
 }
@@ -126,7 +126,7 @@ function handlerRows({ hits, partial }: FoundHandlers, open: Open): MenuRow[] {
   ]
 }
 
-/** A word beside the pointer that goes away by itself. */
+/** Shows a short message at the pointer and removes it after a delay. */
 function showEventNotice(x: number, y: number, text: string) {
   document.getElementById('aot-event-notice')?.remove()
   const notice = h('div', { id: 'aot-event-notice', className: 'menu raised', role: 'status' }, text)

@@ -7,7 +7,7 @@ import { showExplorerMenu } from './explorer-menu'
 import { addToProjectRows, type CreateExtension, createExtensionRow } from './project-rows'
 import { webClientRows } from './web-links'
 
-/** What the rows of the menus do. Rows whose action is missing are disabled. */
+/** The actions behind the menu items. An item whose action is missing is disabled. */
 export interface ElementActions {
   openDesigner?(relPath: string): void
   newObject?(request: PageEvents['xpp:new-object']): void
@@ -27,7 +27,7 @@ const menuItemWizards = { menu: 'New Menu Item' }
 const securityWizards = { security: 'New Security Privilege' }
 const classWizards = { class: 'New Class' }
 
-/** By the type of a node: the wizards that make such an element. */
+/** The wizards that create each element type. */
 const WIZARDS: Record<string, Record<string, string>> = {
   AxTable: { table: 'New Table' },
   AxEnum: { enum: 'New Enum' },
@@ -51,14 +51,14 @@ const WIZARDS: Record<string, Record<string, string>> = {
   AxReport: { report: 'New SSRS Report' },
 }
 
-/** By the type of a node: the kinds of extension that can be made there. */
-const EXTENSIONS_HERE: Record<string, string[]> = {
+/** The extension kinds offered on each type node. */
+const EXTENSION_KINDS_BY_TYPE: Record<string, string[]> = {
   AxTableExtension: ['tableExtension'],
   AxClass: ['classExtension', 'cocWrapper', 'eventHandler'],
   AxClassExtension: ['classExtension', 'cocWrapper', 'eventHandler'],
 }
 
-/** The menus of the AOT tree's elements and of the types above them. */
+/** The context menus of the AOT tree's element and type nodes. */
 export function createElementMenus(open: (relPath: string) => void, actions: ElementActions) {
   const latest = createLatest()
 
@@ -66,14 +66,14 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
     showTypeMenu(model: string, type: string, x: number, y: number) {
       const prefill = async () => {
         const found = await bridge.aot.elements({ model, type, limit: 1 }).catch(() => null)
-        const beside = found?.elements[0]
-        return beside ? prefillFromRelPath(beside.file_path) : { model, module: '' }
+        const sibling = found?.elements[0]
+        return sibling ? prefillFromRelPath(sibling.file_path) : { model, module: '' }
       }
       const rows = [
         ...Object.entries(WIZARDS[type] ?? {}).map(([wizardId, label]) =>
           newObjectRow(`${label} (Wizard)…`, { kind: 'wizard', wizardId }, prefill),
         ),
-        ...EXTENSIONS.filter(([kind]) => EXTENSIONS_HERE[type]?.includes(kind)).map(([kind, label]) =>
+        ...EXTENSIONS.filter(([kind]) => EXTENSION_KINDS_BY_TYPE[type]?.includes(kind)).map(([kind, label]) =>
           newObjectRow(`${label} here`, { kind }, prefill),
         ),
       ]
@@ -85,7 +85,7 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
       const { name, type, file_path } = element
       const { openDesigner } = actions
       const isCurrent = latest.begin()
-      // A service that fails leaves out its rows; the menu opens all the same.
+      // If a service fails, the menu still opens without that service's items.
       const others = await Promise.all([
         bridge.activeModel
           .get()
@@ -121,7 +121,7 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
   }
 }
 
-/** The two folders that a new element beside this one goes into. */
+/** Returns the model and module folders of an element, as defaults for a new sibling element. */
 function prefillFromRelPath(relPath: string): { model: string; module: string } {
   const [model = '', module = ''] = relPath.split(/[\\/]/)
   return { model, module }

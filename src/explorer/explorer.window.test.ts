@@ -10,7 +10,7 @@ const rows = (page: Page) =>
     all.filter((row) => row.checkVisibility()).map((row) => row.textContent!),
   )
 
-test('a metadata folder that is missing is named, and indexed once it is there', async () => {
+test('a missing metadata folder is reported, and "Try again" indexes it once it exists', async () => {
   const aotRoot = join(tempFolder(), 'away')
   const { page } = await startApplication({ aotRoot })
   await expect.poll(() => rows(page)).toEqual([expect.stringContaining(aotRoot), 'Try again'])
@@ -19,7 +19,7 @@ test('a metadata folder that is missing is named, and indexed once it is there',
   await expect.poll(() => rows(page)).toEqual(['ApplicationSuite', 'DemoFleet'])
 })
 
-test('by keyboard into a class; after its save the tree keeps its place and knows the new text', async () => {
+test('a class opens by keyboard; after a save the tree updates and keeps its selection', async () => {
   const aotRoot = tempFolder()
   cpSync('samples', aotRoot, { recursive: true })
   const file = join(aotRoot, 'DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')

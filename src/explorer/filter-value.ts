@@ -1,2 +1,2 @@
-/** A value as the filter language of the metadata search takes it: blanks and commas end one without quotes. */
+/** Quotes a metadata search filter value if it contains whitespace or a comma, which would otherwise end it. */
 export const filterValue = (value: string) => (/[\s,]/.test(value) ? `"${value}"` : value)

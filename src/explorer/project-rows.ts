@@ -12,12 +12,12 @@ export type CreateExtension = (
   anchor: { activeModel: string; projectName?: string },
 ) => void
 
-/** More projects would bury the rest of the menu. */
-const OFFERED_PROJECTS = 8
+/** Limits the project items so that they don't crowd out the rest of the menu. */
+const MAX_MENU_PROJECTS = 8
 const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
-const LATER_TYPES = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
+const TYPES_WITHOUT_GENERATOR = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
 
-/** "AxTable" as people say it: "Table". */
+/** Strips the prefix: "AxTable" becomes "Table". */
 const plainType = (type: string) => type.replace(/^Ax/, '')
 
 export function createExtensionRow(
@@ -30,7 +30,7 @@ export function createExtensionRow(
   const project = `"${projectName ?? model}"`
   const label = 'Create Extension in Project'
 
-  if (LATER_TYPES.includes(type))
+  if (TYPES_WITHOUT_GENERATOR.includes(type))
     return {
       label: model ? `${label} ${project}` : label,
       enabled: false,
@@ -66,7 +66,7 @@ export async function addToProjectRows(element: IndexElementRow): Promise<MenuRo
   const isActive = ({ relPath }: ProjectSummary) => relPath === state.active?.relPath
   const offered = state.projects
     .toSorted((a, b) => Number(isActive(b)) - Number(isActive(a)) || a.name.localeCompare(b.name))
-    .slice(0, OFFERED_PROJECTS)
+    .slice(0, MAX_MENU_PROJECTS)
   const rows = offered
     .filter(({ model }) => model.toLowerCase() === element.model.toLowerCase())
     .flatMap((project) => {
@@ -84,9 +84,9 @@ export async function addToProjectRows(element: IndexElementRow): Promise<MenuRo
 }
 
 async function addElement({ name, type }: IndexElementRow, { relPath }: ProjectSummary, folder?: string) {
-  const answer = await bridge.projects
+  const result = await bridge.projects
     .addElement({ relPath, name, axType: type, ...(folder && { folder }) })
     .catch((error) => refuse(messageOf(error)))
-  if (!answer.ok) showToast(answer.reason ?? `${name} was not added`, 'error')
-  else showToast(answer.already ? `${name} is already in the project` : `${name} added to the project`)
+  if (!result.ok) showToast(result.reason ?? `${name} was not added`, 'error')
+  else showToast(result.already ? `${name} is already in the project` : `${name} added to the project`)
 }

@@ -1,6 +1,6 @@
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 
-/** "Element › method — the line that matched", with what there is of it. */
+/** Formats a hit as "Element › method — matching line", omitting missing parts. */
 export function searchHitLabel({ element, subelement, snippet }: MetadataSearchHit): string {
   const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
   return snippet ? `${name} — ${snippet.replace(/\s+/g, ' ')}` : name

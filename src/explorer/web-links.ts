@@ -6,17 +6,17 @@ import type { MenuRow } from '../widgets/context-menu'
 import { filterValue } from './filter-value'
 import { type Element, type WebClientLink, webClientLink } from './web-client-link'
 
-/** The types that the web client shows, each with the menu row that opens them. */
+/** The menu label for each element type that the web client can show. */
 const OPEN_LABELS: Record<string, string> = {
   AxForm: 'Open form in web client',
   AxMenuItemDisplay: 'Open form in web client',
   AxTable: 'Open table browser',
 }
 
-/** More menu items for one form than anybody has. */
+/** A generous upper bound on the menu items that target one form. */
 const MENU_ITEM_LIMIT = 50
 
-/** The rows that lead to a form, display menu item or table in the web client; none for other types. */
+/** Returns the menu items that open a form, display menu item or table in the web client. */
 export async function webClientRows(element: Element): Promise<MenuRow[]> {
   const label = OPEN_LABELS[element.type]
   if (!label) return []
@@ -29,7 +29,6 @@ export async function webClientRows(element: Element): Promise<MenuRow[]> {
   }
   const { url, note } = link
   return [
-    // A refusal reaches the log.
     { label: openLabel, tooltip: note ? `${url} — ${note}` : url, run: () => open(url) },
     { label: copyLabel, tooltip: url, run: () => void copyLink(url) },
   ]

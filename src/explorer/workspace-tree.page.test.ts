@@ -16,8 +16,8 @@ const oneProject = { ...noProjects, projects: [{ name: 'P', relPath: 'P', model:
 
 const { answer, push } = fakeHost(page)
 const settle = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
-/** What the page has asked of the host's files since the last look. */
-const done = () =>
+/** Returns and clears the file operations that the page has requested. */
+const takeFileCalls = () =>
   page.evaluate(() =>
     calls
       .splice(0)
@@ -81,7 +81,7 @@ beforeEach(async () => {
   await settle()
 })
 
-test('the tree belongs to the folder while one is open that holds no projects', async () => {
+test('the tree shows the workspace folder only while it has no projects', async () => {
   const state = () =>
     page.evaluate(() => [
       document.querySelector<HTMLElement>('#aot-search')!.hidden,
@@ -100,13 +100,13 @@ test('the tree belongs to the folder while one is open that holds no projects', 
   expect(await rows()).toEqual(['M'])
 })
 
-test('a change on disk shows in its folder, and what is open stays open', async () => {
+test('a change on disk updates its folder and keeps it expanded', async () => {
   await page.click('details[data-rel=src] > summary')
   await settle()
   await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
   await push('fsops.onChanged', { parent: 'src' })
   expect(await rows()).toEqual(['ws', 'src', 'b.xpp', 'a.xpp'])
-  // What was removed is gone before the folder has been listed again.
+  // A removed entry disappears before the folder is listed again.
   const left = await page.evaluate(() => {
     push('fsops.onChanged', { parent: 'src', removed: 'b.xpp' })
     return document.querySelector('[data-rel=src]')!.textContent
@@ -122,8 +122,8 @@ test('a change on disk shows in its folder, and what is open stays open', async 
   expect(await rows()).toEqual(['ws', 'src', 'no such folder', 'a.xpp'])
 })
 
-test('files and folders are made where the menu was opened, and renamed', async () => {
-  await done()
+test('files and folders are created in the clicked folder and can be renamed', async () => {
+  await takeFileCalls()
   await choose('ws', 'New Folder')
   await type(' docs ')
   await choose('a.xpp', 'New File')
@@ -134,7 +134,7 @@ test('files and folders are made where the menu was opened, and renamed', async 
   await type('lib')
   await choose('src', 'Rename')
   await type('src')
-  expect(await done()).toEqual([
+  expect(await takeFileCalls()).toEqual([
     ['fsops.createFolder', '', 'docs'],
     ['fsops.createFile', '', 'b.xpp'],
     ['fsops.createFile', 'src', 'c.xpp'],
@@ -148,19 +148,19 @@ test('files and folders are made where the menu was opened, and renamed', async 
   )
 })
 
-test('nothing is deleted for ever without a second question', async () => {
+test('permanent deletion needs a second confirmation', async () => {
   const everything = 'folder "src" and everything in it'
   const first = ['files.confirm', `Delete ${everything}?`, 'It will be moved to the Recycle Bin.']
-  await done()
+  await takeFileCalls()
   await answer('files.confirm', 1)
   await choose('src', 'Delete')
-  expect(await done()).toEqual([first])
+  expect(await takeFileCalls()).toEqual([first])
   await answer('files.confirm', 0)
   await choose('src', 'Delete')
-  expect(await done()).toEqual([first, ['fsops.remove', 'src']])
+  expect(await takeFileCalls()).toEqual([first, ['fsops.remove', 'src']])
   await answer('fsops.remove', { ok: false, error: 'no bin' })
   await choose('src', 'Delete')
-  expect(await done()).toEqual([
+  expect(await takeFileCalls()).toEqual([
     first,
     ['fsops.remove', 'src'],
     [
@@ -172,7 +172,7 @@ test('nothing is deleted for ever without a second question', async () => {
   ])
 })
 
-test('paths are copied as their system writes them, and a file that cannot be opened says why', async () => {
+test('paths are copied with native separators, and a failure to open a file is reported', async () => {
   await page.evaluate(() => {
     window.copied = []
     const clipboard = { writeText: async (text: string) => void copied.push(text) }

@@ -12,7 +12,7 @@ import { showExplorerMenu } from './explorer-menu'
 interface WorkspaceTreeHost {
   tree: Tree
   openFile(relPath: string): void
-  /** The tree belongs to the workspace folder from now on, or no longer. */
+  /** Called when the result of `ownsTree` may have changed. */
   onOwnerChanged(): void
 }
 
@@ -22,22 +22,22 @@ const SEPARATOR: MenuRow = { separator: true }
 
 /**
  * The files of the workspace folder, shown in the explorer's tree while a folder is open that holds no projects.
- * Paths are relative to that folder; it is "" itself.
+ * Paths are relative to that folder; the folder itself is "".
  */
 export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: WorkspaceTreeHost) {
   const { workspace, fsops, projects } = bridge
   const latest = createLatest()
   let root: string | null = null
   let hasProjects = false
-  /** Whether the folder holds projects is known. */
-  let isSettled = false
+  /** False until we know whether the folder contains projects. */
+  let areProjectsKnown = false
 
   workspace.onChanged((info) => changeRoot(info.root))
   workspace
     .get()
     .then((info) => changeRoot(info.root))
     .catch(reportUnexpected)
-  projects.onChanged(() => root !== null && void lookForProjects())
+  projects.onChanged(() => root !== null && void checkForProjects())
   fsops.onChanged(({ parent, removed }) => {
     if (!ownsTree()) return
     if (removed !== undefined) tree.remove([...pathOf(parent), removed])
@@ -47,10 +47,10 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   return { ownsTree, show }
 
   function ownsTree() {
-    return root !== null && isSettled && !hasProjects
+    return root !== null && areProjectsKnown && !hasProjects
   }
 
-  /** Shows the folder, or brings what is shown up to date. */
+  /** Shows the folder, or refreshes it if it is already shown. */
   function show() {
     if (root === null) return
     const folder = root
@@ -79,27 +79,27 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   function changeRoot(next: string | null) {
     if ((next || null) === root) return
     root = next || null
-    hasProjects = isSettled = false
+    hasProjects = areProjectsKnown = false
     latest.cancel()
     if (root === null) onOwnerChanged()
-    else void lookForProjects()
+    else void checkForProjects()
   }
 
-  async function lookForProjects() {
+  async function checkForProjects() {
     const isCurrent = latest.begin()
     const state = await projects.state().catch(() => null)
     if (!isCurrent()) return
     const found = state?.ok === true && state.projects.length > 0
-    const isNews = !isSettled || found !== hasProjects
+    const hasChanged = !areProjectsKnown || found !== hasProjects
     hasProjects = found
-    isSettled = true
-    if (isNews) onOwnerChanged()
+    areProjectsKnown = true
+    if (hasChanged) onOwnerChanged()
   }
 
   async function listFolder(folder: string): Promise<TreeNode[]> {
-    const answer = await fsops.list(folder)
-    if (!answer.ok) throw new Error(answer.error ?? 'unavailable')
-    const { entries } = answer
+    const result = await fsops.list(folder)
+    if (!result.ok) throw new Error(result.error ?? 'unavailable')
+    const { entries } = result
     const nodes = entries.slice(0, WORKSPACE_TREE_ENTRY_CAP).map((entry) => entryNode(folder, entry))
     const rest = entries.length - nodes.length
     return rest > 0 ? [...nodes, messageNode(`… ${rest} more`)] : nodes
@@ -126,7 +126,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
           { label: 'Delete', tooltip: 'Del', run: remove },
           SEPARATOR,
           revealRow(relPath),
-          { label: 'Copy Path', run: () => copy(systemPath(`${root}/${relPath}`)) },
+          { label: 'Copy Path', run: () => copy(withNativeSeparators(`${root}/${relPath}`)) },
           { label: 'Copy Relative Path', run: () => copy(relPath) },
           SEPARATOR,
           { label: 'Refresh', run: show },
@@ -161,21 +161,21 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     const name = `"${fileBaseName(relPath)}"`
     const what = kind === 'dir' ? `folder ${name} and everything in it` : `file ${name}`
     if (!(await confirm(`Delete ${what}?`, 'It will be moved to the Recycle Bin.'))) return
-    const answer = await fsops.remove(relPath).catch((error) => ({ ok: false, error: messageOf(error) }))
-    if (answer.ok) return
+    const result = await fsops.remove(relPath).catch((error) => ({ ok: false, error: messageOf(error) }))
+    if (result.ok) return
     const isSure = await confirm(
-      `The Recycle Bin is unavailable (${('error' in answer && answer.error) || 'unknown error'}).`,
+      `The Recycle Bin is unavailable (${('error' in result && result.error) || 'unknown error'}).`,
       `PERMANENTLY delete ${what}? This cannot be undone.`,
     )
     if (isSure) await attempt('Delete', fsops.remove(relPath, true))
   }
 }
 
-/** The keys that lead to a folder's node: the root has the empty one. */
+/** Returns the tree keys from the root to a folder's node. The root's key is "". */
 const pathOf = (folder: string) => (folder ? ['', ...folder.split('/')] : [''])
 
-/** As the system of a path writes it. */
-function systemPath(path: string): string {
+/** Uses backslashes for Windows drive and UNC paths. */
+function withNativeSeparators(path: string): string {
   return /^([a-z]:|[\\/]{2})/i.test(path) ? path.replaceAll('/', '\\') : path
 }
 
@@ -183,11 +183,11 @@ async function confirm(message: string, detail: string): Promise<boolean> {
   return (await bridge.files.confirm({ message, detail, buttons: ['Delete', 'Cancel'] })) === 0
 }
 
-/** Whether it went well; if not, says why in the middle of the window. */
+/** Returns whether the operation succeeded, and shows the error if it didn't. */
 async function attempt(label: string, operation: Promise<{ ok: boolean; error?: string }>): Promise<boolean> {
-  const answer = await operation.catch((error) => ({ ok: false, error: messageOf(error) }))
-  if (answer.ok) return true
-  const text = `${label} failed: ${answer.error ?? 'unknown error'}`
+  const result = await operation.catch((error) => ({ ok: false, error: messageOf(error) }))
+  if (result.ok) return true
+  const text = `${label} failed: ${result.error ?? 'unknown error'}`
   showExplorerMenu(window.innerWidth / 2, NOTICE_TOP, [{ label: text, run() {} }])
   return false
 }

@@ -8,35 +8,35 @@ import { showSaveFailure } from './saving'
 
 const AUTO_SAVE_DELAY_MS = 1000
 
-/** While Auto Save is on, writes each changed file when its user pauses. New documents keep waiting for a name. */
+/** While Auto Save is on, saves each edited file after a debounce. Untitled documents are skipped. */
 export function startAutoSave(documents: Documents): void {
   let isOn = false
   const debounce = createKeyedDebounce(save, AUTO_SAVE_DELAY_MS)
-  /** Documents whose failure the user knows of; one message is enough until they can be saved again. */
-  const complained = new Set<string>()
+  /** Documents whose save failure has been reported. It is reported only once until a save succeeds. */
+  const reportedFailures = new Set<string>()
 
-  bridge.files.onAutoSaveChanged(turn)
-  bridge.files.autoSave().then(turn, reportUnexpected)
-  documents.onDidChangeDirty((uri, dirty) => !dirty && complained.delete(uri))
-  documents.onDidEdit(saveSoon)
+  bridge.files.onAutoSaveChanged(setEnabled)
+  bridge.files.autoSave().then(setEnabled, reportUnexpected)
+  documents.onDidChangeDirty((uri, dirty) => !dirty && reportedFailures.delete(uri))
+  documents.onDidEdit(scheduleSave)
 
-  function turn(on: boolean) {
+  function setEnabled(on: boolean) {
     isOn = on
-    documents.dirtyModels().forEach(saveSoon)
+    documents.dirtyModels().forEach(scheduleSave)
   }
 
-  function saveSoon(model: TextModel) {
+  function scheduleSave(model: TextModel) {
     if (isOn && hasFile(model)) debounce.schedule(model)
   }
 
   function save(model: TextModel) {
     if (model.isDisposed()) return
     const uri = model.uri.toString()
-    // Whoever removed the file doesn't want it back without a word.
+    // Don't silently recreate a file that was deleted.
     if (!isOn || !documents.isUriDirty(uri) || documents.isDeleted(model)) return
     documents.saveEditorModel(model).catch((error) => {
-      if (!complained.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
-      complained.add(uri)
+      if (!reportedFailures.has(uri)) showSaveFailure(fileBaseName(model.uri.path), error)
+      reportedFailures.add(uri)
     })
   }
 }

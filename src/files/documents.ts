@@ -8,52 +8,52 @@ import { fileUriToPath } from '../editor/file-uri'
 import { replaceText } from './replace-text'
 import { sampleDocument } from './sample-document'
 
-/** How the open documents stand to their files, and the one way in which their text gets there. */
+/** Tracks the dirty and deleted state of open documents, and saves and reloads them. */
 export interface Documents {
   /**
-   * To be called when the document comes to the front. It is followed from the first time on, when its text
-   * counts as saved; later its file may have changed.
+   * Call this whenever an editor shows the document. The first call starts tracking it and treats its text as
+   * saved; later calls reload it if its file has changed.
    */
   track(model: TextModel): void
-  /** Every document that is followed. */
+  /** Returns all tracked documents. */
   all(): TextModel[]
   isUriDirty(uri: string): boolean
-  /** The one that changed first comes first. */
+  /** Returns the dirty documents in the order in which they became dirty. */
   dirtyModels(): TextModel[]
-  /** Somebody has removed the document's file. */
+  /** Whether the document's file has been deleted. */
   isDeleted(model: TextModel): boolean
-  /** The second document, of the same text, takes the first one's place: its file has another name now. */
-  continueAs(model: TextModel, next: TextModel): void
-  /** Tells that the file was written by other ways than these; a document that shows it takes the text over. */
-  takeWritten(uri: string, text: string): void
+  /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
+  transferState(model: TextModel, next: TextModel): void
+  /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
+  notifyWritten(uri: string, text: string): void
   /**
-   * Writes the text to the document's file and fails with the reason. What is typed meanwhile keeps the document
-   * dirty. Text that somebody else has put into the file is replaced only with `overwrite`.
+   * Saves the document, or rejects with the reason. Edits made during the save keep the document dirty.
+   * If another program has changed the file, the save fails unless `overwrite` is set.
    */
   saveEditorModel(model: TextModel, options?: { overwrite?: boolean }): Promise<void>
-  /** Completes when the writes that are under way have ended, unless they take long. */
-  whenWritten(): Promise<unknown>
-  /** Puts the file's present text in the place of the document's; fails with the reason. */
+  /** Resolves when all pending writes have finished, or after a timeout. */
+  waitForWrites(): Promise<unknown>
+  /** Replaces the document's text with the file's content; rejects if the file can't be read. */
   revert(model: TextModel): Promise<void>
-  /** Shows what others have done to the files: documents without unsaved text take the new text over. */
+  /** Checks all files for external changes and reloads the documents that aren't dirty. */
   refresh(): void
   onDidEdit(listener: (model: TextModel) => void): () => void
-  /** The document became dirty or clean, or went away with its unsaved text. */
+  /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
 }
 
-/** What is known of a document's file. */
+/** The last known state of a document's file. */
 interface DiskState {
-  /** The mark of the text that was last read or written. */
-  text: string
+  /** The hash of the text that was last read or written. */
+  hash: string
   deleted: boolean
   /** Settles when every write so far has ended. */
   written: Promise<unknown>
 }
 
-/** Whoever closes a document while its disk hangs is asked about it instead of kept waiting. */
-const WRITTEN_SOON_MS = 1000
+/** If a write hangs, closing a document asks for confirmation after this time instead of waiting. */
+const PENDING_WRITES_TIMEOUT_MS = 1000
 
 export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
@@ -62,7 +62,7 @@ export function createDocuments(): Documents {
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
-  // Every window tells the others what it has written.
+  // Each window broadcasts the URIs that it has written so that the others can reload them.
   const windows = new BroadcastChannel('tarn-forge.written-files')
   windows.onmessage = ({ data }) => {
     for (const model of tracked.keys()) if (model.uri.toString() === data) refresh(model)
@@ -71,7 +71,7 @@ export function createDocuments(): Documents {
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
-    const state = disk ?? { text: textHash(model.getValue()), deleted: false, written: Promise.resolve() }
+    const state = disk ?? { hash: textHash(model.getValue()), deleted: false, written: Promise.resolve() }
     tracked.set(model, state)
     model.onDidChangeContent(() => {
       setDirty(model, true)
@@ -101,14 +101,14 @@ export function createDocuments(): Documents {
 
   async function write(model: TextModel, disk: DiskState, overwrite: boolean) {
     const uri = model.uri.toString()
-    // The write before this one may have taken the newest text already, or the document may be gone.
+    // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
     const text = model.getValue()
     const version = model.getVersionId()
-    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.text)
-    const hash = textHash(text) // while the host is busy with it
+    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash)
+    const hash = textHash(text) // computed while the host writes the file
     await writing
-    disk.text = hash
+    disk.hash = hash
     if (!model.isDisposed()) {
       setDeleted(model, false)
       if (model.getVersionId() === version) setDirty(model, false)
@@ -117,10 +117,10 @@ export function createDocuments(): Documents {
     dispatch('xpp:aot-reload')
   }
 
-  function takeText(model: TextModel, text: string) {
+  function loadText(model: TextModel, text: string) {
     const hash = textHash(text)
     if (hash !== textHash(model.getValue())) replaceText(model, text)
-    track(model).text = hash
+    track(model).hash = hash
     setDeleted(model, false)
     setDirty(model, false)
   }
@@ -131,15 +131,15 @@ export function createDocuments(): Documents {
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
     let isGone = false
-    const text = await bridge.files.read(fileUriToPath(uri)!, track(model).text).catch((error) => {
-      // A file that can't be read for another reason is still there.
+    const text = await bridge.files.read(fileUriToPath(uri)!, track(model).hash).catch((error) => {
+      // Other read errors don't mean that the file was deleted.
       isGone = /^(ENOENT|ENOTDIR)\b/.test(messageOf(error))
       return null
     })
     if (model.isDisposed()) return
     setDeleted(model, isGone)
-    // What was typed meanwhile is newer than what was read.
-    if (text !== null && !wasDirty && model.getVersionId() === version) takeText(model, text)
+    // Don't overwrite edits made while the file was being read.
+    if (text !== null && !wasDirty && model.getVersionId() === version) loadText(model, text)
   }
 
   return {
@@ -148,32 +148,32 @@ export function createDocuments(): Documents {
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
     isDeleted: (model) => tracked.get(model)?.deleted === true,
-    continueAs(model, next) {
-      // The same state, since a write of the old document may still be under way.
+    transferState(model, next) {
+      // Share the state object, since a write of the old document may still be pending.
       track(next, track(model))
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
       edited.emit(next)
     },
-    takeWritten(uri, text) {
+    notifyWritten(uri, text) {
       windows.postMessage(uri)
-      for (const model of tracked.keys()) if (model.uri.toString() === uri) takeText(model, text)
+      for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)
     },
     saveEditorModel(model, { overwrite = false } = {}) {
       const disk = track(model)
-      // One write after the other, so that the newest text lands last.
+      // Queue the writes so that the latest text is written last.
       const done = disk.written.then(() => write(model, disk, overwrite))
-      disk.written = done.catch(() => {}) // the caller hears of it
+      disk.written = done.catch(() => {}) // the caller gets the error through `done`
       return done
     },
-    whenWritten: () =>
+    waitForWrites: () =>
       Promise.race([
         Promise.all([...tracked.values()].map(({ written }) => written)),
-        new Promise((resolve) => setTimeout(resolve, WRITTEN_SOON_MS)),
+        new Promise((resolve) => setTimeout(resolve, PENDING_WRITES_TIMEOUT_MS)),
       ]),
     async revert(model) {
       const text = await bridge.files.read(fileUriToPath(model.uri.toString())!)
-      if (!model.isDisposed()) takeText(model, text!)
+      if (!model.isDisposed()) loadText(model, text!)
     },
     refresh() {
       for (const model of tracked.keys()) refresh(model)
@@ -184,7 +184,7 @@ export function createDocuments(): Documents {
   }
 }
 
-/** The sample has a file's URI but no file: it is saved like a new document. */
+/** Whether the document is backed by a file. The sample document has a file URI but no file. */
 export function hasFile(model: TextModel): boolean {
   return model.uri.scheme === 'file' && model.uri.toString() !== sampleDocument[0]
 }

@@ -16,9 +16,9 @@ declare global {
   var groups: editorGroupsModule.EditorGroups
   /** The files, by name. */
   var disk: Record<string, string>
-  /** Each write waits for this, then fails for the files named in `refused`. */
+  /** Each write waits for this, then fails for the files named in `failingFiles`. */
   var writing: Promise<unknown>
-  var refused: string[]
+  var failingFiles: string[]
 }
 
 const page = await openPageWith('editor/editor-groups', 'commands/key-chords', 'files/file-commands')
@@ -29,7 +29,7 @@ beforeAll(async () => {
     const nameOf = (uriOrPath: unknown) => String(uriOrPath).split('/').at(-1)!
     const write = async (name: string, text: string) => {
       await writing
-      if (refused.includes(name)) throw new Error('the disk is full')
+      if (failingFiles.includes(name)) throw new Error('the disk is full')
       disk[name] = text
       return { fsPath: `/${name}`, reindexed: 0 }
     }
@@ -55,7 +55,7 @@ beforeEach(async () => {
     groups.closeGroup(2)
     for (const uri of groups.activeGroup().tabs.uris()) groups.activeGroup().tabs.close(uri)
     window.disk = { ann: 'ann', bob: 'bob', cid: 'cid' }
-    window.refused = []
+    window.failingFiles = []
     window.writing = Promise.resolve()
     for (const name of ['ann', 'bob', 'cid']) groups.openInActiveGroup(`file:///${name}`, name, name, 'xpp')
     calls.length = 0
@@ -125,9 +125,9 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
   expect([(await files()).cid, await tabs()]).toEqual(['21cid', ['ann bob cid']])
 })
 
-test('Save All goes on after a failure, and the build hears how many are saved', async () => {
+test('Save All continues after a failure and reports the number of saved files to the build', async () => {
   await type('1', 'ann', 'bob', 'cid')
-  await page.evaluate(() => void (refused = ['ann']))
+  await page.evaluate(() => void (failingFiles = ['ann']))
   await choose('build.onSaveDirty', { token: 7 })
   expect(await files()).toEqual({ ann: 'ann', bob: '1bob', cid: '1cid' })
   expect(await called('build.saveDirtyDone')).toEqual([[7, 2]])
@@ -135,13 +135,13 @@ test('Save All goes on after a failure, and the build hears how many are saved',
   expect(await tabs()).toEqual(['ann* bob cid'])
 })
 
-test('a new document gets its file by Save As; when that fails, it stays as it is', async () => {
+test('an untitled document is saved through Save As and stays unchanged if that fails', async () => {
   await choose('files.onMenuNewTextFile')
   await page.keyboard.type('new')
   await page.evaluate(() => groups.activeGroup().tabs.move(groups.activeGroup().tabs.activeUri()!, 1))
   const label = (await page.title()).replace(/^● | — .*$/g, '')
   await answer('files.saveAsDialog', '/dan')
-  await page.evaluate(() => void (refused = ['dan']))
+  await page.evaluate(() => void (failingFiles = ['dan']))
   await choose('file.onMenuSave')
   expect(await called('files.saveAsDialog')).toEqual([[`${label}.xpp`]])
   expect([await tabs(), await toast()]).toEqual([
@@ -149,7 +149,7 @@ test('a new document gets its file by Save As; when that fails, it stays as it i
     'could not save dan: the disk is full',
   ])
 
-  await page.evaluate(() => void (refused = []))
+  await page.evaluate(() => void (failingFiles = []))
   await choose('file.onMenuSave')
   expect([await tabs(), await page.title(), (await files()).dan]).toEqual([
     ['ann dan bob cid'],
@@ -161,7 +161,7 @@ test('a new document gets its file by Save As; when that fails, it stays as it i
   expect(await page.evaluate(() => groups.activeEditor().getValue())).toBe('newer')
 })
 
-test('Save As over a document that is open gives it the text', async () => {
+test('Save As onto an open file replaces the text of its document', async () => {
   await type('1', 'bob', 'cid')
   await answer('files.saveAsDialog', '/bob')
   await choose('files.onMenuSaveAs')
@@ -191,7 +191,7 @@ test.each([
 
 test('the close button asks too, and a document that can not be saved stays open', async () => {
   await type('1', 'cid')
-  await page.evaluate(() => void (refused = ['cid']))
+  await page.evaluate(() => void (failingFiles = ['cid']))
   await answer('files.confirm', SAVE)
   await page.click('[data-uri="file:///cid"] .editor-tab-close')
   await settled()
@@ -219,16 +219,16 @@ test.each([
 ])('leaving the page with %s', async (_case, changed, pressed, asked, leaves) => {
   await type('1', ...changed)
   await answer('files.confirm', pressed)
-  await page.evaluate(() => void (refused = ['cid']))
+  await page.evaluate(() => void (failingFiles = ['cid']))
   expect(await page.evaluate(() => (window as LeaveQuestion).__tarnForgeMayLeave!())).toBe(leaves)
   expect(
     (await called('files.confirm')).map(([question]) => (question as { message: string }).message),
   ).toEqual(asked.map((what) => `Do you want to save the changes you made to ${what}?`))
 })
 
-test('Auto Save writes a file once its user pauses, and complains once', async () => {
+test('Auto Save is debounced and reports a failure only once', async () => {
   await choose('files.onAutoSaveChanged', true)
-  await page.evaluate(() => void (refused = ['bob']))
+  await page.evaluate(() => void (failingFiles = ['bob']))
   await type('1', 'bob', 'cid')
   await new Promise((resolve) => setTimeout(resolve, 600))
   await type('2', 'bob', 'cid')
@@ -258,7 +258,7 @@ test('the document of a renamed file keeps its place and its unsaved text', asyn
   expect([await tabs(), await files()]).toEqual([['ann bill cid'], { ann: 'ann', bill: '1bob', cid: 'cid' }])
 })
 
-test('a document tells that its file is gone; only its user brings the file back', async () => {
+test('a deleted file is marked on its tab, and only a manual save recreates it', async () => {
   const deleted = () =>
     page.$$eval('.editor-tab.deleted', (all) => all.map((tab) => tab.getAttribute('title')))
   await page.evaluate(() => void delete disk.cid)
@@ -292,7 +292,7 @@ test('Revert asks before it drops changes, and undo brings them back', async () 
   ])
 })
 
-test('a document that comes to the front shows what others wrote', async () => {
+test('activating a tab reloads external changes', async () => {
   await page.evaluate(() => {
     disk.bob = 'theirs'
     groups.activeGroup().tabs.activate('file:///bob')
@@ -301,7 +301,7 @@ test('a document that comes to the front shows what others wrote', async () => {
   expect(await tabs()).toEqual(['ann bob cid'])
 })
 
-test('a window that comes to the front shows what others wrote, but keeps its own changes', async () => {
+test('focusing the window reloads external changes, except in dirty documents', async () => {
   await type('1', 'bob')
   await page.evaluate(() => {
     disk.bob = disk.cid = 'theirs 🙂'

@@ -22,17 +22,17 @@ export interface FileCommandsHost {
   keyChords: KeyChords
 }
 
-const SAVE_ALL_PAUSE_MS = 3000
+const SAVE_ALL_CHORD_TIMEOUT_MS = 3000
 
-/** Follows the documents of all editors, runs the rows of the File menu, and asks before unsaved text goes. */
+/** Tracks the documents of all editors, handles the File menu, and confirms before unsaved text is lost. */
 export function initFileCommands(host: FileCommandsHost): void {
   const { monaco, editorGroups, openInTab, keyChords } = host
   const documents = createDocuments()
   const saving = createSaving(documents, host)
   let untitledCount = 0
 
-  for (const { editor } of editorGroups.groups()) followEditor(editor)
-  editorGroups.onDidCreateGroup(({ editor }) => followEditor(editor))
+  for (const { editor } of editorGroups.groups()) trackEditor(editor)
+  editorGroups.onDidCreateGroup(({ editor }) => trackEditor(editor))
   editorGroups.onDidChangeActiveEditor(showTitle)
   documents.onDidChangeDirty((uri, dirty) => {
     editorGroups.setDirty(uri, dirty)
@@ -41,7 +41,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   documents.onDidChangeDeleted(editorGroups.setDeleted)
   listen(window, 'focus', documents.refresh)
   bridge.fsops.onChanged(({ renamed }) => {
-    if (renamed) followRename(renamed)
+    if (renamed) handleRename(renamed)
     documents.refresh()
   })
   startAutoSave(documents)
@@ -54,25 +54,25 @@ export function initFileCommands(host: FileCommandsHost): void {
       if (documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)) await saving.save(model)
     }),
   )
-  bridge.file.onMenuSaveAll(reported(saving.saveAll))
-  keyChords.on(menuKey('menu:save-all')!, reported(saving.saveAll), SAVE_ALL_PAUSE_MS)
+  bridge.file.onMenuSaveAll(withErrorReport(saving.saveAll))
+  keyChords.on(menuKey('menu:save-all')!, withErrorReport(saving.saveAll), SAVE_ALL_CHORD_TIMEOUT_MS)
   bridge.files.onMenuSaveAs(forActiveModel(saving.saveAs))
   bridge.files.onMenuRevert(forActiveModel(revertFile))
   bridge.files.onMenuNewTextFile(newTextFile)
-  bridge.files.onMenuNewFile(reported(newFile))
-  bridge.files.onMenuOpenFile(reported(openFile))
-  bridge.files.onMenuOpenPath(reported(openPath))
-  bridge.files.onMenuCloseEditor(reported(closeEditor))
-  bridge.build.onSaveDirty(reported(saveBeforeBuild))
+  bridge.files.onMenuNewFile(withErrorReport(newFile))
+  bridge.files.onMenuOpenFile(withErrorReport(openFile))
+  bridge.files.onMenuOpenPath(withErrorReport(openPath))
+  bridge.files.onMenuCloseEditor(withErrorReport(closeEditor))
+  bridge.build.onSaveDirty(withErrorReport(saveBeforeBuild))
 
-  function followEditor(editor: CodeEditor) {
-    const follow = () => {
+  function trackEditor(editor: CodeEditor) {
+    const trackModel = () => {
       const model = editor.getModel()
       if (model) documents.track(model)
       showTitle()
     }
-    editor.onDidChangeModel(follow)
-    follow()
+    editor.onDidChangeModel(trackModel)
+    trackModel()
   }
 
   function showTitle() {
@@ -82,23 +82,23 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   /** The documents of a renamed file or folder keep their tabs and their unsaved text. */
-  function followRename(renamed: { from: string; to: string }) {
+  function handleRename(renamed: { from: string; to: string }) {
     const [from, to] = [pathToFileUri(renamed.from), pathToFileUri(renamed.to)]
     for (const model of documents.all()) {
       const oldUri = model.uri.toString()
       if (oldUri !== from && !oldUri.startsWith(`${from}/`)) continue
       const uri = monaco.Uri.parse(to + oldUri.slice(from.length))
-      // The document of a file that had this name before keeps its own text.
+      // If a document with the new name is already open, don't overwrite its text.
       if (monaco.editor.getModel(uri)) continue
       const label = fileBaseName(uri.path)
       const document = [model.getValue(), languageIdForFile(label)] as const
-      documents.continueAs(model, monaco.editor.createModel(...document, uri))
+      documents.transferState(model, monaco.editor.createModel(...document, uri))
       editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
     }
   }
 
   function forActiveModel(run: (model: TextModel) => Promise<unknown>) {
-    return reported(async () => {
+    return withErrorReport(async () => {
       const model = editorGroups.activeEditor().getModel()
       if (model) await run(model)
     })
@@ -119,18 +119,18 @@ export function initFileCommands(host: FileCommandsHost): void {
       showSaveFailure(fileBaseName(path), error)
       return
     }
-    documents.takeWritten(uri, '')
+    documents.notifyWritten(uri, '')
     dispatch('xpp:aot-reload')
     openFileInTab(path, '')
   }
 
   async function openFile() {
-    const file = await readOrTell(bridge.files.openDialog())
+    const file = await readOrShowError(bridge.files.openDialog())
     if (file) openAndRemember(file.fsPath, file.content)
   }
 
   async function openPath(path: string) {
-    const text = await readOrTell(bridge.files.read(path))
+    const text = await readOrShowError(bridge.files.read(path))
     if (text !== null) openAndRemember(path, text)
   }
 
@@ -153,7 +153,7 @@ export function initFileCommands(host: FileCommandsHost): void {
       })
       if (pressed !== 0) return
     }
-    await readOrTell(documents.revert(model))
+    await readOrShowError(documents.revert(model))
   }
 
   async function closeEditor() {
@@ -162,7 +162,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     if (uri && (await saving.mayClose(uri))) tabs.close(uri)
   }
 
-  /** The build waits for the answer, whatever could be saved. */
+  /** The build waits for this reply, so it is sent even if saving fails. */
   async function saveBeforeBuild({ token }: { token: number }) {
     let saved = 0
     try {
@@ -173,8 +173,8 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 }
 
-/** Null when there is nothing to read; the user then knows the reason. */
-async function readOrTell<T>(reading: Promise<T>): Promise<T | null> {
+/** Shows the error in a toast and returns null if the read fails. */
+async function readOrShowError<T>(reading: Promise<T>): Promise<T | null> {
   try {
     return await reading
   } catch (error) {
@@ -183,7 +183,7 @@ async function readOrTell<T>(reading: Promise<T>): Promise<T | null> {
   }
 }
 
-/** Nobody waits for a menu row, so what it didn't expect is reported. */
-function reported<T extends unknown[]>(run: (...args: T) => Promise<unknown>) {
+/** Wraps an async menu handler, which nothing awaits, so that its rejections are logged. */
+function withErrorReport<T extends unknown[]>(run: (...args: T) => Promise<unknown>) {
   return (...args: T): void => void run(...args).catch(reportUnexpected)
 }

@@ -15,7 +15,7 @@ const relay = (page: Page, ...row: [string, string?]) =>
 const textIn = (page: Page) => page.$eval('.view-lines', ({ textContent }) => textContent)
 const tabsOf = (page: Page) =>
   page.$$eval('.editor-tab-label', (tabs) => tabs.map(({ textContent }) => textContent))
-/** The shell's dialogs stand beside the body, where no page code can look into them. */
+/** The shell renders its dialogs next to <body>, and page scripts can't access their content. */
 const DIALOG = 'html > div'
 
 async function openFoo() {
@@ -32,7 +32,7 @@ async function openFoo() {
   return { ...application, openIn, textOnDisk: () => readFileSync(path, 'utf8') }
 }
 
-test('keys reach the file commands once, and the saved file is the one that was opened', async () => {
+test('each shortcut runs its file command once, and Save writes the file that was opened', async () => {
   const { page, textOnDisk } = await openFoo()
   await pressWithControl(page, 's')
   await page.waitForFunction(() => !document.title.startsWith('●'))

@@ -8,17 +8,17 @@ import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
 import type { FileCommandsHost } from './file-commands'
 
-/** Saving as the user asks for it: what fails is said, and the text stays in the editor. */
+/** The interactive save commands. Failures are shown to the user, and the text stays in the editor. */
 interface Saving {
-  /** A document without a file gets one by `saveAs`. False when the text is not in a file afterwards. */
+  /** Saves the document, using `saveAs` if it has no file. Returns false if canceled or failed. */
   save(model: TextModel): Promise<boolean>
-  /** Writes the text to a file of the user's choice, which takes the document's place. */
+  /** Asks for a path, writes the text there and replaces the document with the new file. */
   saveAs(model: TextModel): Promise<boolean>
-  /** Goes on after a failure and answers how many documents it has saved. */
+  /** Saves all dirty documents, continuing after failures. Returns the number saved. */
   saveAll(): Promise<number>
-  /** Asks about the document's unsaved text; false keeps its tab. */
+  /** Asks whether to save a dirty document. Returns false if its tab must stay open. */
   mayClose(uri: string): Promise<boolean>
-  /** Asks about all unsaved text of the page; false keeps the page. */
+  /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
   mayLeave(): Promise<boolean>
 }
 
@@ -35,14 +35,14 @@ export function createSaving(
     async saveAll() {
       let saved = 0
       for (const model of documents.dirtyModels()) {
-        // The user may have closed it while the one before was asking for a name.
+        // It may have been closed while the Save As dialog for an earlier document was open.
         if (!model.isDisposed() && (await saving.save(model))) saved++
       }
       return saved
     },
 
     async mayClose(uri) {
-      await documents.whenWritten() // a save just asked for may answer the question
+      await documents.waitForWrites() // a pending save may make the prompt unnecessary
       const model = monaco.editor.getModel(monaco.Uri.parse(uri))
       if (!model || !documents.isUriDirty(uri)) return true
       const answer = await askAboutChanges(fileBaseName(model.uri.path))
@@ -55,7 +55,7 @@ export function createSaving(
     },
 
     async mayLeave() {
-      await documents.whenWritten()
+      await documents.waitForWrites()
       const dirty = documents.dirtyModels()
       if (dirty.length === 0) return true
       const answer = await askAboutChanges(
@@ -82,7 +82,7 @@ export function createSaving(
   async function saveAs(model: TextModel, { closing = false } = {}) {
     const path = await bridge.files.saveAsDialog(proposedName(model))
     if (!path) return false
-    // The dialog has asked already whether an existing file may be replaced.
+    // The dialog has already confirmed overwriting an existing file.
     const isOwnFile = isSameUri(pathToFileUri(path), model.uri.toString())
     const saved = await (isOwnFile ? saveFile(model, { overwrite: true }) : moveTo(path, model, closing))
     if (saved) rememberFile(path)
@@ -96,12 +96,12 @@ export function createSaving(
       do {
         version = model.getVersionId()
         await bridge.file.save(uri, model.getValue())
-      } while (model.getVersionId() !== version) // what was typed meanwhile goes along
+      } while (model.getVersionId() !== version) // write again if it was edited during the save
     } catch (error) {
       showSaveFailure(fileBaseName(path), error)
       return false
     }
-    documents.takeWritten(uri, model.getValue())
+    documents.notifyWritten(uri, model.getValue())
     const oldUri = model.uri.toString()
     if (closing) for (const tabs of tabStripsOf(oldUri)) tabs.close(oldUri)
     else {
@@ -126,7 +126,7 @@ export function showSaveFailure(name: string, error: unknown): void {
   showToast(`could not save ${name}: ${messageOf(error)}`, 'error')
 }
 
-/** Puts the file into Open Recent. */
+/** Adds the file to Open Recent. */
 export function rememberFile(path: string): void {
   bridge.workspace.addRecent(path, 'file').catch(reportUnexpected)
 }
@@ -140,7 +140,7 @@ async function askAboutChanges(what: string): Promise<'save' | 'discard' | 'canc
   return (['save', 'discard'] as const)[pressed] ?? 'cancel'
 }
 
-/** A file's own path, so that the dialog starts in its folder. */
+/** Returns the default for Save As: the full path of an existing file, so that the dialog starts in its folder. */
 function proposedName(model: TextModel): string {
   if (hasFile(model)) return fileUriToPath(model.uri.toString()) ?? fileBaseName(model.uri.path)
   const name = fileBaseName(model.uri.path)

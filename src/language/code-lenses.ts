@@ -6,17 +6,17 @@ import { XPP_LANGUAGES } from './language-features'
 import { toEditorRange } from './protocol-types'
 
 interface CodeLensHost {
-  /** Lists the places that refer to the name; it stood at the position of the active editor when the lens was made. */
+  /** Shows the references to `name`. `position` is where the name was when the lens was created. */
   showReferences(name: string, position: Position): void
   runTest(request: { classes: string[]; method: string }): void
 }
 
-/** What the code editor hands back, so that the server can resolve its own lens. */
+/** Keeps the server's original lens, which the resolve request needs. */
 interface EditorLens extends Monaco.languages.CodeLens {
   fromServer?: CodeLens
 }
 
-/** Above each method the number of its references, above each test a way to run it. */
+/** Shows a reference count above each method and a run link above each test. */
 export function registerCodeLens(
   { editor, languages, Emitter }: typeof Monaco,
   documents: LanguageDocuments,
@@ -35,21 +35,21 @@ export function registerCodeLens(
   const provider: Monaco.languages.CodeLensProvider = {
     onDidChange: changed.event,
     async provideCodeLenses(model) {
-      const answer = await documents.request('textDocument/codeLens', model).catch(() => null)
-      return { lenses: (answer ?? []).map(toEditorLens) }
+      const reply = await documents.request('textDocument/codeLens', model).catch(() => null)
+      return { lenses: (reply ?? []).map(toEditorLens) }
     },
     async resolveCodeLens(_model, lens: EditorLens) {
-      const answer = (await bridge.lsp
+      const reply = (await bridge.lsp
         .request('codeLens/resolve', lens.fromServer!)
         .catch(() => null)) as CodeLens | null
-      // No title: the index can't count yet. The code editor asks again when the lens is next in view.
-      if (!answer?.command?.title) return lens
-      const command = toEditorCommand(answer.command)
-      return { ...lens, command: { ...command, arguments: [...command.arguments, answer.data.name] } }
+      // There is no title while the index isn't ready. Monaco retries when the lens next scrolls into view.
+      if (!reply?.command?.title) return lens
+      const command = toEditorCommand(reply.command)
+      return { ...lens, command: { ...command, arguments: [...command.arguments, reply.data.name] } }
     },
   }
   languages.registerCodeLensProvider(XPP_LANGUAGES, provider)
-  // The numbers follow the index.
+  // Refresh the reference counts when the index changes.
   bridge.aot.onIndexed(() => changed.fire(provider))
   documents.onDidReplay(() => changed.fire(provider))
 }

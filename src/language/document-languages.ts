@@ -1,13 +1,13 @@
 import 'monaco-editor/languages/definitions/markdown/register.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 
-/** The languages of the files beside X++. Each definition loads with the first document that needs it. */
+/** Registers XML, JSON and Markdown. Each grammar is loaded on first use. */
 export function registerDocumentLanguages({ languages }: typeof Monaco): void {
   languages.register({ id: 'xml', aliases: ['XML'], extensions: ['.xml'] })
   languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
   languages.onLanguage('xml', async () => {
     const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
-    // Not "<" and ">": those of a CDATA section would be joined by a line across all its code.
+    // Without this, the "<" and ">" of a CDATA section would get a bracket guide across all of its code.
     languages.setLanguageConfiguration('xml', { ...conf, brackets: [] })
   })
 
@@ -34,7 +34,7 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
   })
 }
 
-/** The CDATA sections of element files hold X++, with its own colours, brackets and comments. */
+/** Returns the XML grammar with X++ embedded in CDATA sections, where element files keep their code. */
 async function xmlWithXpp(): Promise<Monaco.languages.IMonarchLanguage> {
   const { language } = await import('monaco-editor/languages/definitions/xml/xml.js')
   const start = { token: 'delimiter.cdata', next: '@cdata', nextEmbedded: 'xpp' }

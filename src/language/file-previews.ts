@@ -6,33 +6,33 @@ import { IStorageService } from 'monaco-editor/platform/storage/common/storage.j
 import type { TextModel } from '../editor/editor-types'
 
 interface FilePreviewHost {
-  /** Fails when there is no such file. */
+  /** Rejects if the file doesn't exist. */
   readFile(uri: string): Promise<{ text: string; languageId: string }>
-  /** Whether a tab shows the document; its text then belongs to the tab. */
+  /** Whether the document is open in a tab, which then owns its model. */
   isOpen(uri: string): boolean
 }
 
 /**
- * Lets the code editor show the code of files that no tab has open: in the list of references, in a peek, and
- * below a link. By itself it finds open documents only.
+ * Lets Monaco preview files that aren't open, in the references list, peek views and Ctrl+hover.
+ * By default it can only resolve existing models.
  */
 export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreviewHost): void {
-  /** The documents made here, each with the number of places that show it. */
+  /** The models created for previews, with their reference counts. */
   const previews = new Map<TextModel, number>()
   const isPreview = (model: TextModel | null) =>
     model !== null && previews.has(model) && !host.isOpen(model.uri.toString())
 
   StandaloneServices.get(ITextModelService).createModelReference = async (resource) => {
     const textEditorModel = editor.getModel(resource) ?? (await readPreview(resource).catch(() => null))
-    const places = textEditorModel && previews.get(textEditorModel)
-    if (!textEditorModel || places === undefined) return { object: { textEditorModel }, dispose() {} }
-    previews.set(textEditorModel, places! + 1)
-    return { object: { textEditorModel }, dispose: () => leave(textEditorModel) }
+    const refCount = textEditorModel && previews.get(textEditorModel)
+    if (!textEditorModel || refCount === undefined) return { object: { textEditorModel }, dispose() {} }
+    previews.set(textEditorModel, refCount! + 1)
+    return { object: { textEditorModel }, dispose: () => release(textEditorModel) }
   }
 
   async function readPreview(resource: Monaco.Uri): Promise<TextModel> {
     const { text, languageId } = await host.readFile(resource.toString())
-    // Somebody else may have opened it meanwhile.
+    // The model may have been created while the file was being read.
     const open = editor.getModel(resource)
     if (open) return open
     const model = editor.createModel(text, languageId, resource)
@@ -40,26 +40,26 @@ export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreview
     return model
   }
 
-  function leave(model: TextModel) {
-    const places = previews.get(model)! - 1
-    if (places > 0) {
-      previews.set(model, places)
+  function release(model: TextModel) {
+    const refCount = previews.get(model)! - 1
+    if (refCount > 0) {
+      previews.set(model, refCount)
       return
     }
     if (isPreview(model)) model.dispose()
     previews.delete(model)
   }
 
-  // More room for the list than the code editor gives it.
+  // Give the references list more room than Monaco's default.
   const layout = JSON.stringify({ ratio: 0.6, heightInLines: 16 })
   StandaloneServices.get(IStorageService).store('peekViewLayout', layout, 0, 0)
 
-  // Beside a file's name there is little room, and elements of several types share their names.
+  // Show type and model instead of the full path: space is tight, and names repeat across element types.
   const labels = StandaloneServices.get(ILabelService)
   const wholePath = labels.getUriLabel.bind(labels)
   labels.getUriLabel = (resource) => elementFolderLabel(resource.path) ?? wholePath(resource)
 
-  // Nobody would save what is typed into a preview.
+  // Previews are read-only because their edits would never be saved.
   editor.onDidCreateEditor((created) => {
     created.onDidChangeModel(() => {
       const readOnly = isPreview(created.getModel())
@@ -69,7 +69,7 @@ export function provideFilePreviews({ editor }: typeof Monaco, host: FilePreview
   })
 }
 
-/** "AxClass · FleetModel" for the folder of a model's classes. */
+/** Returns a label such as "AxClass · FleetModel" for an element type folder. */
 function elementFolderLabel(path: string): string | undefined {
   const [, model, type] = /([^/]+)\/(Ax\w+)$/.exec(path) ?? []
   return type && `${type} · ${model}`

@@ -2,8 +2,8 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeEditor } from '../editor/editor-types'
 
 /**
- * The workbench's name for the code editor's own action, which has the key F12, the row of the context menu, and
- * Ctrl with a click.
+ * Adds "xpp.goToDefinition" as an alias of Monaco's built-in action, which already provides F12, the context
+ * menu item and Ctrl+click.
  */
 export function installGoToDefinitionAction(editor: CodeEditor): void {
   editor.addAction({
@@ -13,24 +13,24 @@ export function installGoToDefinitionAction(editor: CodeEditor): void {
   })
 }
 
-/** Where a link, a definition or a reference leads to: by itself the code editor stays in its document. */
+/** Opens definitions and references that are in other files. By default Monaco stays in the current document. */
 export function setGoToDefinitionOpener(
   { editor, KeyCode, KeyMod }: typeof Monaco,
-  openPlace: (uri: string, line: number, column: number) => Promise<void>,
+  openLocation: (uri: string, line: number, column: number) => Promise<void>,
 ): void {
-  // Made for a browser's tab, where F12 is taken; the context menu would show it instead of F12.
+  // Monaco adds Ctrl+F12 for browsers that reserve F12. Remove it so that the context menu shows F12.
   editor.addKeybindingRule({
     keybinding: KeyMod.CtrlCmd | KeyCode.F12,
     command: '-editor.action.revealDefinition',
   })
   editor.registerEditorOpener({
-    async openCodeEditor(source, resource, place) {
+    async openCodeEditor(source, resource, target) {
       if (source.getModel()?.uri.toString() === resource.toString()) return false
       const { lineNumber, column } =
-        place && 'startLineNumber' in place
-          ? { lineNumber: place.startLineNumber, column: place.startColumn }
-          : (place ?? { lineNumber: 1, column: 1 })
-      await openPlace(resource.toString(), lineNumber, column)
+        target && 'startLineNumber' in target
+          ? { lineNumber: target.startLineNumber, column: target.startColumn }
+          : (target ?? { lineNumber: 1, column: 1 })
+      await openLocation(resource.toString(), lineNumber, column)
       return true
     },
   })

@@ -14,8 +14,8 @@ import type {
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 
-/** The requests to the language server about one document, with their answers. */
-interface Answers {
+/** The result type of each per-document language server request. */
+interface RequestResults {
   'textDocument/hover': Hover | null
   'textDocument/documentSymbol': DocumentSymbol[] | null
   'textDocument/completion': CompletionItem[] | CompletionList | null
@@ -25,33 +25,33 @@ interface Answers {
   'textDocument/codeLens': CodeLens[] | null
 }
 
-/** The documents that the language server follows, and the way to ask it about them. */
+/** Keeps the language server in sync with the open documents and sends requests about them. */
 export interface LanguageDocuments {
-  /** Tells the server of the document and of every later change. It knows files only. */
+  /** Sends the document and all later changes to the server. Only file URIs are supported. */
   attachDocument(model: TextModel): void
-  /** Tells a new server of all documents that are still open. */
+  /** Sends all open documents to a restarted server. */
   replayOpenDocuments(): void
-  /** What the last server didn't answer can be asked again. */
+  /** Fires after a replay, so that requests that failed while the server was down can be retried. */
   onDidReplay(listener: () => void): () => void
-  /** The answer is for the document's present text. Fails while the server is down. */
-  request<M extends keyof Answers>(
+  /** Flushes pending changes, then sends the request. Rejects while the server is down. */
+  request<M extends keyof RequestResults>(
     method: M,
     model: TextModel,
     params?: { position?: Position; context?: object },
-  ): Promise<Answers[M]>
+  ): Promise<RequestResults[M]>
 }
 
-/** The server gets the whole text; while the user types, nobody needs it. */
-const CHANGE_DELAY_MS = 200
+/** Changes are debounced because each one sends the whole text. */
+const CHANGE_DEBOUNCE_MS = 200
 
 export function createLanguageDocuments({ editor, Uri }: typeof Monaco): LanguageDocuments {
-  /** In the order in which they were first announced. */
-  const announced = new Set<string>()
-  const followed = new WeakSet<TextModel>()
+  /** The URIs sent to the server, in the order in which they were first opened. */
+  const openedUris = new Set<string>()
+  const attached = new WeakSet<TextModel>()
   const replayed = createEmitter<[]>()
-  const changes = createKeyedDebounce(sendChange, CHANGE_DELAY_MS)
+  const changes = createKeyedDebounce(sendChange, CHANGE_DEBOUNCE_MS)
 
-  function announce(model: TextModel) {
+  function sendOpen(model: TextModel) {
     changes.cancel(model)
     bridge.lsp.notify('textDocument/didOpen', {
       textDocument: {
@@ -73,27 +73,27 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
   return {
     attachDocument(model) {
       if (model.uri.scheme !== 'file') return
-      announced.add(model.uri.toString())
-      announce(model)
-      if (followed.has(model)) return
-      followed.add(model)
+      openedUris.add(model.uri.toString())
+      sendOpen(model)
+      if (attached.has(model)) return
+      attached.add(model)
       model.onDidChangeContent(() => changes.schedule(model))
       model.onWillDispose(() => changes.cancel(model))
     },
 
     replayOpenDocuments() {
-      for (const uri of announced) {
+      for (const uri of openedUris) {
         const model = editor.getModel(Uri.parse(uri))
-        if (model) announce(model)
+        if (model) sendOpen(model)
       }
       replayed.emit()
     },
     onDidReplay: replayed.on,
 
-    async request<M extends keyof Answers>(method: M, model: TextModel, params?: object) {
+    async request<M extends keyof RequestResults>(method: M, model: TextModel, params?: object) {
       changes.flush(model)
       const textDocument = { uri: model.uri.toString() }
-      return (await bridge.lsp.request(method, { textDocument, ...params })) as Answers[M]
+      return (await bridge.lsp.request(method, { textDocument, ...params })) as RequestResults[M]
     },
   }
 }

@@ -43,8 +43,8 @@ beforeEach(() =>
   }),
 )
 
-/** What the server heard: the method, the document, and the text or place that came along. */
-const heard = () =>
+/** Returns the messages sent to the server as [method, document, text or column]. */
+const sent = () =>
   page.evaluate(() =>
     calls.map(([, method, params]) => {
       const { textDocument, contentChanges, position } = params as {
@@ -63,15 +63,15 @@ test('a burst of edits sends the last text once', async () => {
     const model = openDocument('a', '')
     for (const letter of 'class') model.setValue(model.getValue() + letter)
   })
-  expect(await heard()).toEqual([['didOpen', 'a.xpp', '']])
+  expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
   await pause()
-  expect(await heard()).toEqual([
+  expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', ''],
     ['didChange', 'a.xpp', 'class'],
   ])
 })
 
-test('the members after a dot are asked of a text that has the dot', async () => {
+test('pending changes are sent before a completion request', async () => {
   await page.evaluate(() => {
     openDocument('a', 'table')
     answers['lsp.request'] = {
@@ -87,7 +87,7 @@ test('the members after a dot are asked of a text that has the dot', async () =>
   await page.keyboard.type('.')
   await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
   await pause()
-  expect(await heard()).toEqual([
+  expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', 'table'],
     ['didChange', 'a.xpp', 'table.'],
     ['completion', 'a.xpp', 6],
@@ -101,7 +101,7 @@ test('the members after a dot are asked of a text that has the dot', async () =>
   expect(await page.evaluate(() => editor.getValue())).toBe('table.zip')
 })
 
-test('a new server hears of the documents that are still open, in their order', async () => {
+test('a restarted server receives the documents that are still open, in order', async () => {
   await page.evaluate(() => {
     openDocument('first', '1')
     openDocument('gone', '2').dispose()
@@ -111,13 +111,13 @@ test('a new server hears of the documents that are still open, in their order', 
     documents.replayOpenDocuments()
   })
   await pause()
-  expect(await heard()).toEqual([
+  expect(await sent()).toEqual([
     ['didOpen', 'first.xpp', '1'],
     ['didOpen', 'second.xpp', '4'],
   ])
 })
 
-test('a document that closes while a change waits is let go, and one without a file is never announced', async () => {
+test('closing a document cancels its pending change, and untitled documents are never sent', async () => {
   await page.evaluate(() => {
     const model = openDocument('a', '')
     model.setValue('x')
@@ -125,7 +125,7 @@ test('a document that closes while a change waits is let go, and one without a f
     documents.attachDocument(monaco.editor.createModel('', 'xpp', monaco.Uri.parse('untitled:b')))
   })
   await pause()
-  expect(await heard()).toEqual([['didOpen', 'a.xpp', '']])
+  expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
 })
 
 test('diagnostics become the markers of their document', async () => {

@@ -16,10 +16,10 @@ import {
   toPosition,
 } from './protocol-types'
 
-/** X++ stands in files of its own and in the XML files of classes. */
+/** X++ code appears in .xpp files and embedded in XML element files. */
 export const XPP_LANGUAGES = ['xpp', 'xml']
 
-/** Gives the code editor what the language server knows of a document. */
+/** Registers the Monaco providers that are backed by the language server. */
 export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: LanguageDocuments): void {
   const { languages, Emitter } = monaco
   bridge.lsp.onDiagnostics((published) => showMarkers(monaco, published))
@@ -28,7 +28,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     async provideHover(model, position) {
       const hover = await documents
         .request('textDocument/hover', model, { position: toPosition(position) })
-        .catch(nothing)
+        .catch(ignoreError)
       const value = (hover?.contents as { value?: string } | undefined)?.value
       return value ? { contents: [{ value }] } : null
     },
@@ -36,7 +36,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
 
   languages.registerDocumentSymbolProvider(XPP_LANGUAGES, {
     async provideDocumentSymbols(model) {
-      const symbols = await documents.request('textDocument/documentSymbol', model).catch(nothing)
+      const symbols = await documents.request('textDocument/documentSymbol', model).catch(ignoreError)
       return (symbols ?? []).map(toEditorSymbol)
     },
   })
@@ -44,13 +44,13 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
   languages.registerCompletionItemProvider(XPP_LANGUAGES, {
     triggerCharacters: ['.'],
     async provideCompletionItems(model, position) {
-      const answer = await documents
+      const reply = await documents
         .request('textDocument/completion', model, { position: toPosition(position) })
-        .catch(nothing)
-      const { items, isIncomplete } = Array.isArray(answer)
-        ? { items: answer, isIncomplete: false }
-        : (answer ?? { items: [], isIncomplete: false })
-      const range = typedWord(model, position)
+        .catch(ignoreError)
+      const { items, isIncomplete } = Array.isArray(reply)
+        ? { items: reply, isIncomplete: false }
+        : (reply ?? { items: [], isIncomplete: false })
+      const range = completionRanges(model, position)
       return {
         incomplete: isIncomplete,
         suggestions: items.map(({ label, kind, detail, sortText }) => ({
@@ -69,7 +69,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
   const foldingProvider: Monaco.languages.FoldingRangeProvider = {
     onDidChange: foldsChanged.event,
     async provideFoldingRanges(model) {
-      const ranges = await documents.request('textDocument/foldingRange', model).catch(nothing)
+      const ranges = await documents.request('textDocument/foldingRange', model).catch(ignoreError)
       const folds = (ranges ?? []).map(({ startLine, endLine, kind }) => ({
         start: startLine + 1,
         end: endLine + 1,
@@ -83,20 +83,20 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
 
   languages.registerDefinitionProvider(XPP_LANGUAGES, {
     async provideDefinition(model, position) {
-      const answer = await documents
+      const reply = await documents
         .request('textDocument/definition', model, { position: toPosition(position) })
-        .catch(sayWhy)
-      return [answer ?? []].flat().map((location) => toEditorLink(monaco, location))
+        .catch(showError)
+      return [reply ?? []].flat().map((location) => toEditorLink(monaco, location))
     },
   })
 
   languages.registerReferenceProvider(XPP_LANGUAGES, {
     async provideReferences(model, position) {
       const context = { includeDeclaration: true }
-      const answer = await documents
+      const reply = await documents
         .request('textDocument/references', model, { position: toPosition(position), context })
-        .catch(sayWhy)
-      return (answer ?? []).map(({ uri, range }) => ({
+        .catch(showError)
+      return (reply ?? []).map(({ uri, range }) => ({
         uri: monaco.Uri.parse(uri),
         range: toEditorRange(range),
       }))
@@ -104,16 +104,16 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
   })
 }
 
-/** For what the code editor asks by itself: the status bar tells when the server is down. */
-const nothing = () => null
+/** For automatic requests such as hovers. The status bar already shows when the server is down. */
+const ignoreError = () => null
 
-/** For what the user asks. */
-function sayWhy(error: unknown) {
+/** For requests that the user made explicitly. */
+function showError(error: unknown) {
   showToast(messageOf(error), 'error')
   return null
 }
 
-/** Diagnostics of documents that this page doesn't hold are another window's. */
+/** Ignores diagnostics for documents that aren't open in this window. */
 function showMarkers(monaco: typeof Monaco, { uri, diagnostics }: PublishedDiagnostics) {
   const model = monaco.editor.getModel(monaco.Uri.parse(uri))
   if (!model) return
@@ -131,7 +131,7 @@ function toEditorSymbol(symbol: DocumentSymbol): Monaco.languages.DocumentSymbol
   return {
     name: symbol.name,
     detail: '',
-    // The same kinds, counted from 0.
+    // Monaco uses the same kinds as the protocol, but starts at 0.
     kind: symbol.kind - 1,
     tags: [],
     range: toEditorRange(symbol.range),
@@ -140,8 +140,8 @@ function toEditorSymbol(symbol: DocumentSymbol): Monaco.languages.DocumentSymbol
   }
 }
 
-/** What a suggestion replaces: the letters before the cursor, or the whole word when the user asks for that. */
-function typedWord(model: TextModel, { lineNumber, column }: Monaco.Position) {
+/** Returns the ranges for a completion: up to the cursor in insert mode, the whole word in replace mode. */
+function completionRanges(model: TextModel, { lineNumber, column }: Monaco.Position) {
   const { startColumn } = model.getWordUntilPosition({ lineNumber, column })
   const endColumn = model.getWordAtPosition({ lineNumber, column })?.endColumn ?? column
   const insert = { startLineNumber: lineNumber, startColumn, endLineNumber: lineNumber, endColumn: column }

@@ -28,7 +28,7 @@ test('a lens counts the references; its list shows their code, and Enter opens o
   expect(await page.$('.reference-zone-widget')).toBeNull()
 })
 
-test('F12 and Ctrl+click lead to the name of what stands there', async () => {
+test('F12 and Ctrl+click go to the definition', async () => {
   await openElement('ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await page.waitForSelector('#statusbar ::-p-text(LSP: connected (db))')
   await page.keyboard.down('Control')

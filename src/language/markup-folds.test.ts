@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { markupFolds } from './markup-folds'
 
-test('elements fold over their lines; code, comments and unfinished tags do not mislead', () => {
+test('multi-line elements fold; CDATA, comments and unclosed tags are ignored', () => {
   const text = `<AxClass>
   <Name>One</Name>
   <!-- <Methods> -->
@@ -23,7 +23,7 @@ test('elements fold over their lines; code, comments and unfinished tags do not 
 })
 
 test.each(['<a ', '<!--', '<![CDATA['])(
-  'a text full of %s is read in one go',
+  'a text that repeats %s is scanned in linear time',
   (text) => {
     expect(markupFolds(text.repeat(200_000))).toEqual([])
   },

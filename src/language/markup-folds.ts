@@ -1,9 +1,9 @@
-// Every piece ends at the next one or takes all the rest, so that a text full of open ends is read once.
+// Unterminated constructs match up to the next "<" or the end of the text, which keeps the scan linear.
 const MARKUP = /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|<(\/?)([\w:.-]+)[^<>]*?(\/?)>/g
-/** How many elements may have been left open before an end tag. */
-const MOST_UNCLOSED = 100
+/** How far up the stack of open elements an end tag looks for its start tag. */
+const MAX_UNCLOSED = 100
 
-/** The elements of an XML text that go over several lines; lines count from 1. The closing tag stays in view. */
+/** Returns 1-based folding ranges for multi-line XML elements. The closing tag stays visible. */
 export function markupFolds(text: string): { start: number; end: number }[] {
   const folds: { start: number; end: number }[] = []
   const open: { name: string; line: number }[] = []
@@ -16,8 +16,8 @@ export function markupFolds(text: string): { start: number; end: number }[] {
     }
     if (!name || isEmpty) continue
     if (!slash) open.push({ name, line })
-    // A tag without its end is left out, and those around it stay right.
-    else if (open.slice(-MOST_UNCLOSED).some((element) => element.name === name)) {
+    // Skip unclosed elements so that the enclosing ones still fold correctly.
+    else if (open.slice(-MAX_UNCLOSED).some((element) => element.name === name)) {
       let element = open.pop()!
       while (element.name !== name) element = open.pop()!
       if (line - 1 > element.line) folds.push({ start: element.line, end: line - 1 })

@@ -15,7 +15,7 @@ export const toEditorRange = ({ start, end }: Range): Monaco.IRange => ({
   endColumn: end.character + 1,
 })
 
-/** The name at the place, and around it the whole line for those who show it. */
+/** Converts a location to a link that selects the name and previews its whole line. */
 export function toEditorLink(
   { Uri }: typeof Monaco,
   { uri, range }: Location,
@@ -33,7 +33,7 @@ const SEVERITIES = ['Error', 'Warning', 'Info', 'Hint'] as const
 export const mapDiagnosticSeverity = ({ MarkerSeverity }: typeof Monaco, severity = 1) =>
   MarkerSeverity[SEVERITIES[severity - 1] ?? 'Error']
 
-/** The protocol's names of its kinds, from 1. */
+/** The protocol's completion kinds in order, starting at 1. */
 const COMPLETION_KINDS =
   'Text Method Function Constructor Field Variable Class Interface Module Property Unit Value Enum Keyword Snippet Color File Reference Folder EnumMember Constant Struct Event Operator TypeParameter'.split(
     ' ',

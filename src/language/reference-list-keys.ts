@@ -2,8 +2,8 @@ import { listen } from '../dom/listen'
 import type { CodeEditor } from '../editor/editor-types'
 
 /**
- * The code editor's list of references wants Enter to show a place and a double click to open it. Here the arrow
- * keys show it and Enter opens it, so that the list needs no mouse.
+ * In Monaco's references list, Enter previews a reference and only a double click opens it. This makes the
+ * arrow keys preview and Enter open, so that the list works without a mouse.
  */
 export function addReferenceListKeys(activeEditor: () => CodeEditor): void {
   listen(
@@ -12,14 +12,14 @@ export function addReferenceListKeys(activeEditor: () => CodeEditor): void {
     (event) => {
       const list = event.isTrusted && (event.target as Element).closest('.ref-tree')
       if (!list) return
-      if (event.key === 'Enter' && focusedPlace(list)) {
+      if (event.key === 'Enter' && focusedReference(list)) {
         event.preventDefault()
         event.stopPropagation()
         activeEditor().trigger('references', 'openReference', null)
       } else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-        // Once the list has moved its focus.
+        // Wait until the list has handled the key and moved its focus.
         setTimeout(() => {
-          if (focusedPlace(list)) event.target!.dispatchEvent(enterKey())
+          if (focusedReference(list)) event.target!.dispatchEvent(enterKey())
         })
       }
     },
@@ -27,8 +27,9 @@ export function addReferenceListKeys(activeEditor: () => CodeEditor): void {
   )
 }
 
-/** None while the focus is on a file, which Enter opens and closes. */
-const focusedPlace = (list: Element) => list.querySelector('.monaco-list-row.focused:not([aria-expanded])')
+/** Returns null while a file row has the focus; Enter expands and collapses those. */
+const focusedReference = (list: Element) =>
+  list.querySelector('.monaco-list-row.focused:not([aria-expanded])')
 
-// The list reads the old number of the key.
+// Monaco's list reads the deprecated `keyCode`.
 const enterKey = () => new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, bubbles: true })

@@ -26,7 +26,7 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
     surroundingPairs: [...brackets.map(([open, close]) => ({ open, close })), ...quotes],
     onEnterRules: [
       {
-        // The next line of a documentation comment.
+        // Continue a documentation comment on the next line.
         beforeText: /^\s*\/\/\/.*$/,
         action: { indentAction: languages.IndentAction.None, appendText: '/// ' },
       },

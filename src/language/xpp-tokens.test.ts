@@ -16,13 +16,13 @@ function tokensOf(source: string): string[] {
   })
 }
 
-/** The texts that got these scopes. */
+/** Returns the texts of the tokens with these scopes. */
 const textsOf = (scopes: string, source: string) =>
   tokensOf(source)
     .filter((token) => token.endsWith(`|${scopes}`))
     .map((token) => token.slice(0, -scopes.length - 1))
 
-test('a declaration with its types, names and signs', () => {
+test('a declaration is split into types, names and punctuation', () => {
   expect(tokensOf('public Amount total(str 10 _id)')).toEqual([
     'public|keyword',
     'Amount|type.identifier',
@@ -50,7 +50,7 @@ test.each([
   ['type.identifier', '[ExtensionOf(tableStr(DemoTable))]', ['ExtensionOf', 'DemoTable']],
 ])('%s: %s', (scopes, source, texts) => expect(textsOf(scopes, source)).toEqual(texts))
 
-test('words of data statements are keywords in them only', () => {
+test('query words are keywords only inside data statements', () => {
   const source = `int count = list.count();
     while select firstonly Name, count(RecId) from customer
         order by customer.Group
@@ -62,7 +62,7 @@ test('words of data statements are keywords in them only', () => {
   )
 })
 
-test('comments and verbatim strings go on over lines', () => {
+test('comments and verbatim strings span lines', () => {
   expect(tokensOf('/* one\ntwo */ a = @"x // \' {\ny"; // end')).toEqual([
     '/*|comment.quote',
     ' one|comment',

@@ -1,11 +1,11 @@
 /** Where a line starts: in code, in a block comment, or in a verbatim string with this quote mark. */
 type Inside = 'code' | 'comment' | '"' | "'"
 
-/** What one line of X++ leaves to the next. */
+/** The tokenizer state carried from one line to the next. */
 export class XppLineState {
   constructor(
     readonly inside: Inside = 'code',
-    /** Open parentheses within the data statement that goes on; -1 outside of one. */
+    /** The parenthesis depth inside the current data statement, or -1 outside of one. */
     readonly queryDepth = -1,
   ) {}
 
@@ -30,7 +30,7 @@ const KEYWORDS = words(`
   retry return select server static super switch this throw true try ttsabort ttsbegin ttscommit unchecked
   update_recordset using var while`)
 
-/** Methods and fields carry these names all the time, so they are keywords in a data statement only. */
+/** These are common method and field names, so they count as keywords only inside a data statement. */
 const QUERY_WORDS = words(`
   asc avg by count crosscompany desc exists firstfast firstonly firstonly10 firstonly100
   firstonly1000 forceliterals forcenestedloop forceplaceholders forceselectorder forupdate from group hint in index
@@ -41,7 +41,7 @@ const QUERY_STARTS = words('select delete_from update_recordset insert_recordset
 const PRIMITIVE_TYPES = words(
   'anytype boolean container date guid int int64 real str timeofday utcdatetime void',
 )
-const BEFORE_A_TYPE = words('new extends implements as is class interface')
+const KEYWORDS_BEFORE_TYPE = words('new extends implements as is class interface')
 
 const WORD = /@?[\p{L}_][\p{L}\p{N}_]*/uy
 const STRING_START = /@?["']/y
@@ -63,9 +63,9 @@ const LEXEMES: [scopes: string, pattern: RegExp][] = [
 ]
 
 const CALL = /\s*\(/y
-/** After a type: the name that it declares, array brackets between them included. */
+/** Matches the variable name after a type, with optional array brackets in between. */
 const DECLARED_NAME = /(?:\[[\s,]*\])?\s+([\p{L}_][\p{L}\p{N}_]*)/uy
-/** `tableStr`, `fieldNum` and their like take the bare name of an element. */
+/** Intrinsic functions such as `tableStr` and `fieldNum`, which take an unquoted element name. */
 const INTRINSIC = /^[a-z]+(?:str|num|pname)$/
 
 /** The tokens of one line of X++, given without its line break. */
@@ -73,7 +73,7 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
   const tokens: XppToken[] = []
   let { inside, queryDepth } = start
   let at = 0
-  // The last two words or signs, in lower case.
+  // The previous two tokens, in lower case.
   let previous = ''
   let beforePrevious = ''
 
@@ -97,10 +97,10 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
     previous = lexeme
   }
 
-  /** The rest of a comment or verbatim string, which may go on in the next line. */
+  /** Consumes the rest of a block comment or verbatim string, which may continue on the next line. */
   function addSection(scopes: string, end: string) {
     let found = line.indexOf(end, at)
-    // A doubled quote mark goes on with its string.
+    // A doubled quote is an escape and doesn't end the string.
     while (found >= 0 && end !== '*/' && line[found + 1] === end) found = line.indexOf(end, found + 2)
     add(scopes, (found < 0 ? line.length : found) - at)
     if (found < 0) return
@@ -156,7 +156,7 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
 
     const isAttribute = previous === '[' && line.slice(0, at).trim() === '['
     const isElementName = previous === '(' && INTRINSIC.test(beforePrevious) && /^\p{Lu}/u.test(word)
-    if (BEFORE_A_TYPE.has(previous) || isAttribute || isElementName || line.startsWith('::', end)) {
+    if (KEYWORDS_BEFORE_TYPE.has(previous) || isAttribute || isElementName || line.startsWith('::', end)) {
       return 'type.identifier'
     }
     if (matchAt(CALL, line, end)) return 'identifier.function'

@@ -78,7 +78,7 @@ function startBookmarks({ monaco, activeEditor, layout, keyChords, reveal }: UxS
   for (let number = 0; number <= 9; number++)
     keyChords.on(`Ctrl+K Ctrl+${number}`, () => toggleAtCursor(number))
 
-  listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.readAgain())
+  listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
   bridge.workspace.onChanged(({ root }) => bookmarks.useRoot(root))
   bridge.workspace
     .get()

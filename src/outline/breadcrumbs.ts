@@ -9,20 +9,20 @@ import { breadcrumbSegments } from './breadcrumb-segments'
 import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { type DocumentSymbol, innermostSymbolAtLine } from './symbols'
 
-/** After the last move of the cursor. */
+/** Debounces the symbol lookup while the cursor moves. */
 const LOOKUP_DELAY_MS = 300
 
-/** The protocol's names of its symbol kinds, from 1. */
+/** The protocol's symbol kinds in order, starting at 1. */
 const KIND_NAMES =
   'File Module Namespace Package Class Method Property Field Constructor Enum Interface Function Variable Constant String Number Boolean Array Object Key Null EnumMember Struct Event Operator TypeParameter'.split(
     ' ',
   )
 
-/** Where the document lies that its editor shows, and the symbol around the cursor. */
+/** Shows the path of the editor's document and the symbol at the cursor. */
 export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>) {
   const element = h('nav', { id: 'editor-breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
   const latest = createLatest()
-  const follow = createSubscriptions()
+  const replaceSubscriptions = createSubscriptions()
   let editor: CodeEditor | undefined
   const { schedule } = createDebounce(lookUp, LOOKUP_DELAY_MS)
   onServerConnected(schedule)
@@ -32,7 +32,7 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
 
     retarget(next: CodeEditor) {
       editor = next
-      follow(next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule))
+      replaceSubscriptions(next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule))
       restart()
     },
   }

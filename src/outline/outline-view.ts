@@ -11,10 +11,10 @@ import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { flattenSymbols } from './symbols'
 
-/** Typing must not send a request per letter. */
+/** Debounces the symbol request while the user types. */
 const REFRESH_DELAY_MS = 500
 
-/** By the protocol's symbol kinds; the others speak for themselves. */
+/** Labels by protocol symbol kind. Other kinds get no label. */
 const KIND_LABELS: Record<number, string> = {
   5: 'class',
   6: 'method',
@@ -29,14 +29,14 @@ type OutlineEntry = ReturnType<typeof flattenSymbols>[number]
 const textOf = (entries: OutlineEntry[]) =>
   entries.map(({ symbol: { name, kind }, depth }) => `${depth} ${kind} ${name}`).join('\n')
 
-/** The symbols of the document in the editor that it follows. */
+/** Lists the symbols of the document in the target editor. */
 export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>) {
   const list = h('div', { className: 'outline-list' })
   const latest = createLatest()
-  const follow = createSubscriptions()
+  const replaceSubscriptions = createSubscriptions()
   let editor: CodeEditor | undefined
   const debounce = createDebounce(refresh, REFRESH_DELAY_MS)
-  /** What the rows stand for, in their order. */
+  /** The entries behind the rows, in display order. */
   let shown: OutlineEntry[] = []
   addRowKeys(list)
   onServerConnected(debounce.schedule)
@@ -46,7 +46,7 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
 
     retarget(next: CodeEditor) {
       editor = next
-      follow(next.onDidChangeModel(refresh), next.onDidChangeModelContent(debounce.schedule))
+      replaceSubscriptions(next.onDidChangeModel(refresh), next.onDidChangeModelContent(debounce.schedule))
       void refresh()
     },
   }
@@ -71,7 +71,7 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
     keepRowFocus(list, () => list.replaceChildren(h('p', { className: 'empty-message' }, text)))
   }
 
-  /** Typing moves symbols far more often than it makes new ones: the rows then stay as they are. */
+  /** Most edits only move symbols, so the rows are rebuilt only if a name, kind or depth changed. */
   function showEntries(entries: OutlineEntry[]) {
     const isSame = textOf(entries) === textOf(shown)
     shown = entries

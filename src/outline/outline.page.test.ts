@@ -45,7 +45,7 @@ const answerWith = (...symbols: [name: string, kind: number, line: number][]) =>
     }))
   }, symbols)
 
-test('the outline lists the symbols of X++ code alone, and a click moves the cursor', async () => {
+test('the outline lists symbols only for X++ code, and a click moves the cursor', async () => {
   expect(await outline()).toEqual(['Open an X++ file'])
   await answerWith(['First', 5, 0], ['', 6, 1], ['Kind', 10, 2])
   await page.evaluate(() => show('Pkg/Model/AxClass/First.xml', 'xml', '<AxClass xmlns="">\n  one\n  two'))
@@ -82,7 +82,7 @@ test('symbols that only moved keep their rows', async () => {
     .toBe(2)
 })
 
-test('a slow answer for the last document is dropped', async () => {
+test('a late reply for the previous document is ignored', async () => {
   await page.evaluate(() => {
     answers['lsp.request'] = new Promise((resolve) => {
       window.answerLate = resolve
@@ -96,7 +96,7 @@ test('a slow answer for the last document is dropped', async () => {
   expect(await outline()).toEqual(['newerclass'])
 })
 
-test('while the server is down the path stays, and its start brings the symbols', async () => {
+test('the path is shown while the server is down, and symbols load when it connects', async () => {
   await page.evaluate(() => {
     answers['lsp.request'] = () => Promise.reject(new Error('down'))
     show('Third.xpp', 'xpp', 'class Third {}')

@@ -4,7 +4,7 @@ import type { CodeEditor, TextModel } from '../editor/editor-types'
 import type { LanguageDocuments } from '../language/language-documents'
 import { type DocumentSymbol, readSymbols } from './symbols'
 
-/** X++ is what the language server has symbols for; a class may lie in its XML file. */
+/** Whether the language server has symbols for the document: an X++ file or the XML file of a class. */
 export function isXppCodeModel(model: TextModel): boolean {
   const language = model.getLanguageId()
   if (language !== 'xml') return language === 'xpp'
@@ -13,7 +13,7 @@ export function isXppCodeModel(model: TextModel): boolean {
   return isAxClassXml(model.getValueInRange(head))
 }
 
-/** Calls the listener whenever the language server has come up, for it refuses every request before. */
+/** Calls the listener each time the language server connects. Requests fail until then. */
 export function onServerConnected(listener: () => void): void {
   let before: string | undefined
   bridge.status.onUpdate(({ lsp }) => {
@@ -22,7 +22,7 @@ export function onServerConnected(listener: () => void): void {
   })
 }
 
-/** Fails while the language server is down. */
+/** Rejects while the language server is down. */
 export async function requestSymbols(
   documents: Pick<LanguageDocuments, 'request'>,
   model: TextModel,

@@ -22,9 +22,9 @@ const flat = tree
   .flatMap((symbol) => [symbol, ...symbol.children])
   .map(({ name, kind, range }) => ({ name, kind, location: { uri: 'file:///a.xpp', range } }))
 
-test('both forms of the answer are read; what has no place is left out', () => {
-  const names = (answer: unknown) =>
-    flattenSymbols(readSymbols(answer)).map(({ symbol, depth }) => `${depth} ${symbol.name}`)
+test('hierarchical and flat replies are parsed; symbols without a range are skipped', () => {
+  const names = (reply: unknown) =>
+    flattenSymbols(readSymbols(reply)).map(({ symbol, depth }) => `${depth} ${symbol.name}`)
   expect(names(tree)).toEqual(['0 Service', '1 open', '1 ', '1 close'])
   expect(names(flat)).toEqual(['0 Service', '0 open', '0 ', '0 close'])
   expect(names([{ name: 'lost' }, null, ...tree])).toEqual(names(tree))
@@ -34,10 +34,10 @@ test('both forms of the answer are read; what has no place is left out', () => {
 test.each([
   [1, 'Service'],
   [3, 'open'],
-  [8, 'close'], // both methods hold the line and are equally long
+  [8, 'close'], // both methods contain the line and have the same length
   [21, undefined],
-])('line %i lies in %s', (line, name) => {
-  for (const answer of [tree, flat]) expect(innermostSymbolAtLine(readSymbols(answer), line)?.name).toBe(name)
+])('line %i is in %s', (line, name) => {
+  for (const reply of [tree, flat]) expect(innermostSymbolAtLine(readSymbols(reply), line)?.name).toBe(name)
 })
 
 test.each([
@@ -45,6 +45,6 @@ test.each([
   ['file', '/C:/docs/notes/readme.md', ['docs', 'notes', 'readme.md']],
   ['file', '/notes/plan.xml', ['notes', 'plan.xml']],
   ['untitled', 'Untitled-1', ['Untitled-1']],
-])('a document of scheme %s at %s lies in %o', (scheme, path, segments) =>
+])('a %s URI with the path %s has the breadcrumbs %o', (scheme, path, segments) =>
   expect(breadcrumbSegments({ scheme, path })).toEqual(segments),
 )

@@ -12,22 +12,22 @@ export interface DocumentSymbol {
   children: DocumentSymbol[]
 }
 
-/** Both forms of the protocol: a tree with ranges, or a flat list with locations. What has no place is left out. */
-export function readSymbols(answer: unknown): DocumentSymbol[] {
-  if (!Array.isArray(answer)) return []
-  return answer.filter(isRecord).flatMap(({ name, kind, range, location, children }) => {
-    const place = placeOf(range) ?? placeOf(isRecord(location) ? location.range : null)
-    if (!place) return []
+/** Parses a hierarchical or flat `documentSymbol` reply. Symbols without a range are skipped. */
+export function readSymbols(reply: unknown): DocumentSymbol[] {
+  if (!Array.isArray(reply)) return []
+  return reply.filter(isRecord).flatMap(({ name, kind, range, location, children }) => {
+    const position = parseRange(range) ?? parseRange(isRecord(location) ? location.range : null)
+    if (!position) return []
     return {
       name: typeof name === 'string' ? name : '',
       kind: typeof kind === 'number' ? kind : 0,
-      ...place,
+      ...position,
       children: readSymbols(children),
     }
   })
 }
 
-/** Every symbol before its children, each with its depth. */
+/** Returns the symbols in pre-order, each with its depth. */
 export function flattenSymbols(
   symbols: DocumentSymbol[],
   depth = 0,
@@ -35,7 +35,7 @@ export function flattenSymbols(
   return symbols.flatMap((symbol) => [{ symbol, depth }, ...flattenSymbols(symbol.children, depth + 1)])
 }
 
-/** Of the symbols around the line the shortest one, of equally short ones the one that starts last. */
+/** Returns the shortest symbol that contains the line; on a tie, the one that starts last. */
 export function innermostSymbolAtLine(symbols: DocumentSymbol[], line: number): DocumentSymbol | undefined {
   const length = (symbol: DocumentSymbol) => symbol.endLine - symbol.line
   return flattenSymbols(symbols)
@@ -44,7 +44,7 @@ export function innermostSymbolAtLine(symbols: DocumentSymbol[], line: number): 
     .sort((a, b) => length(a) - length(b) || b.line - a.line)[0]
 }
 
-function placeOf(range: unknown): Pick<DocumentSymbol, 'line' | 'character' | 'endLine'> | null {
+function parseRange(range: unknown): Pick<DocumentSymbol, 'line' | 'character' | 'endLine'> | null {
   if (!isRecord(range) || !isRecord(range.start) || !isRecord(range.end)) return null
   const { line, character } = range.start
   const endLine = range.end.line

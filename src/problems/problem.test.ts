@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { placeText, problemText, summaryText } from './problem'
+import { locationText, problemText, summaryText } from './problem'
 
 test.each([
   [{ source: 'xpp-bp', code: 'BP12' }, 'late (xpp-bp: BP12)'],
@@ -22,4 +22,4 @@ test.each([
   [{ file: 'a.xpp', line: 3, column: 4 }, '[Ln 3, Col 4]'],
   [{ file: 'a.xpp' }, '[Ln 1, Col 1]'],
   [{ line: 3 }, ''],
-])('the place of %o reads "%s"', (place, text) => expect(placeText(place)).toBe(text))
+])('the location of %o reads "%s"', (place, text) => expect(locationText(place)).toBe(text))

@@ -1,13 +1,13 @@
 import type { XppDiagnostic } from '../../host/language/channels'
 
-/** One thing that is wrong with the code, whoever found it. Lines and columns count from 1. */
+/** A diagnostic from the language server or a build. Lines and columns start at 1. */
 export interface Problem {
   /** 1 error, 2 warning, 3 information, 4 hint, as in the language server protocol. */
   severity: number
   message: string
   source?: string
   code?: string | number
-  /** A document's URI, or where a build says that it looked. */
+  /** A document URI, or the path that the build reported. */
   file?: string
   line?: number
   column?: number
@@ -50,7 +50,7 @@ export function problemOfBuild({ severity, scope: _, ...rest }: BuildDiagnostic)
   return { ...rest, severity: severity === 'error' ? 1 : severity === 'warning' ? 2 : 3 }
 }
 
-/** Errors first, then in the order of the text. */
+/** Sorts by severity, then by position. */
 export function sortProblems(problems: Problem[]): Problem[] {
   return problems.toSorted(
     (a, b) => a.severity - b.severity || (a.line ?? 0) - (b.line ?? 0) || (a.column ?? 0) - (b.column ?? 0),
@@ -76,12 +76,12 @@ export function summaryText({ errors, warnings, others }: ProblemCounts, tasks: 
   return parts.join(', ') || 'No problems detected'
 }
 
-/** The message with what found it: "… (xpp: 12)". */
+/** Returns the message followed by its source and code: "… (xpp: 12)". */
 export function problemText({ message, source, code }: Problem): string {
   const origin = [source, code].filter((part) => part !== undefined && part !== '').join(': ')
   return origin ? `${message} (${origin})` : message
 }
 
-export function placeText({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>): string {
+export function locationText({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>): string {
   return file ? `[Ln ${line || 1}, Col ${column || 1}]` : ''
 }

@@ -47,7 +47,7 @@ const build = (diagnostics: BuildDiagnostic[], tasks: BuildTask[] = []) =>
     diagnostics,
     tasks,
   })
-/** The rows as text, their parts one blank apart. */
+/** Returns the text of each row, with its parts separated by spaces. */
 const rows = () =>
   page.$$eval('.problems-list:not([hidden]) :is(.row, .problems-section)', (rows) =>
     rows.map((row) =>
@@ -67,7 +67,7 @@ beforeEach(async () => {
   })
 })
 
-test('documents stand by name, their problems by severity; an empty list takes a document away', async () => {
+test('documents are sorted by name and problems by severity; an empty list removes the document', async () => {
   await publish('b/One.xpp', [9, 2, 'late'], [2, 4, 'hint'], [7, undefined, 'broken'])
   await publish('a/Two.xpp', [0, 1, 'wrong'])
   await publish('a/One.xpp', [0, 1, 'wrong'])
@@ -100,7 +100,7 @@ test('only what is open in this window is listed', async () => {
   expect([await summary(), await rows()]).toEqual(['No problems detected', []])
 })
 
-test('a build shows its findings, its tasks, and apart from them those of referenced modules', async () => {
+test('build problems, tasks and problems of referenced modules are listed separately', async () => {
   const elsewhere = { severity: 'error', message: 'not ours', file: 'x.xml', scope: 'environment' }
   await build([elsewhere])
   expect([await summary(), await rows()]).toEqual(['No problems detected', []])
@@ -131,7 +131,7 @@ test('a build shows its findings, its tasks, and apart from them those of refere
   ])
 })
 
-test('the keyboard walks the rows below the pinned file row, and Enter opens', async () => {
+test('arrow keys keep the focused row below the sticky file row, and Enter opens it', async () => {
   await publish(
     'a/One.xpp',
     ...Array.from({ length: 50 }, (_, line): [number, 1, string] => [line, 1, 'bad']),

@@ -13,9 +13,9 @@ import {
   type BuildDiagnostic,
   type BuildTask,
   countProblems,
+  locationText,
   type Problem,
   type ProblemCounts,
-  placeText,
   problemOfBuild,
   problemOfDiagnostic,
   problemText,
@@ -24,39 +24,39 @@ import {
 } from './problem'
 
 interface ProblemsHost {
-  /** The language server's findings in other documents are another window's affair. */
+  /** Whether the document is open in this window. Diagnostics for other documents are ignored. */
   isOpen(uri: string): boolean
   openLocation(uri: string, line: number, column: number): void
   /** Line and column as the build gave them. */
   openBuildLocation(file: string, line?: number, column?: number): void
-  /** Told after every change. */
+  /** Called after every change. */
   onCounts(counts: ProblemCounts): void
 }
 
 export interface ProblemsView {
   element: HTMLElement
-  /** What was wrong with its text may never have been saved. */
+  /** Removes a closed document's diagnostics, which may refer to text that was never saved. */
   closeDocument(uri: string): void
 }
 
 interface DocumentGroup {
   uri: string
-  /** The order of the list: by name, then by folder. */
+  /** The sort key: file name, then folder. */
   order: string[]
   counts: ProblemCounts
   element: HTMLElement
 }
 
-type Sign = [glyph: string, tone: string]
+type Icon = [glyph: string, tone: string]
 
-const SIGNS: Record<number, Sign> = { 1: ['×', 'error'], 2: ['⚠', 'warning'], 3: ['ⓘ', 'information'] }
-const HINT: Sign = ['·', 'hint']
+const ICONS: Record<number, Icon> = { 1: ['×', 'error'], 2: ['⚠', 'warning'], 3: ['ⓘ', 'information'] }
+const HINT: Icon = ['·', 'hint']
 const NO_LOCATION = '(no location)'
 const { compare } = new Intl.Collator()
 
-/** Lists everything that is wrong with the code now: language server, last build, and the tasks that it found. */
+/** Lists the language server's diagnostics and the last build's diagnostics and tasks. */
 export function createProblemsView(host: ProblemsHost): ProblemsView {
-  /** In the order of the list; a document without diagnostics has no group. */
+  /** In display order. A document without diagnostics has no group. */
   let documents: DocumentGroup[] = []
   let buildCounts = countProblems([])
   let taskCount = 0
@@ -85,12 +85,12 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     keepRowFocus(list, change)
     const counts = documents.reduce((sum, document) => addCounts(sum, document.counts), buildCounts)
     summary.textContent = summaryText(counts, taskCount)
-    // What only referenced modules are to blame for isn't worth a list.
+    // Hide the list if the only problems are in referenced modules.
     list.hidden = counts.errors + counts.warnings + counts.others + taskCount === 0
     host.onCounts(counts)
   }
 
-  /** Touches the rows of this document alone, so that typing stays quick however long the list is. */
+  /** Replaces only this document's rows, so that typing stays fast with a long list. */
   function showDocument(uri: string, diagnostics: XppDiagnostic[]) {
     const old = documents.find((document) => document.uri === uri)
     old?.element.remove()
@@ -105,14 +105,14 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     const order = [label, folder]
     const next = documents.find((document) => compareOrder(document.order, order) > 0)
     documentList.insertBefore(element, next?.element ?? null)
-    const place = next ? documents.indexOf(next) : documents.length
-    documents.splice(place, 0, { uri, order, counts: countProblems(problems), element })
+    const index = next ? documents.indexOf(next) : documents.length
+    documents.splice(index, 0, { uri, order, counts: countProblems(problems), element })
   }
 
   function showBuild(diagnostics: BuildDiagnostic[], tasks: BuildTask[]) {
-    const isElsewhere = ({ scope }: BuildDiagnostic) => scope === 'environment'
-    const elsewhere = diagnostics.filter(isElsewhere).map(problemOfBuild)
-    const counted = diagnostics.filter((diagnostic) => !isElsewhere(diagnostic)).map(problemOfBuild)
+    const isEnvironment = ({ scope }: BuildDiagnostic) => scope === 'environment'
+    const environment = diagnostics.filter(isEnvironment).map(problemOfBuild)
+    const counted = diagnostics.filter((diagnostic) => !isEnvironment(diagnostic)).map(problemOfBuild)
     buildCounts = countProblems(counted)
     taskCount = tasks.length
 
@@ -127,13 +127,19 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     if (diagnostics.length > 0) buildList.append(sectionRow('BUILD'))
     for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b)))
       buildList.append(fileGroup(file, problems, openBuildLocation))
-    if (elsewhere.length > 0) buildList.append(environmentGroup(elsewhere))
+    if (environment.length > 0) buildList.append(environmentGroup(environment))
     if (tasks.length > 0) buildList.append(sectionRow('TASKS'), ...rowGroups(tasks.map(taskRow)))
   }
 
   function taskRow(task: BuildTask) {
     const open = task.file ? () => openBuildLocation(task) : undefined
-    return row(['☐', 'hint'], `${task.message} (todo: ${task.source})`, task.message, placeText(task), open)
+    return row(
+      ['☐', 'hint'],
+      `${task.message} (todo: ${task.source})`,
+      task.message,
+      locationText(task),
+      open,
+    )
   }
 
   function openBuildLocation({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>) {
@@ -158,7 +164,7 @@ function environmentGroup(problems: Problem[]): HTMLElement {
   const title = `Environment (referenced modules) — ${problems.length}, not counted`
   return h(
     'details',
-    { className: 'problems-elsewhere' },
+    { className: 'problems-environment' },
     h('summary', { className: 'row', tabIndex: -1, title }, h('span', { className: 'row-text' }, title)),
     ...rowGroups(problems.map((problem) => problemRow(problem))),
   )
@@ -166,7 +172,7 @@ function environmentGroup(problems: Problem[]): HTMLElement {
 
 function problemRow(problem: Problem, open?: () => void): HTMLElement {
   const text = problemText(problem)
-  return row(SIGNS[problem.severity] ?? HINT, text, text, placeText(problem), open)
+  return row(ICONS[problem.severity] ?? HINT, text, text, locationText(problem), open)
 }
 
 // Cloned, since a list may have thousands of rows and building each from nothing takes twice as long.
@@ -175,19 +181,19 @@ const rowTemplate = h(
   { type: 'button', className: 'row problem', tabIndex: -1 },
   h('span'),
   h('span', { className: 'row-text' }),
-  h('span', { className: 'problem-place' }),
+  h('span', { className: 'problem-location' }),
 )
 
-function row([glyph, tone]: Sign, text: string, title: string, place: string, open?: () => void) {
+function row([glyph, tone]: Icon, text: string, title: string, location: string, open?: () => void) {
   const element = rowTemplate.cloneNode(true) as HTMLButtonElement
-  const signPart = element.firstElementChild!
-  const textPart = signPart.nextElementSibling!
-  const placePart = textPart.nextElementSibling!
+  const iconPart = element.firstElementChild!
+  const textPart = iconPart.nextElementSibling!
+  const locationPart = textPart.nextElementSibling!
   element.title = title
-  signPart.textContent = glyph
-  signPart.className = `problem-sign ${tone}`
+  iconPart.textContent = glyph
+  iconPart.className = `problem-icon ${tone}`
   textPart.textContent = text
-  placePart.textContent = place
+  locationPart.textContent = location
   if (open) element.onclick = open
   else element.ariaDisabled = 'true'
   return element

@@ -16,7 +16,7 @@ export type QuickOpenItem =
 
 export const QUICK_OPEN_MAX_ROWS = 20
 
-/** Text after ">" names a command; everything else looks for files. */
+/** Input that starts with ">" searches commands; anything else searches files. */
 export function parsePaletteInput(text: string): { mode: 'commands' | 'files'; query: string } {
   const command = /^\s*>\s*(.*)$/s.exec(text)
   return command ? { mode: 'commands', query: command[1]! } : { mode: 'files', query: text }

@@ -96,7 +96,7 @@ test('the palette finds a command by a few letters and runs it', async () => {
   expect(await rows()).toHaveLength(20)
 })
 
-test('a command that has nothing to do is dimmed and stays where it is', async () => {
+test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
   expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
@@ -109,7 +109,7 @@ test('a command that has nothing to do is dimmed and stays where it is', async (
   ])
 })
 
-test('without a query it offers the files opened last', async () => {
+test('an empty query lists recent files', async () => {
   await openFiles('')
   expect(await rows()).toEqual(['recently opened', '> Foo.xml | /my aot', 'gone.xml | /aot'])
   await page.keyboard.press('ArrowDown')
@@ -122,7 +122,7 @@ test('without a query it offers the files opened last', async () => {
 
 const hit = (name: string) => searchHit(name, { aotPath: `AOT/${name}`, line: 3 })
 
-test('only the answer to the newest question shows', async () => {
+test('only the results of the latest query are shown', async () => {
   await page.evaluate(
     (old, newest) => {
       const slow = new Promise<MetadataSearchReply>((resolve) =>
@@ -147,7 +147,7 @@ test('only the answer to the newest question shows', async () => {
   ])
 })
 
-test('Enter right after the last letter waits for the answer', async () => {
+test('Enter during the debounce waits for the results', async () => {
   await openFiles('custtable')
   await page.keyboard.press('Enter')
   await pause(50)
@@ -157,7 +157,7 @@ test('Enter right after the last letter waits for the answer', async () => {
 test.each([
   ['ab', ['aot.elements', { search: 'ab', limit: 10 }]],
   ['m:', ['aot.searchQuery', 'm:', 20]],
-])('"%s" asks %o', async (query, call) => {
+])('"%s" calls %o', async (query, call) => {
   await openFiles(query)
   await pause(250)
   expect(await page.evaluate(() => calls.at(-1))).toEqual(call)

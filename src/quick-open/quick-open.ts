@@ -23,7 +23,7 @@ import type { RecentFiles } from './recent-files'
 interface QuickOpenHost {
   commandRegistry: CommandRegistry
   recentFiles: RecentFiles
-  /** False when there is no such document any more. */
+  /** Returns false if the document no longer exists. */
   openUri(uri: string): Promise<boolean>
   /** The path is relative to the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
@@ -32,7 +32,7 @@ interface QuickOpenHost {
 const QUICK_OPEN_ELEMENT_LIMIT = 10
 /** A search starts when the typing pauses this long. */
 const QUICK_OPEN_DEBOUNCE_MS = 200
-/** Shorter texts would match half of the sources; they are looked for in names only. */
+/** Shorter queries would match most source files, so they search element names only. */
 const QUICK_OPEN_MIN_QUERY = 3
 const RECENT_COMMANDS_CAP = 10
 
@@ -47,10 +47,10 @@ const MODES = {
   },
 }
 
-/** One box for two questions: Ctrl+P finds elements and files, and after ">" it is the command palette. */
+/** Installs Quick Open: Ctrl+P finds elements and files, and a leading ">" makes it the command palette. */
 export function installQuickOpen(host: QuickOpenHost): void {
   let box: ReturnType<typeof openBox> | undefined
-  /** The box comes up again as it was left. */
+  /** Restored the next time the box opens. */
   let lastInput = ''
   let recentCommands: string[] = []
 
@@ -63,17 +63,17 @@ export function installQuickOpen(host: QuickOpenHost): void {
       else if (event.key === 'Escape' && box) box.close()
       else return
       event.preventDefault()
-      // The window's other listeners would close what lies below the box.
+      // Otherwise Escape would also close whatever is open behind the box.
       event.stopImmediatePropagation()
     },
     true,
   )
 
-  /** What the user types goes on after a preset, and replaces an earlier input. */
+  /** Opens the box. Typing appends to a preset, but replaces the restored previous input. */
   function show(preset?: string) {
     const isNew = !box
     box ??= openBox()
-    if (isNew || preset) box.ask(preset ?? lastInput)
+    if (isNew || preset) box.setInput(preset ?? lastInput)
     box.focus({ select: !preset })
   }
 
@@ -81,8 +81,8 @@ export function installQuickOpen(host: QuickOpenHost): void {
     const opener = document.activeElement
     const latest = createLatest()
     const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
-    /** The list shows the answer to what stands in the input. */
-    let isAnswered = true
+    /** Whether the listed results belong to the current input. */
+    let areResultsCurrent = true
 
     const input = h('input', {
       className: 'quick-open-input',
@@ -100,7 +100,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
         className: 'quick-open-overlay',
         onmousedown(event) {
           if (event.target === overlay) close()
-          // The focus stays in the input, whatever is pressed.
+          // Clicking elsewhere in the box must not take the focus from the input.
           if (event.target !== input) event.preventDefault()
         },
       },
@@ -114,7 +114,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
         input.focus()
         if (select) input.select()
       },
-      ask(text: string) {
+      setInput(text: string) {
         input.value = text
         update({ immediately: true })
       },
@@ -124,11 +124,11 @@ export function installQuickOpen(host: QuickOpenHost): void {
       debounce.cancel()
       latest.cancel()
       box = undefined
-      giveFocusBack()
+      restoreFocus()
       overlay.remove()
     }
 
-    function giveFocusBack() {
+    function restoreFocus() {
       if (document.activeElement === input && opener instanceof HTMLElement)
         opener.focus({ preventScroll: true })
     }
@@ -140,9 +140,9 @@ export function installQuickOpen(host: QuickOpenHost): void {
       const { mode, query } = parsePaletteInput(input.value)
       input.placeholder = MODES[mode].placeholder
       footer.textContent = MODES[mode].footer
-      isAnswered = mode === 'commands' || query.trim() === ''
+      areResultsCurrent = mode === 'commands' || query.trim() === ''
       if (mode === 'commands') list.show(commandItems(host.commandRegistry, query, recentCommands))
-      else if (isAnswered) list.show(recentItems(host.recentFiles.list()))
+      else if (areResultsCurrent) list.show(recentItems(host.recentFiles.list()))
       else if (immediately) void search()
       else debounce.schedule()
     }
@@ -151,7 +151,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
       const isCurrent = latest.begin()
       const found = await find(input.value.trim()).catch(() => [message('index unavailable')])
       if (!isCurrent()) return
-      isAnswered = true
+      areResultsCurrent = true
       list.show(found)
     }
 
@@ -163,13 +163,13 @@ export function installQuickOpen(host: QuickOpenHost): void {
       event.preventDefault()
     }
 
-    /** Whoever types a name and presses Enter at once wants that name, not what the list showed before. */
+    /** If Enter is pressed before the results arrive, waits for them instead of accepting a stale row. */
     async function acceptActive() {
-      if (!isAnswered) {
+      if (!areResultsCurrent) {
         debounce.cancel()
         await search()
       }
-      if (isAnswered && overlay.isConnected) list.acceptActive()
+      if (areResultsCurrent && overlay.isConnected) list.acceptActive()
     }
 
     function accept(item: Choice) {
@@ -189,8 +189,8 @@ export function installQuickOpen(host: QuickOpenHost): void {
     }
 
     function runCommand(id: string) {
-      // The command finds the focus where its user works, and a dialog gives it back there.
-      giveFocusBack()
+      // Restore the focus first: commands act on the focused element, and dialogs return the focus to it.
+      restoreFocus()
       if (host.commandRegistry.run(id)) {
         recentCommands = [id, ...recentCommands.filter((other) => other !== id)].slice(0, RECENT_COMMANDS_CAP)
         close()

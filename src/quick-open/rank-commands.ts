@@ -2,7 +2,7 @@ import type { CommandSpec } from '../commands/command-registry'
 
 type Rankable = Pick<CommandSpec, 'id' | 'title' | 'category'>
 
-/** For the command that was run last; each one before it gets a point less. */
+/** The bonus for the most recently run command. Each older one gets one point less. */
 const RECENT_COMMAND_BOOST = 50
 const CATEGORY_SCORE_WEIGHT = 0.5
 const ID_SCORE_WEIGHT = 0.25
@@ -14,8 +14,8 @@ const ADJACENT_POINTS = 5
 const { compare } = new Intl.Collator()
 
 /**
- * The commands that hold the query's letters in order, the best match first, at most `limit` of them.
- * Without a query: all, the recently run ones first.
+ * Returns up to `limit` commands that fuzzy-match the query, best match first.
+ * An empty query matches all commands, with the recently run ones first.
  */
 export function rankCommands<T extends Rankable>(
   commands: readonly T[],
@@ -25,10 +25,12 @@ export function rankCommands<T extends Rankable>(
 ): T[] {
   const recent = new Map(recentIds.map((id, index) => [id, index]))
   if (!query.trim()) {
-    const placeOf = ({ id }: T) => recent.get(id) ?? recentIds.length
-    return firstInOrder(commands, limit, (a, b) => {
+    const recencyOf = ({ id }: T) => recent.get(id) ?? recentIds.length
+    return sortedPrefix(commands, limit, (a, b) => {
       return (
-        placeOf(a) - placeOf(b) || compare(a.category ?? '', b.category ?? '') || compare(a.title, b.title)
+        recencyOf(a) - recencyOf(b) ||
+        compare(a.category ?? '', b.category ?? '') ||
+        compare(a.title, b.title)
       )
     })
   }
@@ -41,23 +43,23 @@ export function rankCommands<T extends Rankable>(
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
     )
     if (score < 0) continue
-    const place = recent.get(command.id)
-    scored.push({ command, score: place === undefined ? score : score + RECENT_COMMAND_BOOST - place })
+    const index = recent.get(command.id)
+    scored.push({ command, score: index === undefined ? score : score + RECENT_COMMAND_BOOST - index })
   }
-  return firstInOrder(
+  return sortedPrefix(
     scored,
     limit,
     (a, b) => b.score - a.score || compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
 }
 
-/** How well the text holds the query's letters in order; null when it doesn't. */
+/** Scores the query as a subsequence of the text. Returns null if it isn't one. */
 export function fuzzyScore(text: string, query: string): number | null {
   const searched = text.toLowerCase()
   let score = 0
   let last = -1
-  for (const letter of query.trim().toLowerCase()) {
-    const at = searched.indexOf(letter, last + 1)
+  for (const character of query.trim().toLowerCase()) {
+    const at = searched.indexOf(character, last + 1)
     if (at < 0) return null
     score += MATCH_POINTS
     if (at === 0 || isWordBreak(searched.charCodeAt(at - 1))) score += WORD_START_POINTS
@@ -80,15 +82,15 @@ function isWordBreak(code: number): boolean {
   }
 }
 
-/** Thousands may match and few are shown, so only those few are put in order. */
-function firstInOrder<T>(items: readonly T[], limit: number, compareItems: (a: T, b: T) => number): T[] {
+/** Returns the first `limit` items in sort order without sorting the whole list. */
+function sortedPrefix<T>(items: readonly T[], limit: number, compareItems: (a: T, b: T) => number): T[] {
   if (items.length <= limit) return items.toSorted(compareItems)
   const first: T[] = []
   for (const item of items) {
     if (first.length === limit && compareItems(first[limit - 1]!, item) <= 0) continue
-    let place = first.length
-    while (place > 0 && compareItems(first[place - 1]!, item) > 0) place--
-    first.splice(place, 0, item)
+    let insertAt = first.length
+    while (insertAt > 0 && compareItems(first[insertAt - 1]!, item) > 0) insertAt--
+    first.splice(insertAt, 0, item)
     if (first.length > limit) first.pop()
   }
   return first

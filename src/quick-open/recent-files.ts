@@ -5,7 +5,7 @@ export interface RecentFile {
 
 const RECENT_FILES_CAP = 10
 
-/** The documents opened last, for as long as the page lives. */
+/** The most recently opened documents. The list is not persisted. */
 export function createRecentFiles() {
   let files: RecentFile[] = []
   return {

@@ -8,7 +8,7 @@ import type * as searchView from './search-view'
 declare const { createSearchView }: typeof searchView
 declare global {
   var opened: unknown[][]
-  /** Answers the oldest question that still waits. */
+  /** The resolve functions of pending search replies. */
   var waiting: ((answer: MetadataSearchReply) => void)[]
 }
 
@@ -43,7 +43,7 @@ const search = async (text: string) => {
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 250)))
 }
 
-test('hits are grouped by how they matched, and keys walk and open them', async () => {
+test('hits are grouped by match kind and can be selected and opened with the keyboard', async () => {
   await answer({ hits: [searchHit('Run', { via: 'code', line: 7 }), searchHit('Fuel'), searchHit('Gear')] })
   await search(' fuel ')
   expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 30]])
@@ -72,13 +72,13 @@ test.each([
     ['index still building — results may be partial', 'No results'],
   ],
   ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30)']],
-])('%s is told', async (_what, reply, told) => {
+])('%s is reported', async (_what, reply, expected) => {
   await answer(reply)
   await search('x')
-  expect((await rows()).filter((row) => !row.includes('|'))).toEqual(told)
+  expect((await rows()).filter((row) => !row.includes('|'))).toEqual(expected)
 })
 
-test('Enter asks at once for what was just typed; a cleared field drops the answer', async () => {
+test('Enter searches immediately; clearing the field discards the pending reply', async () => {
   await page.evaluate(() => {
     window.waiting = []
     answers['aot.searchQuery'] = new Promise((resolve) => waiting.push(resolve))

@@ -23,7 +23,7 @@ const FILTER_SYNTAX = [
 ]
 
 interface SearchViewHost {
-  /** Opens a file by its path below the metadata root. */
+  /** Opens a file by its path relative to the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
 }
 
@@ -31,8 +31,8 @@ interface SearchViewHost {
 export function createSearchView({ openAtLine }: SearchViewHost) {
   const latest = createLatest()
   const debounce = createDebounce(search, SEARCH_VIEW_DEBOUNCE_MS)
-  /** The rows answer what stands in the field. */
-  let isAnswered = true
+  /** Whether the listed results belong to the current text of the field. */
+  let areResultsCurrent = true
 
   const input = h('input', {
     id: 'search-view-input',
@@ -77,7 +77,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
       help,
       results.element,
     ),
-    /** What the user types next takes the place of the last query. */
+    /** Focuses the search field and selects its text, so that typing replaces the last query. */
     focus() {
       input.focus()
       input.select()
@@ -87,32 +87,32 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   function update() {
     debounce.cancel()
     latest.cancel()
-    isAnswered = input.value.trim() === ''
-    if (isAnswered) results.show([])
+    areResultsCurrent = input.value.trim() === ''
+    if (areResultsCurrent) results.show([])
     else debounce.schedule()
   }
 
   async function search() {
     debounce.cancel()
     const isCurrent = latest.begin()
-    const answer = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
+    const reply = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
     if (!isCurrent()) return
-    isAnswered = true
-    results.show(answer ? answerRows(answer) : [messageRow('index unavailable')])
+    areResultsCurrent = true
+    results.show(reply ? resultRows(reply) : [messageRow('index unavailable')])
   }
 
   function handleKey(event: KeyboardEvent) {
     if (event.key === 'ArrowDown') results.move(1)
     else if (event.key === 'ArrowUp') results.move(-1)
     else if (event.key !== 'Enter' || event.isComposing) return
-    // The rows still answer the text before this one.
-    else if (isAnswered) results.acceptActive()
+    // Enter must not open a result of the previous query.
+    else if (areResultsCurrent) results.acceptActive()
     else void search()
     event.preventDefault()
   }
 }
 
-function answerRows({ hits, partial, error }: MetadataSearchReply) {
+function resultRows({ hits, partial, error }: MetadataSearchReply) {
   const shown = hits.slice(0, SEARCH_VIEW_LIMIT)
   return [
     ...(partial ? [messageRow('index still building — results may be partial')] : []),

@@ -21,7 +21,7 @@ await page.evaluate(() => {
   } as unknown as EditorGroups)
 })
 
-/** The order of use is then c, b, a. */
+/** The most-recently-used order is c, b, a. */
 beforeEach(() =>
   page.evaluate(() => {
     for (const uri of tabs.uris()) tabs.close(uri)
@@ -29,7 +29,7 @@ beforeEach(() =>
   }),
 )
 
-async function walk(keys: string) {
+async function pressWithControl(keys: string) {
   await page.keyboard.down('Control')
   for (const key of keys.split(' ')) await page.keyboard.press(key as 'Tab')
 }
@@ -39,33 +39,33 @@ const chosen = () =>
   )
 const active = () => page.evaluate(() => tabs.activeUri())
 
-test('letting go of Ctrl shows the document used before, and doing it again the first one', async () => {
-  await walk('Tab')
+test('releasing Ctrl activates the previous document, and repeating it switches back', async () => {
+  await pressWithControl('Tab')
   expect([await chosen(), await active()]).toEqual(['c b< a', 'file:///x/c'])
   await page.keyboard.up('Control')
   expect([await chosen(), await active()]).toEqual(['', 'file:///x/b'])
-  await walk('Tab')
+  await pressWithControl('Tab')
   await page.keyboard.up('Control')
   expect(await active()).toBe('file:///x/c')
 })
 
-test('it walks round both ways; Escape leaves everything as it was', async () => {
+test('the selection wraps in both directions, and Escape cancels', async () => {
   await page.keyboard.down('Shift')
-  await walk('Tab')
+  await pressWithControl('Tab')
   expect(await chosen()).toBe('c b a<')
   await page.keyboard.up('Shift')
-  await walk('Tab Tab')
+  await pressWithControl('Tab Tab')
   expect(await chosen()).toBe('c b< a')
   await page.keyboard.press('Escape')
   await page.keyboard.up('Control')
   expect([await chosen(), await active()]).toEqual(['', 'file:///x/c'])
 })
 
-test('one document alone needs no list', async () => {
+test('the list does not open for a single document', async () => {
   await page.evaluate(() => {
     for (const name of ['a', 'b']) tabs.close(`file:///x/${name}`)
   })
-  await walk('Tab')
+  await pressWithControl('Tab')
   await page.keyboard.up('Control')
   expect(await chosen()).toBe('')
 })

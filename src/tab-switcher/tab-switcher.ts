@@ -9,16 +9,16 @@ import { uriLabelParts } from '../editor/uri-label'
 import { createRecentTabs } from './recent-tabs'
 
 /**
- * Ctrl+Tab walks through the documents of the active group, the last used ones first, as long as Ctrl is held.
- * Letting go of it shows the chosen one.
+ * While Ctrl is held, Tab cycles through the active group's documents in most-recently-used order.
+ * Releasing Ctrl activates the selected one.
  */
 export function initTabSwitcher(editorGroups: EditorGroups): void {
   const recentTabs = createRecentTabs()
   let opened: { move(step: 1 | -1): void } | undefined
 
-  const follow = ({ tabs }: EditorGroup) => tabs.onActivate(recentTabs.touchRecentTab)
-  editorGroups.groups().forEach(follow)
-  editorGroups.onDidCreateGroup(follow)
+  const trackGroup = ({ tabs }: EditorGroup) => tabs.onActivate(recentTabs.touchRecentTab)
+  editorGroups.groups().forEach(trackGroup)
+  editorGroups.onDidCreateGroup(trackGroup)
 
   listen(
     window,
@@ -61,8 +61,8 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
     document.body.append(list)
     cleanup.add(() => list.remove())
     cleanup.add(listen(window, 'blur', ({ target }) => target === window && commit()))
-    cleanup.add(listen(window, 'keyup', endByKey, true))
-    cleanup.add(listen(window, 'keydown', (event) => event.key === 'Escape' && endByKey(event), true))
+    cleanup.add(listen(window, 'keyup', finishOnKey, true))
+    cleanup.add(listen(window, 'keydown', (event) => event.key === 'Escape' && finishOnKey(event), true))
     return { move: (step: 1 | -1) => select((selected + step + uris.length) % uris.length) }
 
     function select(index: number) {
@@ -72,12 +72,12 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
       selected = index
     }
 
-    function endByKey(event: KeyboardEvent) {
-      const letsGo = event.key === 'Control' || event.key === 'Meta'
-      if (!letsGo && event.key !== 'Escape') return
+    function finishOnKey(event: KeyboardEvent) {
+      const isModifier = event.key === 'Control' || event.key === 'Meta'
+      if (!isModifier && event.key !== 'Escape') return
       event.preventDefault()
       event.stopPropagation()
-      if (letsGo) commit()
+      if (isModifier) commit()
       else close()
     }
 
@@ -101,7 +101,7 @@ function buildRow(uri: string) {
     'div',
     { className: 'tab-switcher-row', role: 'option' },
     h('span', {}, label),
-    // The end of a long folder tells more than its beginning.
+    // The style sheet truncates a long folder at its start; <bdi> keeps the text left-to-right.
     h('small', {}, h('bdi', {}, folder)),
   )
 }
