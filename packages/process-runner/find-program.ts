@@ -1,0 +1,43 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { extname, join } from 'node:path'
+
+const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD'
+
+/**
+ * Returns the path of an executable file, or undefined. A name without a folder is looked up on PATH, never in the
+ * current folder. On Windows the extensions of PATHEXT are tried in order, unless the name already has one of them.
+ */
+export function findProgram(
+  name: string,
+  env: NodeJS.ProcessEnv = process.env,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  const isWindows = platform === 'win32'
+  const fileNames = isWindows ? withWindowsExtensions(name, env.PATHEXT || DEFAULT_PATHEXT) : [name]
+  if (/[\\/]/.test(name)) return fileNames.find(isExecutable)
+  return (env.PATH ?? env.Path ?? '')
+    .split(isWindows ? ';' : ':')
+    .map((folder) => (isWindows ? folder.replaceAll('"', '') : folder))
+    .filter(Boolean)
+    .flatMap((folder) => fileNames.map((fileName) => join(folder, fileName)))
+    .find(isExecutable)
+}
+
+function withWindowsExtensions(name: string, pathExt: string): string[] {
+  const extensions = pathExt
+    .split(';')
+    .map((extension) => extension.trim())
+    .filter(Boolean)
+  const given = extname(name).toUpperCase()
+  if (extensions.some((extension) => extension.toUpperCase() === given)) return [name]
+  return extensions.map((extension) => name + extension)
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

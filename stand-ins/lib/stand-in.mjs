@@ -1,0 +1,25 @@
+// Shared by all stand-in tools. The launcher that install.mjs writes sets STAND_IN_PATH to its own path.
+import { spawn } from 'node:child_process'
+import { appendFileSync, readFileSync } from 'node:fs'
+
+const installedPath = process.env.STAND_IN_PATH
+
+/** Records this call and returns its arguments and the options that the stand-in was installed with. */
+export function beginCall() {
+  const args = process.argv.slice(2)
+  record('call', { args, cwd: process.cwd(), pid: process.pid })
+  const options = installedPath ? JSON.parse(readFileSync(`${installedPath}.options.json`, 'utf8')) : {}
+  return { args, options }
+}
+
+/** Appends an entry to the stand-in's log, where tests read it by its kind. */
+export function record(kind, data) {
+  if (installedPath) appendFileSync(`${installedPath}.log.jsonl`, `${JSON.stringify({ kind, data })}\n`)
+}
+
+/** Starts a child that shares this process's pipes, and never resolves. Both run until they are killed. */
+export function hangWithChild() {
+  const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'inherit' })
+  record('hang', [process.pid, child.pid])
+  return new Promise(() => setInterval(() => {}, 1000))
+}
