@@ -29,6 +29,8 @@ const EXPLORER_SEARCH_LIMIT = 500
 const EXPLORER_SEARCH_DEBOUNCE_MS = 250
 /** The query is sent this long before the debounce ends, so that its results are ready by then. */
 const PREFETCH_MS = 100
+/** A save triggers both "aot:indexed" and "xpp:aot-reload"; the debounce merges them into one reload. */
+const RELOAD_DEBOUNCE_MS = 100
 /** The host scans the metadata at startup, so focusing the window doesn't rescan during this time. */
 const FIRST_RESCAN_MS = 30_000
 /** Throttles rescans: the next one waits this many times the duration of the previous one. */
@@ -49,6 +51,7 @@ export function createAotExplorer(host: ExplorerHost) {
   let failure: string | undefined
   const prefetchDebounce = createDebounce(prefetch, EXPLORER_SEARCH_DEBOUNCE_MS - PREFETCH_MS)
   const renderDebounce = createDebounce(render, PREFETCH_MS)
+  const reloadDebounce = createDebounce(reload, RELOAD_DEBOUNCE_MS)
   let prefetched: { query: string; reply: Promise<MetadataSearchReply> } | undefined
   /** The earliest `performance.now()` at which focusing the window triggers a rescan. */
   let nextRescanAt = FIRST_RESCAN_MS
@@ -79,8 +82,8 @@ export function createAotExplorer(host: ExplorerHost) {
     },
   })
 
-  bridge.aot.onIndexed(() => void reload())
-  onPageEvent('xpp:aot-reload', () => void reload())
+  bridge.aot.onIndexed(handleIndexChange)
+  onPageEvent('xpp:aot-reload', handleIndexChange)
   onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath))
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
   listen(window, 'focus', refreshOnFocus)
@@ -107,10 +110,17 @@ export function createAotExplorer(host: ExplorerHost) {
     reportOpenFailure(fileBaseName(relPath), host.openAtLine(relPath, line))
   }
 
-  /** Reloads the index summary. `rescanError` is shown above the tree if the last rescan failed. */
-  async function reload(rescanError?: string) {
+  function handleIndexChange() {
     // Results fetched before the index changed are stale.
     prefetched = undefined
+    // Don't delay the first tree.
+    if (summary) reloadDebounce.schedule()
+    else void reload()
+  }
+
+  /** Reloads the index summary. `rescanError` is shown above the tree if the last rescan failed. */
+  async function reload(rescanError?: string) {
+    reloadDebounce.cancel()
     const isCurrent = latestSummary.begin()
     const reply: IndexSummary = await bridge.aot
       .summary()
