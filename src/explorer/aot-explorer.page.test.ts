@@ -1,5 +1,6 @@
 import type { ElementHandle } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
+import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit as hit } from '../testing/search-hit'
@@ -42,28 +43,35 @@ const row = async (text: string) => {
 }
 const click = async (text: string, button: 'left' | 'right' = 'left') => {
   await (await row(text)).click({ button })
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
+  await settle(page)
 }
 const menu = (id = 'aot-context-menu') =>
   page.$$eval(`#${id} .aot-context-item`, (rows) =>
     rows.map((row) => (row.ariaDisabled ? `(${row.textContent})` : row.textContent)),
   )
-const choose = (label: string) =>
-  page.evaluate(async (label) => {
+const choose = async (label: string) => {
+  await page.evaluate((label) => {
     const rows = document.querySelectorAll<HTMLElement>('.aot-context-item')
     ;[...rows].find((row) => row.textContent === label)!.click()
-    await new Promise((resolve) => setTimeout(resolve, 20))
   }, label)
-const search = (text: string) =>
-  page.evaluate(async (text) => {
-    const field = document.querySelector<HTMLInputElement>('#aot-search')!
-    field.value = text
-    field.dispatchEvent(new Event('input'))
-    await new Promise((resolve) => setTimeout(resolve, 300))
-  }, text)
+  await settle(page)
+}
+const SEARCH_DEBOUNCE_MS = 250
+const search = async (text: string) => {
+  await page.click('#aot-search', { count: 3 })
+  await page.keyboard.type(text)
+  await advanceClock(page, SEARCH_DEBOUNCE_MS)
+}
+
+const RELOAD_DEBOUNCE_MS = 100
+const notifyIndexed = async () => {
+  await push('aot.onIndexed', { background: true })
+  await advanceClock(page, RELOAD_DEBOUNCE_MS)
+}
 
 beforeEach(async () => {
   await page.reload()
+  await installFakeClock(page)
   await page.evaluate(`import('/explorer/aot-explorer.ts').then((all) => Object.assign(window, all))`)
   await answer('workspace.get', { root: null, name: null })
   await answer('aot.summary', summary(1500))
@@ -74,14 +82,14 @@ beforeEach(async () => {
   await answer('webLinks.open', { ok: true })
   await answer('activeModel.get', { activeModel: null, source: null })
   await answer('webLinks.base', { ok: true, baseUrl: 'https://vm', source: 'profile' })
-  await page.evaluate(async () => {
+  await page.evaluate(() => {
     window.opened = []
     const open = async (...place: unknown[]) => void opened.push(place)
     const { element } = createAotExplorer({ openAtLine: open, openWorkspaceFile: open })
     element.style.height = '700px'
     document.querySelector('#dock-left')!.replaceChildren(element)
-    await new Promise((resolve) => setTimeout(resolve, 20))
   })
+  await settle(page)
 })
 
 test('models hold types, and a type lists its elements when it opens', async () => {
@@ -110,25 +118,33 @@ test('a reload keeps expanded nodes; a new root starts collapsed', async () => {
     ready: true,
     elements: ['Fuel', 'Gauge', 'Gear'].map((name) => element(name)),
   })
-  await push('aot.onIndexed', { background: true })
+  await notifyIndexed()
   expect(await rows()).toEqual(['(root)', 'Fleet', 'AxEnum (3)', 'Fuel', 'Gauge', 'Gear', 'AxTable (1)'])
 
   await answer('aot.summary', { ...summary(0), ready: false })
-  await push('aot.onIndexed', { background: true })
+  await notifyIndexed()
   expect(await rows()).toContain('Gauge')
   await answer('aot.summary', summary(3, '/other'))
-  await push('aot.onIndexed', { background: true })
+  await notifyIndexed()
   expect(await rows()).toEqual(['(root)', 'Fleet'])
 })
 
+test('the two notifications that follow a save cause one reload', async () => {
+  await page.evaluate(() => void calls.splice(0))
+  await push('aot.onIndexed', { background: true })
+  await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:aot-reload')))
+  await advanceClock(page, 1000)
+  expect(await called('aot.summary')).toHaveLength(1)
+})
+
 test('focusing the window rescans the metadata, and a failed rescan can be retried', async () => {
-  const focusWindow = (later: number) =>
-    page.evaluate(async (later) => {
-      const now = performance.now()
-      performance.now = () => now + later
+  const focusWindow = async (now: number) => {
+    await page.evaluate((now) => {
+      performance.now = () => now
       dispatchEvent(new Event('focus'))
-      await new Promise((resolve) => setTimeout(resolve, 20))
-    }, later)
+    }, now)
+    await settle(page)
+  }
   await focusWindow(0)
   expect(await called('aot.reindex')).toEqual([])
   await click('Fleet')
@@ -151,8 +167,7 @@ test('typing searches once, and the field decides what the tree shows', async ()
     partial: true,
     error: 'odd filter',
   })
-  await page.type('#aot-search', 'code:"null"')
-  await page.waitForSelector('.aot-hit')
+  await search('code:"null"')
   expect(await called('aot.searchQuery')).toEqual([['code:"null"', 500]])
   expect(await rows()).toEqual([
     'source index still building — results may be partial',
@@ -184,11 +199,11 @@ test.each([
   [{ name: 'CustTable', axType: '', model: '' }, 'name:CustTable'],
 ])('revealing %j searches for %s and highlights the first hit', async (detail, query) => {
   await answer('aot.searchQuery', { hits: [hit('CustTable'), hit('CustTableX')], partial: false })
-  await page.evaluate(async (detail) => {
+  await page.evaluate((detail) => {
     dispatchEvent(new CustomEvent('xpp:aot-reveal-element', { detail: {} }))
     dispatchEvent(new CustomEvent('xpp:aot-reveal-element', { detail }))
-    await new Promise((resolve) => setTimeout(resolve, 20))
   }, detail)
+  await settle(page)
   expect(await called('aot.searchQuery')).toEqual([[query, 500]])
   expect(await page.$$eval('.aot-reveal-hit', (rows) => rows.map((row) => row.textContent))).toEqual([
     'CustTable',

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as explorer from './aot-explorer'
@@ -15,7 +16,6 @@ const noProjects = { ok: true as const, workspaceRoot: 'C:/ws', projects: [], ac
 const oneProject = { ...noProjects, projects: [{ name: 'P', relPath: 'P', model: '', elementCount: 0 }] }
 
 const { answer, push } = fakeHost(page)
-const settle = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 20)))
 /** Returns and clears the file operations that the page has requested. */
 const takeFileCalls = () =>
   page.evaluate(() =>
@@ -41,12 +41,12 @@ const choose = async (row: string, label: string) => {
     row,
     label,
   )
-  await settle()
+  await settle(page)
 }
 const type = async (text: string) => {
   await page.keyboard.type(text)
   await page.keyboard.press('Enter')
-  await settle()
+  await settle(page)
 }
 
 beforeEach(async () => {
@@ -78,7 +78,7 @@ beforeEach(async () => {
     element.style.height = '700px'
     document.querySelector('#dock-left')!.replaceChildren(element)
   })
-  await settle()
+  await settle(page)
 })
 
 test('the tree shows the workspace folder only while it has no projects', async () => {
@@ -102,7 +102,7 @@ test('the tree shows the workspace folder only while it has no projects', async 
 
 test('a change on disk updates its folder and keeps it expanded', async () => {
   await page.click('details[data-rel=src] > summary')
-  await settle()
+  await settle(page)
   await answer('fsops.list', { ok: true, entries: [{ name: 'b.xpp', kind: 'file' }] })
   await push('fsops.onChanged', { parent: 'src' })
   expect(await rows()).toEqual(['ws', 'src', 'b.xpp', 'a.xpp'])
@@ -185,6 +185,6 @@ test('paths are copied with native separators, and a failure to open a file is r
   await choose('a.xpp', 'Copy Path')
   expect(await page.evaluate(() => copied)).toEqual(['C:\\ws\\a.xpp', 'a.xpp', 'C:/ws', '/home/me/ws/a.xpp'])
   await page.click('#aot-tree li.row')
-  await settle()
+  await settle(page)
   expect(await page.$eval('.xpp-toast', (toast) => toast.textContent)).toBe('a.xpp is no text')
 })

@@ -3,7 +3,7 @@ import type { LeaveQuestion } from '../../host/files/channels'
 import type * as keyChords from '../commands/key-chords'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
-import type { Payload, PushName } from '../testing/fake-bridge'
+import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as fileCommands from './file-commands'
@@ -24,6 +24,7 @@ declare global {
 const page = await openPageWith('editor/editor-groups', 'commands/key-chords', 'files/file-commands')
 
 beforeAll(async () => {
+  await installFakeClock(page)
   await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
   await page.evaluate(() => {
     const nameOf = (uriOrPath: unknown) => String(uriOrPath).split('/').at(-1)!
@@ -75,14 +76,7 @@ const type = (text: string, ...names: string[]) =>
     text,
     names,
   )
-/** Raises a push and waits until all that it started has settled. */
-async function choose<M extends PushName>(member: M, ...payload: Payload<M>) {
-  await host.push(member, ...payload)
-  await settled()
-}
-const settled = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 30)))
-const host = fakeHost(page)
-const { answer, called } = host
+const { answer, called, push: choose } = fakeHost(page)
 const files = () => page.evaluate(() => disk)
 const toast = () => page.evaluate(() => document.querySelector('.xpp-toast')?.textContent)
 /** The tabs of each group, dirty ones with "*". */
@@ -119,7 +113,7 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
   await choose('file.onMenuSave')
   await type('2', 'cid')
   await page.evaluate(() => window.dispatchEvent(new Event('disk-is-free')))
-  await settled()
+  await settle(page)
   expect([(await files()).cid, await tabs()]).toEqual(['1cid', ['ann bob cid*']])
   await choose('file.onMenuSave')
   expect([(await files()).cid, await tabs()]).toEqual(['21cid', ['ann bob cid']])
@@ -194,10 +188,10 @@ test('the close button asks too, and a document that can not be saved stays open
   await page.evaluate(() => void (failingFiles = ['cid']))
   await answer('files.confirm', SAVE)
   await page.click('[data-uri="file:///cid"] .editor-tab-close')
-  await settled()
+  await settle(page)
   expect(await tabs()).toEqual(['ann bob cid*'])
   await page.click('[data-uri="file:///bob"] .editor-tab-close')
-  await settled()
+  await settle(page)
   expect([await tabs(), (await called('files.confirm')).length]).toEqual([['ann cid*'], 1])
 })
 
@@ -230,11 +224,11 @@ test('Auto Save is debounced and reports a failure only once', async () => {
   await choose('files.onAutoSaveChanged', true)
   await page.evaluate(() => void (failingFiles = ['bob']))
   await type('1', 'bob', 'cid')
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await advanceClock(page, 600)
   await type('2', 'bob', 'cid')
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await advanceClock(page, 600)
   expect(await called('file.save')).toEqual([])
-  await new Promise((resolve) => setTimeout(resolve, 600))
+  await advanceClock(page, 600)
   expect([await tabs(), (await files()).cid, await toast()]).toEqual([
     ['ann bob* cid'],
     '21cid',
@@ -242,7 +236,7 @@ test('Auto Save is debounced and reports a failure only once', async () => {
   ])
   await page.evaluate(() => document.querySelector('.xpp-toast')!.remove())
   await type('3', 'bob')
-  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await advanceClock(page, 1100)
   expect([(await called('file.save')).length, await toast()]).toEqual([3, undefined])
 })
 
@@ -267,7 +261,7 @@ test('a deleted file is marked on its tab, and only a manual save recreates it',
 
   await type('1', 'cid')
   await choose('files.onAutoSaveChanged', true)
-  await new Promise((resolve) => setTimeout(resolve, 1100))
+  await advanceClock(page, 1100)
   expect(await files()).toEqual({ ann: 'ann', bob: 'bob' })
   await choose('file.onMenuSave')
   expect([(await files()).cid, await deleted()]).toEqual(['1cid', []])
@@ -307,7 +301,7 @@ test('focusing the window reloads external changes, except in dirty documents', 
     disk.bob = disk.cid = 'theirs 🙂'
     window.dispatchEvent(new Event('focus'))
   })
-  await settled()
+  await settle(page)
   expect(await page.evaluate(() => monaco.editor.getModels().map((model) => model.getValue()))).toEqual([
     'ann',
     '1bob',

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { XppDiagnostic } from '../../host/language/channels'
 import type * as codeEditor from '../editor/code-editor'
+import { advanceClock, installFakeClock } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import type * as documentsModule from './language-documents'
 import type * as featuresModule from './language-features'
@@ -16,6 +17,7 @@ declare global {
 }
 
 const page = await openPageWith('language/language-documents', 'language/language-features')
+await installFakeClock(page)
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate(() => {
   for (const id of ['xpp', 'xml']) monaco.languages.register({ id })
@@ -56,7 +58,7 @@ const sent = () =>
       return [String(method).replace('textDocument/', ''), textDocument.uri.slice('file:///'.length), more]
     }),
   )
-const pause = () => page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 350)))
+const CHANGE_DEBOUNCE_MS = 200
 
 test('a burst of edits sends the last text once', async () => {
   await page.evaluate(() => {
@@ -64,7 +66,7 @@ test('a burst of edits sends the last text once', async () => {
     for (const letter of 'class') model.setValue(model.getValue() + letter)
   })
   expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
-  await pause()
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
   expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', ''],
     ['didChange', 'a.xpp', 'class'],
@@ -85,8 +87,8 @@ test('pending changes are sent before a completion request', async () => {
     editor.setPosition({ lineNumber: 1, column: 6 })
   })
   await page.keyboard.type('.')
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
   await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
-  await pause()
   expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', 'table'],
     ['didChange', 'a.xpp', 'table.'],
@@ -110,7 +112,7 @@ test('a restarted server receives the documents that are still open, in order', 
     model.setValue('4')
     documents.replayOpenDocuments()
   })
-  await pause()
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
   expect(await sent()).toEqual([
     ['didOpen', 'first.xpp', '1'],
     ['didOpen', 'second.xpp', '4'],
@@ -124,7 +126,7 @@ test('closing a document cancels its pending change, and untitled documents are 
     model.dispose()
     documents.attachDocument(monaco.editor.createModel('', 'xpp', monaco.Uri.parse('untitled:b')))
   })
-  await pause()
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
   expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
 })
 

@@ -3,6 +3,7 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
 import type * as runs from '../commands/runs'
+import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
 import type * as quickOpen from './quick-open'
@@ -24,6 +25,7 @@ const page = await openPageWith(
   'quick-open/recent-files',
   'quick-open/quick-open',
 )
+await installFakeClock(page)
 await page.evaluate(() => {
   const commandRegistry = createCommandRegistry()
   const nothing = () => {}
@@ -65,7 +67,7 @@ async function openFiles(query: string) {
   await page.keyboard.press('Backspace')
   await page.keyboard.type(query)
 }
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const DEBOUNCE_MS = 200
 const rows = () =>
   page.$$eval('.quick-open-section, .quick-open-item', (rows) =>
     rows.map(
@@ -134,9 +136,9 @@ test('only the results of the latest query are shown', async () => {
     hit('CustTable'),
   )
   await openFiles('cust')
-  await pause(250)
+  await advanceClock(page, DEBOUNCE_MS)
   await page.keyboard.type('t')
-  await pause(600)
+  await advanceClock(page, 600)
   expect(await rows()).toEqual([
     'index still building — results may be partial',
     '> CustTable | AOT/CustTable',
@@ -150,7 +152,7 @@ test('only the results of the latest query are shown', async () => {
 test('Enter during the debounce waits for the results', async () => {
   await openFiles('custtable')
   await page.keyboard.press('Enter')
-  await pause(50)
+  await settle(page)
   expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', 3]]])
 })
 
@@ -159,6 +161,6 @@ test.each([
   ['m:', ['aot.searchQuery', 'm:', 20]],
 ])('"%s" calls %o', async (query, call) => {
   await openFiles(query)
-  await pause(250)
+  await advanceClock(page, DEBOUNCE_MS)
   expect(await page.evaluate(() => calls.at(-1))).toEqual(call)
 })

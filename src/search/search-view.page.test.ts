@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { MetadataSearchReply } from '../../host/aot/channels'
+import { advanceClock, installFakeClock } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
@@ -13,6 +14,7 @@ declare global {
 }
 
 const page = await openPageWith('search/search-view')
+await installFakeClock(page)
 await page.evaluate(() => {
   const { element } = createSearchView({ openAtLine: async (...place) => void opened.push(place) })
   element.style.height = '400px'
@@ -38,9 +40,10 @@ const rows = () =>
         [...row.childNodes].map((part) => part.textContent).join(' | '),
     ),
   )
+const DEBOUNCE_MS = 200
 const search = async (text: string) => {
   await page.keyboard.type(text)
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 250)))
+  await advanceClock(page, DEBOUNCE_MS)
 }
 
 test('hits are grouped by match kind and can be selected and opened with the keyboard', async () => {
