@@ -1,22 +1,19 @@
-// A metadata folder as large as wanted, for measurements: the fleet model of samples/ over and over, each
-// copy about other things. Names, fields and words of the code differ between copies as they do between the
-// models of a real folder; what the platform itself names (insert, custTable, ttsbegin) stays common.
+// Generates a metadata folder of any size for benchmarks: many copies of the sample fleet model, each with other
+// names. Platform names (insert, custTable, ttsbegin) stay common to all copies. Generated methods and controls
+// bring the files to real proportions: 10 KB on average, and a few of several MB.
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { createRandom, generateControls, generateMethods, longTailCount, type Random, SUBJECTS, THINGS } from './generated-content'
 
 const TEMPLATE_PACKAGE = 'DemoFleet'
-/** Copies in one package: a package then holds some thousand elements, and its folders some hundred each. */
+/** Gives each package a few thousand elements, and each of its folders up to about a thousand. */
 const COPIES_PER_PACKAGE = 40
-const SUBJECTS =
-  'Asset Bank Budget Cash Credit Customs Direct Dispatch Docu Energy Event Excise Export Factoring Freight Grant Hotel Import Invent Kanban Labor Lease Ledger Loyalty Market Medical Mill Mine Office Order Parcel Payroll Pension Plant Port Press Prod Project Purch Quality Quota Rail Rebate Retail Route Safety Sales School Ship Site Sport Stock Supply Tax Team Tender Trade Travel Trust Vend Water Wood Yard'.split(
-    ' ',
-  )
-const THINGS =
-  'Account Agent Article Barrel Batch Boat Box Bridge Camera Card Carrier Chair Claim Coupon Crane Crate Device Engine Fabric Filter Garden Gate House Hull Kernel Lamp Layer License Locker Machine Member Meter Motor Needle Nozzle Paper Parcel Phone Pipe Pump Rack Reel Room Sensor Shelf Signal Switch Table Tank Ticket Tool Tower Track Trailer Train Truck Turbine Unit Valve Vessel Wagon Wheel Window'.split(
-    ' ',
-  )
+/** Raise this when the generator changes, so that cached folders are regenerated. */
+const GENERATOR_VERSION = 2
+const MAX_METHODS = 3000
+const MAX_CONTROLS = 8000
 
 interface Template {
   /** Path within the package. */
@@ -25,16 +22,16 @@ interface Template {
 }
 
 /**
- * The path of a metadata folder with `files` XML files, made on the first call and kept in `.bench/`.
- * It belongs to everyone who measures: read it, or copy what is to be changed.
+ * Returns the path of a metadata folder with `files` XML files, generated on first use and cached in `.bench/`.
+ * All benchmarks share it, so treat it as read-only.
  */
 export async function metadataFolder(files: number): Promise<string> {
   const templates = await readTemplates()
-  const stamp = createHash('sha1').update(JSON.stringify([templates, SUBJECTS, THINGS, COPIES_PER_PACKAGE]))
-  const folder = resolve('.bench', `metadata-${files}-${stamp.digest('hex').slice(0, 8)}`)
+  const hash = createHash('sha1').update(JSON.stringify([templates, GENERATOR_VERSION]))
+  const folder = resolve('.bench', `metadata-${files}-${hash.digest('hex').slice(0, 8)}`)
   if (existsSync(folder)) return folder
 
-  console.log(`making a metadata folder of ${files} files (once)`)
+  console.log(`generating a metadata folder of ${files} files (once)`)
   await removeOlder(files)
   const unfinished = `${folder}.${process.pid}.part`
   await write(unfinished, templates, files)
@@ -64,34 +61,41 @@ async function removeOlder(files: number) {
 async function write(root: string, templates: Template[], files: number) {
   const descriptor = templates.find(({ path }) => path.startsWith('Descriptor/'))!
   const elements = templates.filter((template) => template !== descriptor)
-  const made = new Set<string>()
+  const createdFolders = new Set<string>()
+  const random = createRandom(1)
   let left = files
   for (let copy = 0; left > 0; copy++) {
     const inPackage = copy % COPIES_PER_PACKAGE
     const packageName = `${subject(copy - inPackage)}Fleet`
     if (inPackage === 0) {
-      await put(`${packageName}/Descriptor/${packageName}.xml`, reword(descriptor.text, copy))
+      await put(`${packageName}/Descriptor/${packageName}.xml`, renameCopy(descriptor.text, copy))
       left--
     }
     for (const { path, text } of elements.slice(0, left)) {
       const [, ...rest] = path.split('/')
-      await put(`${packageName}/${packageName}/${reword(rest.join('/'), copy)}`, reword(text, copy))
+      await put(`${packageName}/${packageName}/${renameCopy(rest.join('/'), copy)}`, enlarge(renameCopy(text, copy), random))
     }
     left -= elements.length
   }
 
   async function put(path: string, text: string) {
     const target = join(root, path)
-    if (!made.has(dirname(target))) {
+    if (!createdFolders.has(dirname(target))) {
       await mkdir(dirname(target), { recursive: true })
-      made.add(dirname(target))
+      createdFolders.add(dirname(target))
     }
     if (existsSync(target)) throw new Error(`two copies of a sample make the same file ${basename(target)}`)
     await writeFile(target, text)
   }
 }
 
-function reword(text: string, copy: number): string {
+function enlarge(text: string, random: Random): string {
+  return text
+    .replace(/(?=\t*<\/Methods>)/, () => generateMethods(random, longTailCount(random, 3.5, MAX_METHODS)))
+    .replace(/(?=\t*<AxFormControl )/, () => generateControls(random, longTailCount(random, 45, MAX_CONTROLS)))
+}
+
+function renameCopy(text: string, copy: number): string {
   const thing = THINGS[copy % THINGS.length]!
   const deal = THINGS[(copy * 7 + 3) % THINGS.length]!
   return text
