@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import type { DesktopShell } from '../host/shell/desktop-shell'
 import { startDesktopShell } from '../host/shell/start-shell'
 
-/** Beside the compiled measurements. */
+/** Next to the compiled benchmarks. */
 const pageFolder = fileURLToPath(new URL('bare-editor', import.meta.url))
 
 /** Builds the page that `openBareEditor` shows. */
@@ -24,7 +24,7 @@ export async function buildBareEditor(): Promise<void> {
   })
 }
 
-/** The code editor alone, in the window that the workbench would have. */
+/** Opens a window like the workbench's that contains only the code editor. */
 export async function openBareEditor(): Promise<DesktopShell> {
   const shell = await startDesktopShell({ applicationName: 'tarn-forge', version: '0', pageFolder })
   const window = await shell.openWindow({ width: 1280, height: 800, background: '#1e1e1e', title: 'Bare' })

@@ -9,7 +9,7 @@ import { inTempFolder } from './temp-folder'
 const FILES = 12
 const FOLDER = 'Fleet/Fleet/AxClass'
 
-/** A large class in the workbench, from the request to painted code, and in the code editor alone. */
+/** Measures the time from opening a large class to painted code, in the workbench and in the bare editor. */
 export const measure: Measure = () =>
   inTempFolder(async (aotRoot) => {
     mkdirSync(join(aotRoot, FOLDER), { recursive: true })
@@ -29,21 +29,21 @@ export const measure: Measure = () =>
     return [
       {
         name: 'opening an element file of 1 MB',
-        value: median(workbench.answer),
+        value: median(workbench.result),
         unit: 'ms',
-        limit: { name: 'the bare code editor with the same text', value: median(bare.answer) },
+        baseline: { name: 'the bare code editor with the same text', value: median(bare.result) },
         aim: 2.5,
       },
     ]
   })
 
-/** Runs in the page and answers the milliseconds until each text was painted; the first one warms up. */
+/** A page script that returns the milliseconds until each text was painted. The first run is a warm-up. */
 const openEach = (open: string) => `(async () => {
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
   const times = []
   for (let file = 0; file < ${FILES}; file++) {
     const name = 'Large' + file
-    // What the last one has set going is over.
+    // Let the background work for the previous file finish.
     await new Promise((resolve) => setTimeout(resolve, 1000))
     await painted()
     const start = performance.now()

@@ -2,11 +2,11 @@ import { type Measure, median } from './figure'
 import { metadataFolder } from './metadata-folder'
 import { runInWindow } from './run-in-window'
 
-/** As many elements as the explorer shows of one type. */
+/** The most elements that the explorer lists for one type. */
 const ROWS = 1000
 const FRAME_MS = 16
 
-// Runs in the page. Every time ends with the painted frame.
+// Runs in the page. Each measurement ends when the frame is painted.
 const script = `(async () => {
   const tree = document.querySelector('#aot-tree')
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
@@ -16,14 +16,14 @@ const script = `(async () => {
   }))
   const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
   const until = (condition) => new Promise((resolve, reject) => {
-    const look = () => condition() && (observer.disconnect(), resolve())
-    const observer = new MutationObserver(look)
+    const check = () => condition() && (observer.disconnect(), resolve())
+    const observer = new MutationObserver(check)
     observer.observe(document.querySelector('#dock-left'), { subtree: true, childList: true, characterData: true })
-    setTimeout(reject, 20_000, new Error('never came: ' + condition))
-    look()
+    setTimeout(reject, 20_000, new Error('timed out waiting for: ' + condition))
+    check()
   })
   const timed = async (work) => {
-    // A person's click falls anywhere between two frames.
+    // A real click happens at a random point between two frames.
     await pause(100 + Math.random() * 16)
     const start = performance.now()
     await work()
@@ -65,12 +65,12 @@ const script = `(async () => {
   for (let page = 1; page <= 60; page++)
     scrolling.push(await timed(() => { tree.scrollTop = page * tree.clientHeight }))
 
-  const place = tree.scrollTop
+  const scrollTop = tree.scrollTop
   const row = document.elementFromPoint(tree.getBoundingClientRect().x + 40, tree.getBoundingClientRect().y + 40)
   const before = row.getBoundingClientRect().y
   const saving = []
   for (let save = 0; save < 9; save++) {
-    // Nothing of it is to be seen, so what counts is how long it keeps the page from anything else.
+    // The reload changes nothing visible, so measure how long it blocks the page's main thread.
     dispatchEvent(new CustomEvent('xpp:aot-reload'))
     let longest = 0
     for (let last = performance.now(), end = last + 300; last < end; ) {
@@ -80,7 +80,7 @@ const script = `(async () => {
     }
     saving.push(longest)
   }
-  if (tree.scrollTop !== place || row.getBoundingClientRect().y !== before) throw new Error('a save moved the tree')
+  if (tree.scrollTop !== scrollTop || row.getBoundingClientRect().y !== before) throw new Error('a save moved the tree')
 
   const timeSearches = async (input, hitClass) => {
     const times = []
@@ -102,7 +102,7 @@ const script = `(async () => {
 /** The AOT explorer in the real window, over the real index. */
 export const measure: Measure = async ({ files }) => {
   const aotRoot = await metadataFolder(files)
-  const { answer: times } = await runInWindow<Record<string, number[]>>('workbench', script, { aotRoot })
+  const { result: times } = await runInWindow<Record<string, number[]>>('workbench', script, { aotRoot })
   const figure = (name: string, what: string, aim: number) => ({
     name,
     value: median(times[what]!),
@@ -111,9 +111,9 @@ export const measure: Measure = async ({ files }) => {
   })
   return [
     figure(`opening a type of ${ROWS} elements`, 'opening', 50),
-    figure('one page further in the open list', 'scrolling', 2 * FRAME_MS),
-    figure('longest pause of the page while the tree follows a save', 'saving', 2 * FRAME_MS),
-    figure('from the last key to the first search results', 'searching', 300),
-    figure('the same in the Search view', 'finding', 300),
+    figure('scrolling the open list by one page', 'scrolling', 2 * FRAME_MS),
+    figure('longest main-thread block while the tree reloads after a save', 'saving', 2 * FRAME_MS),
+    figure('explorer search, last keystroke to first results', 'searching', 300),
+    figure('Search view, last keystroke to first results', 'finding', 300),
   ]
 }

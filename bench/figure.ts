@@ -1,12 +1,12 @@
-/** One measured figure, and beside it the limit that the same machine set in the same run. */
+/** A benchmark result with its target and, optionally, a baseline measured in the same run. */
 export interface Figure {
   name: string
   /** What was measured, in `unit`. */
   value: number
   unit: 'ms' | 'MB/s' | 'MB'
-  /** The yardstick measured in the same run, in the same unit; none for an absolute aim. */
-  limit?: { name: string; value: number }
-  /** At most this many times the limit, or at most this value where there is no limit (at least, for MB/s). */
+  /** A reference measurement from the same run, in the same unit. Absent when the target is absolute. */
+  baseline?: { name: string; value: number }
+  /** The maximum ratio to the baseline, or the maximum value without a baseline. For MB/s it is a minimum. */
   aim: number
 }
 

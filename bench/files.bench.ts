@@ -12,38 +12,38 @@ const ENTRIES = 10_000
 export const measure: Measure = () =>
   inTempFolder(async (folder) => [await measureSave(folder), await measureListing(folder)])
 
-/** In the real window: from the command to the moment when the document is no longer marked as changed. */
+/** Measures in the real window, from the save command until the document is no longer dirty. */
 async function measureSave(aotRoot: string): Promise<Figure> {
   const path = join(aotRoot, 'Fleet/Fleet/AxClass/Large.xml')
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, largeClass('Large'))
-  const { answer: times } = await runInWindow<number[]>('workbench', saveAgainAndAgain(path), { aotRoot })
+  const { result: times } = await runInWindow<number[]>('workbench', saveRepeatedly(path), { aotRoot })
   return { name: 'saving a class of 1 MB', value: median(times), unit: 'ms', aim: 100 }
 }
 
-const saveAgainAndAgain = (path: string) => `(async () => {
+const saveRepeatedly = (path: string) => `(async () => {
   const title = (text) => new Promise((resolve) => {
-    const look = () => document.title.includes(text) && (observer.disconnect(), resolve())
-    const observer = new MutationObserver(look)
+    const check = () => document.title.includes(text) && (observer.disconnect(), resolve())
+    const observer = new MutationObserver(check)
     observer.observe(document.head, { subtree: true, childList: true, characterData: true })
-    look()
+    check()
   })
   tarnForge.menuRelay('menu:workspace-open-file', ${JSON.stringify(path)})
   await title('Large.xml')
   await new Promise((resolve) => setTimeout(resolve, 1500))
   const times = []
   for (let save = 0; save < 15; save++) {
-    // Ctrl+Enter puts in a line.
+    // Ctrl+Enter inserts a line.
     const enter = { key: 'Enter', code: 'Enter', keyCode: 13, ctrlKey: true, bubbles: true, cancelable: true }
     document.activeElement.dispatchEvent(new KeyboardEvent('keydown', enter))
     await title('● ')
-    // The language server hears of the change and answers with what it found.
+    // Let the language server process the change and publish its diagnostics.
     await new Promise((resolve) => setTimeout(resolve, 1500))
     const start = performance.now()
     tarnForge.menuRelay('menu:save')
     await new Promise((resolve) => {
-      const look = () => document.title.startsWith('●') ? setTimeout(look) : resolve()
-      look()
+      const check = () => document.title.startsWith('●') ? setTimeout(check) : resolve()
+      check()
     })
     times.push(performance.now() - start)
   }
@@ -65,7 +65,7 @@ async function measureListing(folder: string): Promise<Figure> {
     name: `listing a folder of ${ENTRIES} entries`,
     value: await medianTime(() => list('')),
     unit: 'ms',
-    limit: { name: 'reading their names', value: await medianTime(() => readdir(folder)) },
+    baseline: { name: 'reading their names', value: await medianTime(() => readdir(folder)) },
     aim: 3,
   }
 }

@@ -11,66 +11,66 @@ const STARTS = 7
 const TIER_RUNS = 3
 /** How many hits the search view asks for. */
 const SEARCH_LIMIT = 30
-/** Between two questions while the index is being built. */
-const QUESTION_INTERVAL_MS = 25
+/** The delay between two queries while the index is being built. */
+const QUERY_INTERVAL_MS = 25
 
 export const measure: Measure = async ({ files }) => {
   const root = await metadataFolder(files)
   const programs = await buildPrograms()
-  await measureYardstick(programs, 'sources', root) // Now the system has every file in memory.
+  await measureBaseline(programs, 'sources', root) // Warms the file system cache.
 
-  // First, while this process holds little else.
+  // Measure memory first, while this process has allocated little else.
   const { megabytes } = await indexFully(programs, root, [])
   const tiers = await measureTiers(programs, root)
-  const questions = searches(root)
-  const busy = await indexFully(programs, root, Object.values(questions).flat())
+  const queries = searches(root)
+  const busy = await indexFully(programs, root, Object.values(queries).flat())
   const starts = await measureStarts(programs, root)
-  const answers = await measureAnswers(programs, root, questions)
+  const queryFigures = await measureQueries(programs, root, queries)
 
   return [
     {
       name: 'tier 1: the explorer can be used',
       value: tiers.first,
       unit: 'ms',
-      limit: { name: 'reading the first 4 KB of every file', value: tiers.heads },
+      baseline: { name: 'reading the first 4 KB of every file', value: tiers.heads },
       aim: 4,
     },
     {
       name: 'all tiers',
       value: tiers.all,
       unit: 'ms',
-      limit: {
+      baseline: {
         name: 'reading every file and its method texts into a full-text table',
         value: tiers.sources,
       },
       aim: 5,
     },
     {
-      name: 'start with an unchanged index, to the first answer',
-      value: starts.answer,
+      name: 'start with an unchanged index, to the first reply',
+      value: starts.reply,
       unit: 'ms',
-      limit: { name: 'a thread that opens it and counts four tables', value: starts.counts },
+      baseline: { name: 'a thread that opens it and counts four tables', value: starts.counts },
       aim: 2,
     },
     {
       name: 'sweep that finds nothing changed',
       value: starts.sweep,
       unit: 'ms',
-      limit: { name: 'listing and asking for the state of every file', value: starts.states },
+      baseline: { name: 'listing and stat of every file', value: starts.stats },
       aim: 2,
     },
-    ...answers,
-    { name: 'all of these while tiers 2 to 4 run, 95 of 100', value: busy.answer, unit: 'ms', aim: 100 },
+    ...queryFigures,
+    { name: 'searches while tiers 2 to 4 run, 95th percentile', value: busy.reply, unit: 'ms', aim: 100 },
     { name: 'memory of the process during a full index', value: megabytes, unit: 'MB', aim: 400 },
   ]
 }
 
-type Question = {
+type Query = {
   [M in keyof IndexWorkerMethods]: { method: M; args: IndexWorkerMethods[M]['args'] }
 }[keyof IndexWorkerMethods]
 
-/** What users ask for: names as they are typed, words and phrases of code, the handlers of an event. */
-function searches(root: string): Record<string, Question[]> {
+/** Typical queries: names as they are typed, words and phrases of code, and event handlers. */
+function searches(root: string): Record<string, Query[]> {
   const paths = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((path) =>
     path.endsWith('.xml'),
   )
@@ -78,7 +78,7 @@ function searches(root: string): Record<string, Question[]> {
     const path = paths[Math.floor((index * paths.length) / 40)]!
     return basename(path, '.xml')
   })
-  const search = (text: string): Question => ({
+  const search = (text: string): Query => ({
     method: 'searchQuery',
     args: { search: text, limit: SEARCH_LIMIT },
   })
@@ -92,30 +92,30 @@ function searches(root: string): Record<string, Question[]> {
   }
 }
 
-async function measureAnswers(
+async function measureQueries(
   programs: Programs,
   root: string,
-  questions: Record<string, Question[]>,
+  queries: Record<string, Query[]>,
 ): Promise<Figure[]> {
   const client = startClient(programs)
   await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
   await client.event('reindexed')
   const figures: Figure[] = []
-  for (const [name, asked] of Object.entries(questions)) {
+  for (const [name, group] of Object.entries(queries)) {
     const times: number[] = []
-    for (const question of asked) times.push(await client.time(question))
-    figures.push({ name: `${name}, 95 of 100`, value: percentile(times, 95), unit: 'ms', aim: 30 })
+    for (const query of group) times.push(await client.time(query))
+    figures.push({ name: `${name}, 95th percentile`, value: percentile(times, 95), unit: 'ms', aim: 30 })
   }
   await client.end()
   return figures
 }
 
-/** Takes turns with the yardsticks, since other programs on the machine come and go. */
+/** Alternates with the baselines, so that changing load on the machine affects both alike. */
 async function measureTiers(programs: Programs, root: string) {
   const times = { first: [] as number[], heads: [] as number[], all: [] as number[], sources: [] as number[] }
   for (let run = 0; run < TIER_RUNS; run++) {
-    times.heads.push((await measureYardstick(programs, 'heads', root)).withStart)
-    times.sources.push((await measureYardstick(programs, 'sources', root)).withStart)
+    times.heads.push((await measureBaseline(programs, 'heads', root)).withStart)
+    times.sources.push((await measureBaseline(programs, 'sources', root)).withStart)
     const { firstTier, allTiers } = await indexFully(programs, root, [])
     times.first.push(firstTier)
     times.all.push(allTiers)
@@ -123,8 +123,8 @@ async function measureTiers(programs: Programs, root: string) {
   return medians(times)
 }
 
-/** A full index from nothing, with these questions asked in turn as soon as the first tier is done. */
-async function indexFully(programs: Programs, root: string, questions: Question[]) {
+/** Builds a full index from scratch, and cycles through the queries once tier 1 is done. */
+async function indexFully(programs: Programs, root: string, queries: Query[]) {
   let peak = 0
   const memory = setInterval(() => (peak = Math.max(peak, process.memoryUsage.rss())), 20)
   const client = startClient(programs)
@@ -140,34 +140,34 @@ async function indexFully(programs: Programs, root: string, questions: Question[
     return performance.now() - started
   })
   const times: number[] = []
-  for (let turn = 0; !isDone && questions.length > 0; turn++) {
-    times.push(await client.time(questions[(turn * 7) % questions.length]!))
-    await new Promise((resolve) => setTimeout(resolve, QUESTION_INTERVAL_MS))
+  for (let turn = 0; !isDone && queries.length > 0; turn++) {
+    times.push(await client.time(queries[(turn * 7) % queries.length]!))
+    await new Promise((resolve) => setTimeout(resolve, QUERY_INTERVAL_MS))
   }
   const allTiers = await done
   clearInterval(memory)
   await client.end()
-  return { firstTier, allTiers, megabytes: peak / 2 ** 20, answer: percentile(times, 95) }
+  return { firstTier, allTiers, megabytes: peak / 2 ** 20, reply: percentile(times, 95) }
 }
 
 async function measureStarts(programs: Programs, root: string) {
   const times = {
-    answer: [] as number[],
+    reply: [] as number[],
     counts: [] as number[],
     sweep: [] as number[],
-    states: [] as number[],
+    stats: [] as number[],
   }
   for (let run = 0; run < STARTS; run++) {
-    times.counts.push((await measureYardstick(programs, 'counts', DATABASE)).withStart)
-    times.states.push((await measureYardstick(programs, 'states', root)).work)
+    times.counts.push((await measureBaseline(programs, 'counts', DATABASE)).withStart)
+    times.stats.push((await measureBaseline(programs, 'stats', root)).work)
     const started = performance.now()
     const client = startClient(programs)
     const { cached } = await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
-    const answered = performance.now()
+    const replied = performance.now()
     if (!cached) throw new Error('the index was expected to be complete')
     await client.event('reindexed')
-    times.answer.push(answered - started)
-    times.sweep.push(performance.now() - answered)
+    times.reply.push(replied - started)
+    times.sweep.push(performance.now() - replied)
     await client.end()
   }
   return medians(times)
@@ -178,10 +178,10 @@ function medians<Name extends string>(times: Record<Name, number[]>) {
   return Object.fromEntries(names.map((name) => [name, median(times[name])])) as Record<Name, number>
 }
 
-/** Milliseconds of a yardstick's work alone, and with the start of its thread. */
-async function measureYardstick({ yardsticks }: Programs, name: string, path: string) {
+/** Returns a baseline's duration in milliseconds, without and with the start of its thread. */
+async function measureBaseline({ baselines }: Programs, name: string, path: string) {
   const started = performance.now()
-  const thread = new Worker(yardsticks, { workerData: { name, path } })
+  const thread = new Worker(baselines, { workerData: { name, path } })
   const work = await new Promise<number>((done, fail) => thread.once('message', done).once('error', fail))
   const withStart = performance.now() - started
   await thread.terminate()
@@ -213,9 +213,9 @@ function startClient(programs: Programs) {
         worker.postMessage({ ...args, method, id: lastId })
       })
     },
-    async time(question: Question) {
+    async time(query: Query) {
       const started = performance.now()
-      await client.ask(question)
+      await client.ask(query)
       return performance.now() - started
     },
     event: (type: IndexWorkerEvent['type']) => new Promise<void>((resolve) => events.set(type, resolve)),
@@ -229,7 +229,7 @@ function startClient(programs: Programs) {
 
 interface Programs {
   worker: string
-  yardsticks: string
+  baselines: string
 }
 
 async function buildPrograms(): Promise<Programs> {
@@ -238,6 +238,6 @@ async function buildPrograms(): Promise<Programs> {
     bundleForNode: (entries: Record<string, string>, outDir: string) => Promise<void>
   }
   const folder = resolve('dist', 'bench', 'index')
-  await bundleForNode({ worker: 'host/aot/index-worker.ts', yardsticks: 'bench/index-yardsticks.ts' }, folder)
-  return { worker: join(folder, 'worker.mjs'), yardsticks: join(folder, 'yardsticks.mjs') }
+  await bundleForNode({ worker: 'host/aot/index-worker.ts', baselines: 'bench/index-baselines.ts' }, folder)
+  return { worker: join(folder, 'worker.mjs'), baselines: join(folder, 'baselines.mjs') }
 }

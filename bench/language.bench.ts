@@ -13,7 +13,7 @@ const DOCUMENTS = 40
 const WORDS_PER_DOCUMENT = 25
 const CHANGES = 15
 
-/** The language server as an editor has it: in a process of its own, on a complete index. */
+/** Measures the language server in its own process, on a complete index. */
 export const measure: Measure = async ({ files }) => {
   const root = await metadataFolder(files)
   const index = openEmptyIndex(DATABASE)
@@ -33,7 +33,7 @@ export const measure: Measure = async ({ files }) => {
     readFileSync(classes[Math.floor((at * classes.length) / DOCUMENTS)]!, 'utf8').replaceAll('|', '&'),
   )
   const figures: Figure[] = [
-    ...(await measureQuestions(client, documents)),
+    ...(await measureRequests(client, documents)),
     await measureLenses(client, documents),
     ...(await measureChanges(client, classes)),
     ...peakMemory(server.pid!),
@@ -44,8 +44,8 @@ export const measure: Measure = async ({ files }) => {
 
 type Client = Awaited<ReturnType<typeof startClient>>
 
-/** Asked at words as they come in the code, so that common names count as often as they are used. */
-async function measureQuestions({ open, ask }: Client, documents: string[]): Promise<Figure[]> {
+/** Samples words from real code, so that common names are weighted by how often they occur. */
+async function measureRequests({ open, ask }: Client, documents: string[]): Promise<Figure[]> {
   const times = { completion: [] as number[], hover: [] as number[], definition: [] as number[] }
   for (const [number, text] of documents.entries()) {
     const words = [...text.slice(text.indexOf('<Methods>')).matchAll(/\w{3,}(?=[ .:(;,)])/g)]
@@ -61,7 +61,7 @@ async function measureQuestions({ open, ask }: Client, documents: string[]): Pro
     }
   }
   return Object.entries(times).map(([feature, taken]) => ({
-    name: `${feature}, 95 of 100`,
+    name: `${feature}, 95th percentile`,
     value: percentile(taken, 95),
     unit: 'ms',
     aim: 30,
@@ -76,10 +76,15 @@ async function measureLenses({ open, ask, connection }: Client, documents: strin
       times.push(await time(() => connection.sendRequest('codeLens/resolve', lens)))
     }
   }
-  return { name: 'reference count of one lens, 95 of 100', value: percentile(times, 95), unit: 'ms', aim: 20 }
+  return {
+    name: 'reference count of one lens, 95th percentile',
+    value: percentile(times, 95),
+    unit: 'ms',
+    aim: 20,
+  }
 }
 
-/** From the changed text to the diagnostics, in a class put together from the methods of many. */
+/** Measures the time from an edit to its diagnostics, in a class assembled from the methods of many files. */
 async function measureChanges({ open, diagnostics }: Client, classes: string[]): Promise<Figure[]> {
   const methods: string[] = []
   let lines = 0
@@ -127,10 +132,10 @@ function classFiles(root: string): string[] {
     })
 }
 
-/** As Linux tells it; other systems have no such file, and no figure. */
+/** Reads the peak resident memory from /proc. Other systems get no figure. */
 function peakMemory(pid: number): Figure[] {
   if (process.platform !== 'linux') return []
   const [, kilobytes] = /VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? []
   const value = Number(kilobytes) / 1024
-  return [{ name: 'memory of the server at its most', value, unit: 'MB', aim: 250 }]
+  return [{ name: 'peak memory of the server', value, unit: 'MB', aim: 250 }]
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 
 const TEXT_LENGTH = 1_000_000
 
-/** An element file of 1 MB: the sample service with its methods over and over. */
+/** Returns an element file of 1 MB: the sample service with its methods repeated. */
 export function largeClass(name: string): string {
   const text = readFileSync('samples/DemoFleet/DemoFleet/AxClass/DemoRentalService.xml', 'utf8')
   const [head, methods, tail] = text

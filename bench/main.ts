@@ -1,4 +1,4 @@
-// npm run bench -- [--files 100000] [xml …]: runs the named measurements, or all of them.
+// npm run bench -- [--files 100000] [xml …]: runs the named benchmarks, or all of them.
 import { readdir } from 'node:fs/promises'
 import { parseArgs } from 'node:util'
 import type { Figure, Measure } from './figure'
@@ -13,7 +13,7 @@ const known = (await readdir(compiled))
   .map((file) => file.slice(0, -'.bench.mjs'.length))
 const unknown = positionals.filter((name) => !known.includes(name))
 if (unknown.length > 0) {
-  console.error(`no measurement named ${unknown.join(', ')}; there are ${known.join(', ')}`)
+  console.error(`no benchmark named ${unknown.join(', ')}; there are ${known.join(', ')}`)
   process.exit(2)
 }
 
@@ -29,18 +29,18 @@ for (const name of positionals.length > 0 ? positionals : known) {
 console.log(missed === 0 ? '\nevery aim met' : `\n${missed} aims missed`)
 process.exit(0)
 
-function isMet({ value, unit, limit, aim }: Figure): boolean {
-  const measured = limit ? value / limit.value : value
+function isMet({ value, unit, baseline, aim }: Figure): boolean {
+  const measured = baseline ? value / baseline.value : value
   return unit === 'MB/s' ? measured >= aim : measured <= aim
 }
 
 function describe(figure: Figure): string {
-  const { name, value, unit, limit, aim } = figure
+  const { name, value, unit, baseline, aim } = figure
   const bound = unit === 'MB/s' ? 'at least' : 'at most'
-  const beside = limit
-    ? `${round(value / limit.value)} times ${limit.name} (${round(limit.value)} ${unit}); aim: ${bound} ${aim} times`
+  const comparison = baseline
+    ? `${round(value / baseline.value)} times ${baseline.name} (${round(baseline.value)} ${unit}); aim: ${bound} ${aim} times`
     : `aim: ${bound} ${aim} ${unit}`
-  return `  ${isMet(figure) ? 'ok    ' : 'MISSED'} ${name}: ${round(value)} ${unit}, ${beside}`
+  return `  ${isMet(figure) ? 'ok    ' : 'MISSED'} ${name}: ${round(value)} ${unit}, ${comparison}`
 }
 
 function round(value: number): string {

@@ -5,7 +5,15 @@ import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { createRandom, generateControls, generateMethods, longTailCount, type Random, SUBJECTS, THINGS } from './generated-content'
+import {
+  createRandom,
+  generateControls,
+  generateMethods,
+  longTailCount,
+  type Random,
+  SUBJECTS,
+  THINGS,
+} from './generated-content'
 
 const TEMPLATE_PACKAGE = 'DemoFleet'
 /** Gives each package a few thousand elements, and each of its folders up to about a thousand. */
@@ -73,7 +81,10 @@ async function write(root: string, templates: Template[], files: number) {
     }
     for (const { path, text } of elements.slice(0, left)) {
       const [, ...rest] = path.split('/')
-      await put(`${packageName}/${packageName}/${renameCopy(rest.join('/'), copy)}`, enlarge(renameCopy(text, copy), random))
+      await put(
+        `${packageName}/${packageName}/${renameCopy(rest.join('/'), copy)}`,
+        enlarge(renameCopy(text, copy), random),
+      )
     }
     left -= elements.length
   }
@@ -92,7 +103,9 @@ async function write(root: string, templates: Template[], files: number) {
 function enlarge(text: string, random: Random): string {
   return text
     .replace(/(?=\t*<\/Methods>)/, () => generateMethods(random, longTailCount(random, 3.5, MAX_METHODS)))
-    .replace(/(?=\t*<AxFormControl )/, () => generateControls(random, longTailCount(random, 45, MAX_CONTROLS)))
+    .replace(/(?=\t*<AxFormControl )/, () =>
+      generateControls(random, longTailCount(random, 45, MAX_CONTROLS)),
+    )
 }
 
 function renameCopy(text: string, copy: number): string {

@@ -2,7 +2,7 @@ import { parseXpp } from '@tarn-forge/xpp-parser'
 import * as acorn from 'acorn'
 import { type Figure, type Measure, medianTime } from './figure'
 
-/** Parsing X++, beside a well-known JavaScript parser on the same number of bytes. */
+/** Compares the X++ parser with a well-known JavaScript parser on the same number of bytes. */
 export const measure: Measure = async () => {
   const figures: Figure[] = []
   for (const [name, lines] of [
@@ -21,7 +21,7 @@ export const measure: Measure = async () => {
       name: `parse ${name}`,
       value: rate(xpp.length * runs, ours),
       unit: 'MB/s',
-      limit: { name: 'acorn with locations and tokens', value: rate(javascript.length * runs, theirs) },
+      baseline: { name: 'acorn with locations and tokens', value: rate(javascript.length * runs, theirs) },
       aim: 1,
     })
     if (lines === 10_000) figures.push({ name: `time for ${name}`, value: ours, unit: 'ms', aim: 50 })

@@ -50,7 +50,7 @@ export const measure: Measure = async () => {
   await close()
   return [
     { name: 'list 5,000 problems in a hundred files', value: listed, unit: 'ms', aim: 100 },
-    { name: 'list one of the hundred files anew', value: typed, unit: 'ms', aim: 33 },
-    { name: 'scroll a long way', value: scrolled, unit: 'ms', aim: 33 },
+    { name: 'update one of the hundred files', value: typed, unit: 'ms', aim: 33 },
+    { name: 'scroll by 20,000 pixels', value: scrolled, unit: 'ms', aim: 33 },
   ]
 }

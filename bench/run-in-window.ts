@@ -4,26 +4,26 @@ import { inTempFolder } from './temp-folder'
 
 export type WindowContent = 'workbench' | 'bare editor'
 
-interface Surroundings {
-  /** The application's own sample folder unless given. */
+interface WindowOptions {
+  /** Defaults to the application's sample folder. */
   aotRoot?: string
-  /** What an earlier window has left; nothing unless given. */
+  /** Pass a folder to reuse the state of an earlier run. Defaults to an empty one. */
   dataFolder?: string
 }
 
 /**
- * Opens a window in a process of its own and runs a script in its page. Answers what the script says, and the
- * milliseconds from the start of the process until then.
+ * Opens a window in a new process and runs a script in its page. Returns the script's result and the milliseconds
+ * since the process started.
  */
 export async function runInWindow<T>(
   content: WindowContent,
   script: string,
-  { aotRoot = '', dataFolder }: Surroundings = {},
-): Promise<{ answer: T; time: number }> {
+  { aotRoot = '', dataFolder }: WindowOptions = {},
+): Promise<{ result: T; time: number }> {
   if (!dataFolder)
     return inTempFolder((folder) => runInWindow(content, script, { aotRoot, dataFolder: folder }))
   const start = performance.now()
-  // Compiled beside the program that runs the measurements.
+  // Bundled into the same folder as the benchmark runner.
   const program = join(dirname(process.argv[1]!), 'window-program.mjs')
   const host = spawn(process.execPath, [program, content], {
     env: { ...process.env, XPP_DATA_FOLDER: dataFolder, XPP_AOT_ROOT: aotRoot },
@@ -34,15 +34,15 @@ export async function runInWindow<T>(
   let time = 0
   host.stdout.on('data', (text) => {
     output += text
-    if (time === 0 && ANSWER.test(output)) time = performance.now() - start
+    if (time === 0 && RESULT_LINE.test(output)) time = performance.now() - start
   })
   await new Promise((resolve) => host.on('close', resolve))
 
-  const [, answer] = ANSWER.exec(output) ?? []
-  if (!answer) throw new Error(`the ${content} ended without an answer:\n${output}`)
-  const { value, failure } = JSON.parse(answer) as { value: T; failure?: string }
+  const [, result] = RESULT_LINE.exec(output) ?? []
+  if (!result) throw new Error(`the ${content} ended without a result:\n${output}`)
+  const { value, failure } = JSON.parse(result) as { value: T; failure?: string }
   if (failure !== undefined) throw new Error(failure)
-  return { answer: value, time }
+  return { result: value, time }
 }
 
-const ANSWER = /^answer: (.*)\n/m
+const RESULT_LINE = /^result: (.*)\n/m

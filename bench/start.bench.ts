@@ -8,8 +8,8 @@ const RUNS = 7
 
 // Runs in the page, until code shows that can be edited.
 const CODE_SHOWS = `new Promise((resolve) => {
-  const look = () => (document.querySelector('.monaco-editor .view-line span span') ? resolve() : requestAnimationFrame(look))
-  look()
+  const check = () => (document.querySelector('.monaco-editor .view-line span span') ? resolve() : requestAnimationFrame(check))
+  check()
 })`
 
 /** From the start of the host process to code that can be edited, with a browser that has been there before. */
@@ -29,7 +29,7 @@ export const measure: Measure = () =>
         name: 'start to a workbench that takes input',
         value: median(times.workbench),
         unit: 'ms',
-        limit: { name: 'the bare code editor in the same browser', value: median(times['bare editor']) },
+        baseline: { name: 'the bare code editor in the same browser', value: median(times['bare editor']) },
         aim: 1.6,
       },
     ]

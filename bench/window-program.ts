@@ -7,7 +7,7 @@ import type { WindowContent } from './run-in-window'
 
 const bare: WindowContent = 'bare editor'
 const shell = process.argv[2] === bare ? await openBareEditor() : await launch()
-const answer = await shell
+const result = await shell
   .windows()
   .at(-1)!
   .run(readFileSync(0, 'utf8'))
@@ -15,5 +15,5 @@ const answer = await shell
     (value) => ({ value }),
     (error: Error) => ({ failure: error.message }),
   )
-console.log(`answer: ${JSON.stringify(answer)}`)
+console.log(`result: ${JSON.stringify(result)}`)
 await shell.quit()

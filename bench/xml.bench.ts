@@ -8,7 +8,7 @@ export const measure: Measure = async () => {
   const texts = await readSamples()
   const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6
   const parser = new XMLParser(XML_OPTIONS)
-  const [read, parsed] = race(
+  const [read, parsed] = fastestTimes(
     () => texts.map(readMetadata),
     () => texts.map((text) => parser.parse(text)),
   )
@@ -19,7 +19,7 @@ export const measure: Measure = async () => {
     name: 'method700',
     source: '\n    void method700()\n    {\n    }\n\n',
   })
-  const [write, readAgain] = race(
+  const [write, readAgain] = fastestTimes(
     () => writeMetadata({ ...record, methods }),
     () => readMetadata(bigClass),
   )
@@ -28,21 +28,21 @@ export const measure: Measure = async () => {
       name: 'reading element files',
       value: (1000 * megabytes) / read!,
       unit: 'MB/s',
-      limit: { name: 'fast-xml-parser alone', value: (1000 * megabytes) / parsed! },
+      baseline: { name: 'fast-xml-parser alone', value: (1000 * megabytes) / parsed! },
       aim: 0.9,
     },
     {
       name: 'writing one changed method of a 2 MB class',
       value: write!,
       unit: 'ms',
-      limit: { name: 'reading that class', value: readAgain! },
+      baseline: { name: 'reading that class', value: readAgain! },
       aim: 2,
     },
   ]
 }
 
-/** The fastest run of each in milliseconds. They take turns, so that a busy moment of the machine meets them all. */
-function race(...works: (() => unknown)[]): number[] {
+/** Returns each function's fastest run in milliseconds. Runs alternate, so that load spikes affect all alike. */
+function fastestTimes(...works: (() => unknown)[]): number[] {
   const fastest = works.map(() => Number.POSITIVE_INFINITY)
   for (let run = 0; run < 25; run++) {
     for (const [index, work] of works.entries()) {

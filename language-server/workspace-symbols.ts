@@ -1,5 +1,5 @@
-import { holdsText } from '@tarn-forge/metadata-index/search-names'
-import { beginsWith, type Condition, holdsOne } from '@tarn-forge/metadata-index/sql'
+import { partNameContains } from '@tarn-forge/metadata-index/search-names'
+import { beginsWith, type Condition, containsAny } from '@tarn-forge/metadata-index/sql'
 import { type SymbolInformation, SymbolKind } from 'vscode-languageserver/node'
 import { locationOf, type NamedRow, placeName, type WorkspaceIndex } from './workspace'
 
@@ -37,8 +37,8 @@ function* inRankOrder(workspace: WorkspaceIndex, text: string) {
   })
   yield* elements(workspace, begins)
   yield* methods(workspace, begins)
-  yield* elements(workspace, isElsewhere(holdsOne('name', [text])))
-  yield* methods(workspace, isElsewhere(holdsText(workspace.index.db, text)))
+  yield* elements(workspace, isElsewhere(containsAny('name', [text])))
+  yield* methods(workspace, isElsewhere(partNameContains(workspace.index.db, text)))
 }
 
 function* elements(workspace: WorkspaceIndex, { sql, values }: Condition): Generator<SymbolInformation> {

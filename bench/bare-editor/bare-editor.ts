@@ -6,5 +6,5 @@ const codeEditor = editor.create(document.getElementById('editor')!, {
   automaticLayout: true,
 })
 
-// For measurements.
+// Called by the benchmark scripts.
 Object.assign(window, { showText: (text: string) => codeEditor.setModel(editor.createModel(text)) })

@@ -5,8 +5,8 @@ import type { ShellWindow } from '../shell/desktop-shell'
 import type { MetadataRoot } from './root-switch'
 
 /**
- * Lets the user choose another metadata root. Answers whether a folder was chosen; the switch to it goes on
- * in the background, and a failure ends in the "aot" log.
+ * Lets the user choose another metadata root, and returns whether a folder was chosen. The switch continues in the
+ * background; a failure is written to the "aot" log.
  */
 export function createAotRootChooser(
   { shell, router, settings, status }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>,

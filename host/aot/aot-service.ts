@@ -6,11 +6,11 @@ import { createIndexWorkerClient, type IndexThread } from './index-worker-client
 import { type MetadataRoot, SUPERSEDED } from './root-switch'
 import { indexDbPath } from './roots'
 
-/** The host's line to the metadata index. All indexing and searching happens in a worker thread. */
+/** The host's interface to the metadata index. All indexing and searching happens in a worker thread. */
 export interface AotService {
   /**
-   * Points the index at another root and completes when it can be used: loaded from its database, or its
-   * first tier done. The rest goes on in the background.
+   * Switches the index to another root. Resolves once the index is usable: loaded from its database, or tier 1 is
+   * done. The remaining work continues in the background.
    */
   setAotRoot(target: MetadataRoot): Promise<IndexStats>
   /** "" before the first root. */
@@ -21,11 +21,11 @@ export interface AotService {
   /** Indexes the present root again, after a failure. */
   tryAgain(): Promise<IndexStats>
   currentIndexDbPath(): string
-  /** Indexes exactly these files, given relative to the root, and tells every window. */
+  /** Reindexes these files (paths relative to the root) and notifies every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
-  /** Looks through the whole root for what was added, changed or removed, and tells every window of it. */
+  /** Rescans the root for added, changed and removed files, and notifies every window if there are any. */
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
-  /** Asks the index; fails with "index not ready" while it isn't. */
+  /** Sends a request to the worker. Rejects with "index not ready" until the index is usable. */
   aotIndexRequest<M extends keyof IndexWorkerMethods>(
     method: M,
     args?: IndexWorkerMethods[M]['args'],
@@ -35,7 +35,7 @@ export interface AotService {
    * type when you know it.
    */
   lookupElementInfo(name: string, type?: string): Promise<ElementLookupInfo | null>
-  /** Completes when no background indexing is under way. */
+  /** Resolves when no background indexing is running. */
   whenBackgroundIdle(): Promise<void>
   stop(): Promise<void>
 }
@@ -45,16 +45,16 @@ interface ElementLookupInfo extends IndexElementRow {
 }
 
 interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
-  /** Tells the language server, which reads the same database, that it is complete. */
+  /** Notifies the language server, which reads the same database, that the index is complete. */
   notifyIndexReady(dbPath: string): void
   startThread(): IndexThread
 }
 
 const TABLE_TYPES = ['AxTable', 'AxTableExtension']
 const LOOKUP_LIMIT = 50
-/** A worker that fails again in this time would do so for ever: the user decides when to try again. */
+/** A worker that crashes twice within this interval isn't restarted automatically, to avoid a crash loop. */
 const RECOVERY_INTERVAL_MS = 60_000
-/** Files and folders named in a log line. */
+/** How many unreadable paths a log line lists. */
 const UNREADABLE_SHOWN = 5
 
 export function createAotService({
@@ -99,7 +99,7 @@ export function createAotService({
         }
         return status.aotTierProgress(event)
       case 'index-tier-complete': {
-        if (!ready) return // It tells of the root before.
+        if (!ready) return // The event belongs to the previous root.
         const { tier, elements, methods, converged, totalDurationMs } = event
         const counts = `${elements} elements, ${methods} methods`
         loggedTier = null
@@ -147,13 +147,13 @@ export function createAotService({
     console.error('[aot] worker error', error)
     log(`error: ${reason}`)
     backgroundEnded()
-    // A root switch that is under way tries again by itself.
+    // A root switch in progress retries on its own.
     if (!ready) return
     fail(reason)
     if (performance.now() - lastRecovery < RECOVERY_INTERVAL_MS) return
     lastRecovery = performance.now()
     service.tryAgain().catch(() => {
-      // Told already.
+      // `setAotRoot` has already logged and reported the failure.
     })
   }
 

@@ -15,13 +15,13 @@ export interface ModelFolderEntry {
   modules: string[]
 }
 
-/** Either the index of a root can be used now, or work in the background has changed it. */
+/** Sent when the index of a root becomes usable, and when background work has changed it. */
 type AotIndexedNotice = IndexStats | { background: true; tierComplete?: number; converged?: boolean }
 
 export interface AotRequests {
   'aot:root': () => string
   'aot:rootInfo': () => AotRootInfo
-  /** True when a folder was chosen; the switch to it goes on in the background. */
+  /** True if a folder was chosen. The switch continues in the background. */
   'aot:chooseRoot': () => boolean
   'aot:listModels': () => ModelFolderEntry[]
   'aot:summary': () => IndexSummary

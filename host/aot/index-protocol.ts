@@ -1,5 +1,4 @@
-// What the index service and the index worker tell each other. Types only: the page reads
-// them too.
+// The messages between the index service and the index worker. Types only, because the page imports them too.
 import type {
   DiscoveredTestClass,
   ElementDelegate,
@@ -29,14 +28,14 @@ export interface IndexStats extends IndexCounts {
   durationMs: number
   /** The stored index was complete; a sweep for changes follows. */
   cached: boolean
-  /** More tiers follow, or none was asked for. */
+  /** The index is usable, but not all tiers are done. */
   partial?: boolean
-  /** 1 in an answer after the first tier. */
+  /** Set in a reply that is sent after tier 1. */
   tier?: 1
   /** An interrupted index was continued. */
   resumed?: boolean
   dbPath?: string
-  /** Files and folders that couldn't be read, with the system's message. Early answers tell it later. */
+  /** Read errors of files and folders. After an early reply, "index-tier-complete" reports them instead. */
   unreadable?: string[]
 }
 
@@ -46,7 +45,7 @@ export interface IndexSummary {
   modelTypes: ModelTypeCount[]
   /** Why it isn't ready and won't be by itself. */
   error?: string
-  /** This and the models are told by the worker only. */
+  /** This field and `models` are present only when the worker produced the summary. */
   tier4Complete?: boolean
   models?: IndexModelRow[]
 }
@@ -57,7 +56,7 @@ interface ModelGraphReply {
   references: IndexModelReference[]
 }
 
-/** `partial` says that the words of the sources aren't all in the index yet. */
+/** `partial` is true until all source code has been indexed. */
 export interface MetadataSearchReply {
   hits: MetadataSearchHit[]
   partial: boolean
@@ -78,18 +77,18 @@ export interface IndexRunRequest {
   dbPath?: string
   /** Starts from an empty index, whatever is stored. */
   forceFull?: boolean
-  /** Whether to answer after the first tier; when absent, large roots are answered early. */
+  /** Whether to reply after tier 1. By default, only large roots get an early reply. */
   earlyReply?: boolean
   /** 1 to 4. */
   stopAfterTier?: number
 }
 
-/** Every request to the worker: its arguments, which travel as one record, and its result. */
+/** The arguments and the result of each request to the worker. */
 export interface IndexWorkerMethods {
   index: { args: IndexRunRequest; result: IndexStats }
   summary: { args: object; result: IndexSummary }
   elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
-  /** Sweeps the whole root; the worker answers nothing else meanwhile. */
+  /** Rescans the whole root. */
   reindex: { args: object; result: ReindexStats }
   searchSources: {
     args: { search?: string; limit?: number; model?: string }
@@ -109,7 +108,7 @@ export interface IndexWorkerMethods {
     result: { ready: boolean; hits: SourceSearchHit[] }
   }
   names: { args: { search?: string; limit?: number }; result: { ready: boolean; hits: IndexElementRow[] } }
-  /** Indexes these files as they are now; the paths are relative to the root. */
+  /** Reindexes these files. The paths are relative to the root. */
   indexFiles: { args: { paths?: string[] }; result: { indexed: number; total: number } }
   /** Closes the index and ends the thread. */
   shutdown: { args: object; result: { closed: true } }

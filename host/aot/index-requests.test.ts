@@ -53,7 +53,7 @@ function startRequests(
   }
 }
 
-test('before any index there are empty answers and errors', async () => {
+test('requests before the first index return empty results or errors', async () => {
   const { ask } = startRequests()
   const empty = { ready: false, root: '', tier4Complete: false, modelTypes: [], models: [] }
   expect(await ask('summary')).toEqual(empty)
@@ -66,7 +66,7 @@ test('before any index there are empty answers and errors', async () => {
   await expect(ask('toString' as 'reindex')).rejects.toThrow('unknown method toString')
 })
 
-test('a small root is answered when all of it is indexed, and is loaded from its database afterwards', async () => {
+test('a small root gets its reply after all tiers, and is loaded from its database afterwards', async () => {
   const root = rootWith('Car', 'Van')
   const dbPath = join(tempFolder(), 'aot-index', 'x.db')
   const first = startRequests()
@@ -97,7 +97,7 @@ test('a small root is answered when all of it is indexed, and is loaded from its
   expect(await second.elements()).toEqual(['Bus', 'Car', 'Van'])
 })
 
-test('an early answer comes after the first tier; at convergence the database says so before the event does', async () => {
+test('an early reply follows tier 1, and the fingerprint is written before the completion event', async () => {
   const dbPath = join(tempFolder(), 'x.db')
   const root = rootWith('Car')
   let rootInEvent: string | null = null
@@ -118,14 +118,14 @@ test('an early answer comes after the first tier; at convergence the database sa
   expect(await ask('searchQuery', { search: 'Car' })).toMatchObject({ partial: false })
 })
 
-test('a newer root ends the run before it, which says nothing more', async () => {
+test('a newer root cancels the previous run without a reply or events', async () => {
   const { ask, elements, types } = startRequests()
-  const answered = vi.fn()
-  void ask('index', { root: rootWith('Old'), earlyReply: true }).then(answered, answered)
+  const replied = vi.fn()
+  void ask('index', { root: rootWith('Old'), earlyReply: true }).then(replied, replied)
   await ask('index', { root: rootWith('New') })
   expect(await elements()).toEqual(['New'])
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(answered).not.toHaveBeenCalled()
+  await ask('reindex') // Takes several turns of the event loop; the old run would continue in the next one.
+  expect(replied).not.toHaveBeenCalled()
   expect(types()).toEqual([])
 })
 
@@ -170,7 +170,7 @@ test('a forced run starts from nothing, even when the old database cannot be del
   reader.close()
 })
 
-test('a damaged database is made anew, whether that shows at the start or in use', async () => {
+test('a damaged database is rebuilt, whether it is detected on opening or during a query', async () => {
   const dbPath = join(
     tempFolder({ 'x.db': 'no database, but long enough to have a header'.repeat(9) }),
     'x.db',

@@ -3,9 +3,9 @@ import { resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import {
+  checkpointWal,
   discoverTests,
   findEventHandlers,
-  foldLog,
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
   type IndexHandle,
@@ -42,16 +42,16 @@ interface IndexRequestsDeps {
   removeFile?: (path: string) => void
 }
 
-/** A root with so many files is answered after its first tier. */
+/** A root with at least this many files gets its reply after tier 1. */
 const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
-const LOCKED_PAUSE_MS = 5000
+const LOCKED_RETRY_MS = 5000
 
-type Answered = Omit<IndexWorkerMethods, 'index'>
+type Queries = Omit<IndexWorkerMethods, 'index'>
 
-/** One indexing of a root. A newer one makes it stale: it then ends at its next pause, without a word. */
+/** One indexing run for a root. A newer run makes it stale; it then stops silently after its current batch. */
 interface Run {
   root: string
   dbPath: string | undefined
@@ -62,92 +62,97 @@ interface Run {
   isStale: () => boolean
 }
 
-/** Answers `IndexWorkerMethods` over one index at a time. */
+/** Handles the requests of `IndexWorkerMethods`, with one open index at a time. */
 export function createIndexRequests({ post, end, removeFile = rmSync }: IndexRequestsDeps) {
   let index: IndexHandle | null = null
   let root = ''
   let dbPath: string | undefined
-  /** Whether the current run has answered its request. */
+  /** Whether the current run has replied to its "index" request. */
   let ready = false
-  /** Whether all words of the sources are in the index. */
+  /** Whether all source code has been indexed. */
   let tier4Complete = false
   let generation = 0
   let rebuiltFor: string | undefined
 
-  type Answer<T> = T | Promise<T>
-  const answers: { [M in keyof Answered]: (args: Answered[M]['args']) => Answer<Answered[M]['result']> } = {
-    summary: () => ({
-      ready,
-      root,
-      tier4Complete,
-      modelTypes: whenReady(listModelTypes),
-      models: whenReady(listModels),
-    }),
-    elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
-    modelGraph: () => ({ ready, models: whenReady(listModels), references: whenReady(listModelReferences) }),
-    reindex: () => {
-      const { index, root, isStale } = startRun(opened(), false)
-      return reindexChangedAsync(index, root, undefined, undefined, isStale)
-    },
-    searchSources: ({ search = '', ...options }) => {
-      return { hits: searchSources(opened(), search, options), partial: !tier4Complete }
-    },
-    searchQuery: ({ search = '', limit }) => {
-      const index = opened()
-      try {
-        return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
-      } catch (error) {
-        const hits = error instanceof UnfinishedSearchError ? error.hits : []
-        return { hits, partial: !tier4Complete, error: reasonFor(error) }
-      }
-    },
-    delegates: ({ name = '' }) => {
-      opened()
-      return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
-    },
-    findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
-      opened()
-      const hits = whenReady((index) => findEventHandlers(index, { attribute, target, ...query }))
-      return { hits, partial: !tier4Complete }
-    },
-    tests: ({ model, limit }) => {
-      const index = opened()
-      const state = { ready, partial: !tier4Complete }
-      try {
-        return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
-      } catch (error) {
-        return { ...state, ...NO_TESTS, error: reasonFor(error) }
-      }
-    },
-    references: ({ name = '', limit }) => {
-      opened()
-      return { ready, hits: whenReady((index) => searchSources(index, name, { limit })) }
-    },
-    names: ({ search, limit }) => {
-      opened()
-      return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
-    },
-    indexFiles: ({ paths = [] }) => {
-      const index = opened()
-      const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
-      return { indexed, total: paths.length }
-    },
-    shutdown: () => {
-      close()
-      return { closed: true }
-    },
-  }
+  type MaybePromise<T> = T | Promise<T>
+  const handlers: { [M in keyof Queries]: (args: Queries[M]['args']) => MaybePromise<Queries[M]['result']> } =
+    {
+      summary: () => ({
+        ready,
+        root,
+        tier4Complete,
+        modelTypes: whenReady(listModelTypes),
+        models: whenReady(listModels),
+      }),
+      elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
+      modelGraph: () => ({
+        ready,
+        models: whenReady(listModels),
+        references: whenReady(listModelReferences),
+      }),
+      reindex: () => {
+        const { index, root, isStale } = startRun(requireIndex(), false)
+        return reindexChangedAsync(index, root, undefined, undefined, isStale)
+      },
+      searchSources: ({ search = '', ...options }) => {
+        return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }
+      },
+      searchQuery: ({ search = '', limit }) => {
+        const index = requireIndex()
+        try {
+          return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
+        } catch (error) {
+          const hits = error instanceof UnfinishedSearchError ? error.hits : []
+          return { hits, partial: !tier4Complete, error: handleError(error) }
+        }
+      },
+      delegates: ({ name = '' }) => {
+        requireIndex()
+        return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
+      },
+      findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
+        requireIndex()
+        const hits = whenReady((index) => findEventHandlers(index, { attribute, target, ...query }))
+        return { hits, partial: !tier4Complete }
+      },
+      tests: ({ model, limit }) => {
+        const index = requireIndex()
+        const state = { ready, partial: !tier4Complete }
+        try {
+          return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
+        } catch (error) {
+          return { ...state, ...NO_TESTS, error: handleError(error) }
+        }
+      },
+      references: ({ name = '', limit }) => {
+        requireIndex()
+        return { ready, hits: whenReady((index) => searchSources(index, name, { limit })) }
+      },
+      names: ({ search, limit }) => {
+        requireIndex()
+        return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
+      },
+      indexFiles: ({ paths = [] }) => {
+        const index = requireIndex()
+        const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
+        return { indexed, total: paths.length }
+      },
+      shutdown: () => {
+        close()
+        return { closed: true }
+      },
+    }
 
   return {
     async receive({ id, method, ...args }: IndexWorkerRequest) {
       try {
         if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
-        if (!Object.hasOwn(answers, method)) throw new Error(`unknown method ${method}`)
-        const answer = answers[method as keyof typeof answers] as (args: unknown) => unknown
-        post({ id, result: await answer(args) })
+        if (!Object.hasOwn(handlers, method)) throw new Error(`unknown method ${method}`)
+        const handler = handlers[method as keyof typeof handlers] as (args: unknown) => unknown
+        post({ id, result: await handler(args) })
         if (method === 'shutdown') end()
       } catch (error) {
-        post({ id, error: reasonFor(error) })
+        post({ id, error: handleError(error) })
       }
     },
   }
@@ -161,24 +166,24 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     const attached = request.forceFull ? null : attach()
     index = attached?.index ?? openEmpty()
     const run = startRun(index, attached !== null, request.stopAfterTier)
-    const answer = (stats: Partial<IndexStats>) => {
+    const reply = (stats: Partial<IndexStats>) => {
       ready = true
       const durationMs = Math.round(performance.now() - started)
       post({ id, result: { ...countRows(run.index), durationMs, cached: false, ...stats, dbPath } })
     }
     if (attached?.isComplete) {
       tier4Complete = true
-      answer({ cached: true })
+      reply({ cached: true })
       setImmediate(() => void inBackground(run, () => sweep(run)))
       return
     }
-    indexInTiers(run, request.earlyReply, answer).catch((error: unknown) => {
+    indexInTiers(run, request.earlyReply, reply).catch((error: unknown) => {
       if (run.isStale() || error instanceof IndexCancelledError) return
       post({ id, error: messageOf(error) })
     })
   }
 
-  /** Ends whatever goes on, and forgets the index. */
+  /** Cancels the current run and closes the index. */
   function close() {
     generation++
     index?.close()
@@ -187,7 +192,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     tier4Complete = false
   }
 
-  /** The stored index of this root, complete or interrupted; null when there is none to go on with. */
+  /** Opens the stored index of this root, complete or interrupted. Returns null if there is no usable one. */
   function attach(): { index: IndexHandle; isComplete: boolean } | null {
     if (!dbPath || !existsSync(dbPath)) return null
     let stored: IndexHandle | null = null
@@ -222,7 +227,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   async function indexInTiers(
     run: Run,
     earlyReply: boolean | undefined,
-    answer: (stats: Partial<IndexStats>) => void,
+    reply: (stats: Partial<IndexStats>) => void,
   ) {
     const { resumed, stopAfterTier } = run
     const { totalFiles } = await indexFolderTiered(run.index, run.root, {
@@ -230,7 +235,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       stopAfterTier: 1,
     })
     if (earlyReply ?? totalFiles >= EARLY_REPLY_MIN_FILES) {
-      answer({ partial: true, tier: 1, resumed })
+      reply({ partial: true, tier: 1, resumed })
       void inBackground(run, () => finishTiers(run))
       return
     }
@@ -239,7 +244,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       markComplete(run)
       announceStored(run)
     }
-    answer({
+    reply({
       partial: stopAfterTier < LAST_TIER,
       resumed,
       ...(unreadable.length > 0 && { unreadable }),
@@ -249,7 +254,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   async function finishTiers(run: Run) {
     const result = await indexFolderTiered(run.index, run.root, runOptions(run))
     const converged = run.stopAfterTier >= LAST_TIER
-    // The event sends readers to the stored index, which must say by then that it is complete.
+    // The event makes readers open the database, so it must be marked complete first.
     if (converged) markComplete(run)
     const tier = result.tiers.at(-1)?.tier ?? 1
     post({ type: 'index-tier-complete', ...result, tier, converged, ...countRows(run.index) })
@@ -270,31 +275,31 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
 
   function announceStored({ index, dbPath }: Run) {
     if (!dbPath) return
-    foldLog(index)
+    checkpointWal(index)
     const megabytes = (statSync(dbPath).size / 2 ** 20).toFixed(1)
     post({ type: 'index-persisted', dbPath, megabytes })
   }
 
-  /** Runs work that nobody waits for. It ends silently when its run has become stale. */
+  /** Runs work that no request is waiting for. It ends silently if its run has become stale. */
   async function inBackground(run: Run, work: () => Promise<void>) {
     try {
       if (!run.isStale()) await work()
     } catch (error) {
       if (run.isStale() || error instanceof IndexCancelledError) return
-      post({ type: 'reindex-error', error: reasonFor(error) })
-      // Some other program has the database, for a while. The work then goes on from where it was.
-      if (hasCode(error, 'SQLITE_BUSY')) setTimeout(() => inBackground(run, work), LOCKED_PAUSE_MS)
+      post({ type: 'reindex-error', error: handleError(error) })
+      // Another process has locked the database. Retry later; the work resumes where it stopped.
+      if (hasCode(error, 'SQLITE_BUSY')) setTimeout(() => inBackground(run, work), LOCKED_RETRY_MS)
     }
   }
 
-  /** What went wrong, for the one who asked. A damaged index is made anew right after. */
-  function reasonFor(error: unknown): string {
+  /** Returns the error message for the reply, and schedules a rebuild if the database is corrupt. */
+  function handleError(error: unknown): string {
     if (hasCode(error, 'SQLITE_CORRUPT', 'SQLITE_NOTADB')) setImmediate(rebuild, generation)
     return messageOf(error)
   }
 
   function rebuild(damagedGeneration: number) {
-    // Once for each database: if it fails again, the disk is at fault.
+    // Rebuild each database only once: repeated corruption points to a faulty disk.
     if (damagedGeneration !== generation || rebuiltFor === dbPath) return
     rebuiltFor = dbPath
     post({ type: 'reindex-error', error: `index ${dbPath} is damaged, rebuilding` })
@@ -321,7 +326,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }
   }
 
-  function opened(): IndexHandle {
+  function requireIndex(): IndexHandle {
     if (!index) throw new Error('not indexed yet')
     return index
   }
@@ -344,7 +349,7 @@ function countRows({ db }: IndexHandle): IndexCounts {
   }
 }
 
-/** SQLite appends details to its codes. */
+/** Compares by prefix, because SQLite's extended codes add a suffix (SQLITE_IOERR_WRITE). */
 function hasCode(error: unknown, ...codes: string[]): boolean {
   const code = errorCode(error)
   return codes.some((known) => code.startsWith(known))

@@ -1,13 +1,13 @@
 import type { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMethods, IndexWorkerReply } from './index-protocol'
 
-/** The line to the index worker: a thread that is started when first needed, and anew after a failure. */
+/** The connection to the index worker. The thread is started on first use, and again after a crash. */
 interface IndexWorkerClient {
   request<M extends keyof IndexWorkerMethods>(
     method: M,
     args?: IndexWorkerMethods[M]['args'],
   ): Promise<IndexWorkerMethods[M]['result']>
-  /** Fails the open requests of this method; an answer that still comes is dropped. */
+  /** Rejects the pending requests of this method and ignores their replies. */
   abandon(method: keyof IndexWorkerMethods, reason: string): void
   stop(): Promise<void>
 }
@@ -20,14 +20,14 @@ interface Pending {
 
 export type IndexThread = Pick<Worker, 'on' | 'postMessage' | 'terminate'>
 
-/** The worker closes its database in this time, or it is ended. */
+/** How long the worker gets to close its database before it is terminated. */
 const SHUTDOWN_MS = 2000
 
 export function createIndexWorkerClient(
   startThread: () => IndexThread,
   hooks: {
     onEvent(event: IndexWorkerEvent): void
-    /** The thread is gone, and with it every open request. */
+    /** Called when the thread has crashed or exited, after all pending requests were rejected. */
     onFailure(error: Error): void
   },
 ): IndexWorkerClient {
@@ -61,9 +61,9 @@ export function createIndexWorkerClient(
     request(method, args = {}) {
       worker ??= start()
       const id = ++lastId
-      const answer = new Promise<never>((resolve, reject) => pending.set(id, { method, resolve, reject }))
+      const reply = new Promise<never>((resolve, reject) => pending.set(id, { method, resolve, reject }))
       worker.postMessage({ ...args, id, method })
-      return answer
+      return reply
     },
     abandon(method, reason) {
       for (const [id, request] of pending) {

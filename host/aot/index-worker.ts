@@ -1,4 +1,4 @@
-// The thread that owns the index: the only one that writes it, and the one that answers the services' questions.
+// The worker thread that owns the index: it is the only writer, and it serves the host's queries.
 import { parentPort } from 'node:worker_threads'
 import type { IndexWorkerRequest } from './index-protocol'
 import { createIndexRequests } from './index-requests'

@@ -52,7 +52,7 @@ function startAot(dataFolder = tempFolder()) {
   }
 }
 
-test('a page gets typed answers before there is an index, and the index afterwards', async () => {
+test('requests return empty results until the index is ready', async () => {
   const { aot, request, pushes } = startAot()
   const root = tempFolder({
     ...element('AxTable', 'Car'),
@@ -77,7 +77,7 @@ test('a page gets typed answers before there is an index, and the index afterwar
   }
 })
 
-test('an unchanged root comes from the database after a restart; what changed is told when it is found', async () => {
+test('after a restart the index is loaded from its database, and changes on disk are broadcast', async () => {
   const dataFolder = tempFolder()
   const root = tempFolder(element('AxTable', 'Car'))
   symlinkSync('Loop.xml', join(root, 'Fleet/Fleet/AxTable/Loop.xml'), 'junction')
@@ -103,7 +103,7 @@ test('an unchanged root comes from the database after a restart; what changed is
   expect(second.pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
 })
 
-test('a file that is gone leaves the index when somebody wants to read it, but not when the whole root is away', async () => {
+test('reading a deleted file removes it from the index, unless the whole root is missing', async () => {
   const { aot, request, pushes } = startAot()
   const root = tempFolder({ ...element('AxTable', 'Car'), ...element('AxTable', 'Van') })
   const read = (name: string) => request('aot:readFile', `Fleet/Fleet/AxTable/${name}.xml`)
@@ -130,7 +130,7 @@ test('the second of two quick root switches wins', async () => {
   expect(roots()).toEqual([a, b])
 })
 
-test('after a failure of its worker the service starts another, but not over and over', async () => {
+test('a crashed worker is restarted once, not in a loop', async () => {
   const { aot, request, log, crash, status } = startAot()
   await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
   crash()
@@ -149,7 +149,7 @@ test('after a failure of its worker the service starts another, but not over and
   expect(await request('aot:elements')).toMatchObject({ ready: true, elements: [{ name: 'Car' }] })
 })
 
-test('a root that cannot be indexed is told, and indexed when asked again', async () => {
+test('a root that cannot be indexed is logged and reported in the summary', async () => {
   const { aot, request, log } = startAot()
   const root = join(tempFolder(), 'later')
   await expect(aot.setAotRoot(at(root))).rejects.toThrow('cannot list the metadata root')
@@ -157,7 +157,7 @@ test('a root that cannot be indexed is told, and indexed when asked again', asyn
   expect(await request('aot:summary')).toMatchObject({ ready: false, error: expect.stringContaining(root) })
 })
 
-test('elements of one name are told apart by type, and data comes before what shows it', async () => {
+test('elements of one name are distinguished by type, and a table comes before its form', async () => {
   const { aot } = startAot()
   const types = ['AxMenuItemDisplay', 'AxForm', 'AxTable']
   const root = tempFolder(Object.assign({}, ...types.map((type) => element(type, 'CustTable'))))

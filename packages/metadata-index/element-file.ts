@@ -1,28 +1,28 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs'
 
-/** What tells that a file has changed. */
-export interface FileStamp {
+/** Size and modification time, compared to detect that a file has changed. */
+export interface FileVersion {
   size: number
   modified: number
 }
 
-/** Large enough for nearly every element; taken anew for larger ones, so that none stays in memory. */
+/** Reused for nearly every file. Larger files get a temporary buffer, so that it can be garbage-collected. */
 const buffer = Buffer.allocUnsafeSlow(1 << 20)
 
-/** Reading more would keep the index from answering for minutes. No window can open it either. */
-const LARGEST_FILE = 50 * 1024 * 1024
+/** A larger file would block the index worker for minutes, and the editor can't open it either. */
+const MAX_FILE_BYTES = 50 * 1024 * 1024
 
-/** A pipe or device would keep whoever opens it waiting. Windows has neither the flag nor such files. */
-const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+/** Opening a FIFO or device would block without this flag. Windows has neither the flag nor such files. */
+const NON_BLOCKING_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** A file's text, with the stamp it had before it was read: a change that comes later shows in the next one. */
-export function readElementFile(path: string): { text: string; stamp: FileStamp } {
-  const file = openSync(path, WITHOUT_WAITING)
+/** Returns a file's text and its version from before the read, so that a concurrent write is detected later. */
+export function readElementFile(path: string): { text: string; version: FileVersion } {
+  const file = openSync(path, NON_BLOCKING_READ)
   try {
     const stats = fstatSync(file)
     if (!stats.isFile()) throw new Error(`${path} is not a file`)
     const { size, mtimeMs } = stats
-    if (size > LARGEST_FILE) throw new Error(`${path} is too large`)
+    if (size > MAX_FILE_BYTES) throw new Error(`${path} is too large`)
     const target = size > buffer.length ? Buffer.allocUnsafeSlow(size) : buffer
     let length = 0
     for (;;) {
@@ -30,13 +30,13 @@ export function readElementFile(path: string): { text: string; stamp: FileStamp 
       length += read
       if (read === 0 || length >= size) break
     }
-    return { text: target.toString('utf8', 0, length), stamp: { size, modified: mtimeMs } }
+    return { text: target.toString('utf8', 0, length), version: { size, modified: mtimeMs } }
   } finally {
     closeSync(file)
   }
 }
 
-/** All X++ in an element's text that stands in CDATA sections, as it nearly always does. */
+/** Concatenates the CDATA sections of an element file, which nearly always contain all of its X++. */
 export function sourceSections(text: string): string {
   let source = ''
   let start = text.indexOf('<![CDATA[')

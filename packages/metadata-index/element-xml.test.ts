@@ -40,10 +40,10 @@ public class Cars extends FormRun { str s = "</Source><Name>no</Name>"; }
 	</Design>
 </AxForm>`
 
-test('a form gives its methods, controls and properties, each with its place', () => {
+test('reads the methods, controls and properties of a form with their positions', () => {
   const properties: string[] = []
-  const element = readElement(FORM, (name, value, holder) =>
-    properties.push(`${holder.tag} ${name}=${value}`),
+  const element = readElement(FORM, (name, value, container) =>
+    properties.push(`${container.tag} ${name}=${value}`),
   )!
   expect({ ...element, methods: element.methods.map(({ name, line, at }) => ({ name, line, at })) }).toEqual({
     type: 'AxForm',
@@ -51,7 +51,7 @@ test('a form gives its methods, controls and properties, each with its place', (
     at: { line: 4, column: 8 },
     declaration: null,
     declarationStart: null,
-    isAllInSections: false,
+    isAllCdata: false,
     methods: [
       { name: 'classDeclaration', line: 7, at: { line: 8, column: 11 } },
       { name: 'active', line: 18, at: { line: 19, column: 13 } },
@@ -71,7 +71,7 @@ test('a form gives its methods, controls and properties, each with its place', (
   expect(FORM.startsWith(source, sourceStart!)).toBe(true)
 })
 
-test('field groups are not taken for fields', () => {
+test('field groups are not classified as fields', () => {
   const element = readElement(`<AxTable><Name>T</Name>
     <FieldGroups><AxTableFieldGroup><Name>AutoReport</Name></AxTableFieldGroup></FieldGroups>
     <Fields><AxTableField i:type="AxTableFieldString"><Name>Id</Name></AxTableField></Fields></AxTable>`)
@@ -93,16 +93,16 @@ test.each([
     'void m()\n{',
   ],
   [
-    'end tags that close nothing',
+    'a file with unmatched end tags',
     '<AxClass></X><Name>A</Name></Y><Method><Name>m</Name><Source>x</Source></AxClass>',
     'x',
   ],
   [
-    'a file with the marks of a merge conflict',
+    'a file with merge conflict markers',
     '<AxClass><Name>A</Name>\n<<<<<<< HEAD\n<Method><Name>m</Name><Source>x</Source>\n>>>>>>> theirs</AxClass>',
     'x',
   ],
-])('%s is read as far as it goes', (_, text, source) => {
+])('%s is read as far as possible', (_, text, source) => {
   const element = readElement(text)!
   expect([element.name, element.methods.length, allSources(element).trim()]).toEqual(['A', 1, source])
 })

@@ -1,5 +1,5 @@
-// Reads an element file in a single walk over its text, without building a tree: most of a metadata folder's
-// bytes are X++ source, which is jumped over, and short property lines, which are looked at once.
+// Reads an element file in a single pass without building a tree. Most bytes of a metadata folder are X++ source,
+// which is skipped, and short property lines, which are visited once.
 
 export interface Position {
   /** Counted from 1. */
@@ -8,7 +8,7 @@ export interface Position {
   column: number
 }
 
-/** A named piece of an element: a field, an index, a control … */
+/** A named child of an element, such as a field, an index or a control. */
 export interface ElementPart {
   type: string
   name: string
@@ -21,41 +21,43 @@ interface ElementMethod {
   /** The line of the `<Method>` tag, counted from 1. */
   line: number
   source: string
-  /** Where `source` begins in the text; null when it is escaped there and so reads otherwise. */
+  /** The offset of `source` in the file; null when the file stores it escaped, so that offsets don't correspond. */
   sourceStart: number | null
 }
 
 export interface Element {
   /** The root's tag, such as `AxTable`. */
   type: string
-  /** Empty when the file names none. */
+  /** Empty when the file has no `<Name>`. */
   name: string
   at: Position
   /** The class header of classes, tables and views, with its fields; the text of a macro dictionary. */
   declaration: string | null
   declarationStart: number | null
-  /** Whether all its X++ stands in CDATA sections, as it nearly always does. */
-  isAllInSections: boolean
+  /** Whether all of its X++ is stored in plain CDATA sections, which is nearly always the case. */
+  isAllCdata: boolean
   methods: ElementMethod[]
   parts: ElementPart[]
   enumValues: ElementPart[]
 }
 
-/** An XML element that holds others, while the walk is inside it. */
+/** An XML element whose start tag has been read and whose end tag hasn't. */
 export interface OpenElement {
   tag: string
   /** The line of a `<Method>` tag, counted from 1; 0 for others. */
   line: number
   parent: OpenElement | null
-  /** What it turned out to be, once its name has been read. */
+  /** The part or method that this XML element represents; set once its `<Name>` has been read. */
   part: ElementPart | null
   method: ElementMethod | null
 }
 
-/** Hears of every property: a leaf outside of the source code. Its owner is the nearest holder with a part. */
-type PropertyListener = (name: string, value: string, holder: OpenElement, at: number) => void
+/**
+ * Called for every property (a leaf outside the source code). It belongs to the nearest ancestor that is a part.
+ */
+type PropertyListener = (name: string, value: string, container: OpenElement, at: number) => void
 
-/** Named, but nothing that anyone would look for by that name. */
+/** These have a `<Name>`, but it only refers to something else, so they aren't indexed as parts. */
 const NOT_PARTS = new Set([
   'AxExtensionModification',
   'AxFormControlExtensionProperty',
@@ -67,8 +69,8 @@ const NOT_PARTS = new Set([
 ])
 
 /**
- * The element in a file's text, or null when the text holds none. Broken XML gives what can be read of it,
- * so that a class stays in the index while it is being typed.
+ * Returns the element in a file's text, or null if there is none. Malformed XML is read as far as possible, so
+ * that a class stays in the index while it is being edited.
  */
 export function readElement(text: string, onProperty?: PropertyListener): Element | null {
   const positionAt = createPositionFinder(text)
@@ -88,7 +90,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
     }
     const tagEnd = endOfName(text, at + 1)
     if (tagEnd === at + 1) {
-      // The marks of a merge conflict, for one.
+      // Not a tag, for example a merge conflict marker.
       at = text.indexOf('<', tagEnd)
       continue
     }
@@ -117,62 +119,62 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
 
   function readLeaf(
     element: Element,
-    holder: OpenElement,
+    container: OpenElement,
     tag: string,
     tagStart: number,
     start: number,
     end: number,
   ) {
-    if (tag === 'Name') readName(element, holder, start, end, tagStart)
-    else if (tag === 'Source' && holder.method) {
-      ;[holder.method.source, holder.method.sourceStart] = readSource(element, start, end)
-    } else if (isDeclaration(tag, holder)) {
+    if (tag === 'Name') readName(element, container, start, end, tagStart)
+    else if (tag === 'Source' && container.method) {
+      ;[container.method.source, container.method.sourceStart] = readSource(element, start, end)
+    } else if (isDeclaration(tag, container)) {
       ;[element.declaration, element.declarationStart] = readSource(element, start, end)
     } else if (onProperty) {
-      const value = text.slice(start, Math.min(end, start + LONGEST_VALUE))
-      onProperty(tag, plainText(value).trim(), holder, tagStart)
+      const value = text.slice(start, Math.min(end, start + MAX_VALUE_LENGTH))
+      onProperty(tag, plainText(value).trim(), container, tagStart)
     }
   }
 
-  /** X++, and where it begins in the text when it stands there letter by letter. */
+  /** Returns the X++ and, if the file stores it verbatim, its offset. */
   function readSource(element: Element, start: number, end: number): [source: string, start: number | null] {
     const section = text.indexOf('<', start)
     if (section < end && text.startsWith(CDATA, section)) {
       const from = section + CDATA.length
       const to = text.indexOf(CDATA_END, from)
       if (to === -1) return [text.slice(from), from]
-      // Source that itself holds "]]>" is stored as two sections.
+      // Source that contains "]]>" is stored as two sections.
       if (text.lastIndexOf(CDATA_END, end) === to) return [text.slice(from, to), from]
     }
-    element.isAllInSections = false
+    element.isAllCdata = false
     const stored = text.slice(start, end)
     const source = plainText(stored)
     return [source, source === stored ? start : null]
   }
 
-  function readName(element: Element, holder: OpenElement, start: number, end: number, tagStart: number) {
+  function readName(element: Element, container: OpenElement, start: number, end: number, tagStart: number) {
     const name = plainText(text.slice(start, end)).trim()
-    if (!holder.parent) {
+    if (!container.parent) {
       element.name = name
       element.at = positionAt(start)
-    } else if (holder.tag === 'Method') {
-      holder.method = { name, line: holder.line, at: positionAt(start), source: '', sourceStart: null }
-      element.methods.push(holder.method)
-    } else if (isPart(holder.tag)) {
-      holder.part = { type: partType(holder.tag), name, at: positionAt(start) }
-      const isEnumValue = holder.tag === 'AxEnumValue' || holder.tag === 'AxEnumElement'
-      ;(isEnumValue ? element.enumValues : element.parts).push(holder.part)
+    } else if (container.tag === 'Method') {
+      container.method = { name, line: container.line, at: positionAt(start), source: '', sourceStart: null }
+      element.methods.push(container.method)
+    } else if (isPart(container.tag)) {
+      container.part = { type: partType(container.tag), name, at: positionAt(start) }
+      const isEnumValue = container.tag === 'AxEnumValue' || container.tag === 'AxEnumElement'
+      ;(isEnumValue ? element.enumValues : element.parts).push(container.part)
     }
-    if (!holder.parent || holder.part) onProperty?.('Name', name, holder, tagStart)
+    if (!container.parent || container.part) onProperty?.('Name', name, container, tagStart)
   }
 }
 
-/** All X++ of an element, for the rare case that it can't simply be cut out of the text. */
+/** Joins all X++ of an element, for the rare file whose source isn't entirely in plain CDATA sections. */
 export function allSources({ declaration, methods }: Element): string {
   return [declaration ?? '', ...methods.map(({ source }) => source)].join('\n')
 }
 
-/** Text as it is meant: entities resolved, CDATA sections joined. */
+/** Decodes XML text: resolves entities and joins CDATA sections. */
 export function plainText(text: string): string {
   if (text.includes('<')) {
     return text.replace(
@@ -190,9 +192,9 @@ const BANG = 33
 const QUESTION = 63
 const QUOTE = 34
 const APOSTROPHE = 39
-/** The layout of a report is a property too, of megabytes that nobody looks for. */
-const LONGEST_VALUE = 2000
-/** How many tags may have been left open before an end tag; a broken file can have any number. */
+/** Values are truncated to this length, because a report layout is a single property of several megabytes. */
+const MAX_VALUE_LENGTH = 2000
+/** How far an end tag searches for its start tag. A malformed file can leave any number of tags open. */
 const MAX_UNCLOSED = 100
 const CDATA = '<![CDATA['
 const CDATA_END = ']]>'
@@ -204,16 +206,16 @@ function emptyElement(type: string): Element {
     at: { line: 1, column: 1 },
     declaration: null,
     declarationStart: null,
-    isAllInSections: true,
+    isAllCdata: true,
     methods: [],
     parts: [],
     enumValues: [],
   }
 }
 
-/** A macro dictionary is all source. */
-function isDeclaration(tag: string, { tag: holder, parent }: OpenElement): boolean {
-  return parent ? tag === 'Declaration' && holder === 'SourceCode' && !parent.parent : tag === 'Source'
+/** In a macro dictionary, the top-level `<Source>` counts as the declaration. */
+function isDeclaration(tag: string, { tag: container, parent }: OpenElement): boolean {
+  return parent ? tag === 'Declaration' && container === 'SourceCode' && !parent.parent : tag === 'Source'
 }
 
 function isPart(tag: string): boolean {
@@ -222,7 +224,7 @@ function isPart(tag: string): boolean {
   return tag.startsWith('Ax') && !NOT_PARTS.has(tag)
 }
 
-/** Whoever looks for fields asks for types that hold the word; a field group is none, so its type must not. */
+/** Callers find fields by "field" in the type name, so the word is removed from types such as field groups. */
 function partType(tag: string): string {
   if (!tag.startsWith('Ax')) return `Ax${tag}`
   return tag.endsWith('Field') ? tag : tag.replace('Field', '')
@@ -241,7 +243,7 @@ function resolveEntities(text: string): string {
 
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
-/** What is open after the end tag at `at`. An end tag that closes nothing near is passed over. */
+/** Returns the innermost open element after the end tag at `at`. An unmatched end tag is ignored. */
 function afterEndTag(open: OpenElement | null, text: string, at: number): OpenElement | null {
   let depth = 0
   for (let element = open; element && depth < MAX_UNCLOSED; element = element.parent, depth++) {
@@ -258,11 +260,11 @@ function endOfName(text: string, at: number): number {
 }
 
 function isNamePart(code: number): boolean {
-  // Everything but blanks, ">", "/" and the end of the text (NaN).
+  // Anything except whitespace, "<", ">", "/" and the end of the text (NaN).
   return code > 32 && code !== GREATER && code !== SLASH && code !== LESS
 }
 
-/** The offset after the start tag's ">", which may also stand inside an attribute's value. */
+/** Returns the offset after the start tag's ">", ignoring any ">" inside attribute values. */
 function afterStartTag(text: string, at: number): number {
   if (text.charCodeAt(at) === GREATER) return at + 1
   for (; at < text.length; at++) {
@@ -276,7 +278,9 @@ function afterStartTag(text: string, at: number): number {
   return text.length
 }
 
-/** The offset of the next tag, CDATA sections and comments left behind; the text's length when there is none. */
+/**
+ * Returns the offset of the next tag, skipping CDATA sections and comments, or the text's length if there is none.
+ */
 function endOfText(text: string, at: number): number {
   let next = text.indexOf('<', at)
   while (next !== -1 && text.charCodeAt(next + 1) === BANG) next = text.indexOf('<', afterMarkup(text, next))
@@ -290,7 +294,7 @@ function afterMarkup(text: string, at: number): number {
   return found === -1 ? text.length : found + end.length
 }
 
-/** Finds lines and columns. It looks at each line once, so it has to be asked in the order of the text. */
+/** Converts offsets to lines and columns. It scans the text once, so offsets must be passed in ascending order. */
 function createPositionFinder(text: string): (at: number) => Position {
   let line = 1
   let lineStart = 0

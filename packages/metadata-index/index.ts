@@ -13,7 +13,6 @@ export {
   listModels,
   modelReferenceClosure,
 } from './models'
-export { UnfinishedSearchError } from './patience'
 export {
   discoverTests,
   findElements,
@@ -27,9 +26,10 @@ export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'
 export { searchMetadata } from './search'
 export { candidateFilesForSourceWord, searchSources } from './search-files'
+export { UnfinishedSearchError } from './search-timeout'
 export {
+  checkpointWal,
   fingerprintMatches,
-  foldLog,
   type IndexFingerprint,
   type IndexHandle,
   openEmptyIndex,

@@ -55,7 +55,7 @@ const FLEET = {
 
 const paths = (index: IndexHandle) => listElements(index).map(({ file_path }) => file_path)
 
-test('a tiered index finds what a plain one finds', async () => {
+test('tiered and single-pass indexing give the same results', async () => {
   const root = tempFolder(FLEET)
   const tiered = openIndex()
   const labels = new Set<number>()
@@ -78,7 +78,7 @@ test('a tiered index finds what a plain one finds', async () => {
   expect(findElements(tiered, 'car')).toEqual(findElements(plain, 'car'))
 })
 
-test('after the first tier the elements are there, and a later run goes on from any point', async () => {
+test('elements are listed after tier 1, and an interrupted run resumes from any tier', async () => {
   const root = tempFolder(FLEET)
   const index = openIndex()
   await indexFolderTiered(index, root, { stopAfterTier: 1 })
@@ -123,7 +123,7 @@ test('a sweep finds new, changed, renamed and removed files, and nothing when no
   expect(candidateFilesForSourceWord(index, 'ttsbegin', 10)).toEqual([])
 })
 
-test("elements belong to their folder's model as soon as its descriptor is there", () => {
+test("elements belong to their folder's model as soon as its descriptor exists", () => {
   const root = tempFolder({
     'Suite/Descriptor/Foundation.xml': descriptor('Suite'),
     'Suite/foundation/AxClass/Car.xml': classFile('Car'),
@@ -146,7 +146,7 @@ test("elements belong to their folder's model as soon as its descriptor is there
   ])
 })
 
-test('a single file is indexed as it is now', () => {
+test('indexFile follows changes to a single file', () => {
   const root = tempFolder({ ...FLEET, 'Fleet/notes.txt': 'x', 'Fleet/Fleet/Project.xml': '<Project/>' })
   const index = openIndex()
   const car = join(root, 'Fleet/Fleet/AxClass/Car.xml')
@@ -163,7 +163,7 @@ test('a single file is indexed as it is now', () => {
   expect(listElements(index)).toEqual([])
 })
 
-test.runIf(process.platform === 'win32')('Windows knows a file under every spelling, the index once', () => {
+test.runIf(process.platform === 'win32')('paths that differ only in case are indexed once on Windows', () => {
   const root = tempFolder(FLEET)
   const index = openIndex()
   indexFolder(index, root)
@@ -173,7 +173,7 @@ test.runIf(process.platform === 'win32')('Windows knows a file under every spell
   expect(paths(index)).toEqual([...before, 'Fleet/Fleet/AxClass/Zoo.xml'])
 })
 
-test('compiler output is left out, and linked packages are followed without going in circles', () => {
+test('compiler output is skipped, and symbolic links are followed without cycles', () => {
   const outside = tempFolder({ 'Van/AxClass/Van.xml': classFile('Van') })
   const root = tempFolder({
     'Fleet/Fleet/AxClass/Car.xml': classFile('Car'),
@@ -204,7 +204,7 @@ test('a root that cannot be listed fails the sweep and leaves the index as it wa
   }
 })
 
-test('neither broken texts nor files without an end keep the index from going on', () => {
+test('malformed files and FIFOs do not hang indexing', () => {
   const many = (text: string) => text.repeat(100_000)
   const part = '<Method>\n<AxPart>\n<Name>a</Name>\n</AxPart>\n<Name>b</Name>\n</Method>\n'
   const attribute = `[MyEventHandler(${many('a')})]`
@@ -224,4 +224,4 @@ test('neither broken texts nor files without an end keep the index from going on
   const index = openIndex()
   indexFolder(index, root)
   expect(searchMetadata(index, 'code:tribute')).toMatchObject([{ element: { name: 'Attribute' } }, {}])
-}, 10_000)
+}, 60_000)

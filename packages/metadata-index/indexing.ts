@@ -1,8 +1,8 @@
 import { relative, resolve, sep } from 'node:path'
-import { isDescriptorFolder, readWhole } from './file-contents'
-import { isWalked } from './metadata-tree'
+import { indexAllTiers, isDescriptorFolder } from './file-contents'
+import { isIndexedFolderName } from './metadata-tree'
 import type { ReindexStats, TieredIndexResult, TierProgress } from './rows'
-import { inBatches, inTransaction, inTurns, startRun, toTheEnd } from './run'
+import { inBatches, inTransaction, runAsync, runSync, startRun } from './run'
 import { type IndexHandle, writeMeta } from './store'
 import { sweep } from './sweep'
 import { addNames, addProperties, addSources, readStructures } from './tiers'
@@ -13,10 +13,10 @@ export { IndexCancelledError } from './run'
 type Tier = 1 | 2 | 3 | 4
 
 export interface TieredIndexOptions {
-  /** 4 when not given. */
+  /** Defaults to 4. */
   stopAfterTier?: number
   onProgress?: (progress: TierProgress) => void
-  /** Asked after every pause; true ends the run with an `IndexCancelledError`. */
+  /** Checked between batches. Returning true ends the run with an `IndexCancelledError`. */
   shouldStop?: () => boolean
 }
 
@@ -30,8 +30,8 @@ const TIER_LABELS: Record<Tier, string> = {
 const PROGRESS_INTERVAL_MS = 200
 
 /**
- * Indexes a metadata root in tiers, so that its elements can be browsed long before every word is found, and
- * takes up a run that was cut off. No transaction is open while others have their turn.
+ * Indexes a metadata root in tiers, so that elements can be browsed long before full-text search works, and
+ * resumes an interrupted run. It yields to the event loop between transactions.
  */
 export async function indexFolderTiered(
   index: IndexHandle,
@@ -53,9 +53,9 @@ export async function indexFolderTiered(
     const progress = trackTier(tier, countWork(index, tier), onProgress)
     if (tier === 1) {
       const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }))
-      result.removed = (await inTurns(work, shouldStop, progress.report)).removed
+      result.removed = (await runAsync(work, shouldStop, progress.report)).removed
     } else {
-      await inTurns(inBatches(run, TIERS[tier](run, progress.fileDone)), shouldStop, progress.report)
+      await runAsync(inBatches(run, TIERS[tier](run, progress.fileDone)), shouldStop, progress.report)
     }
     const durationMs = Math.round(performance.now() - tierStarted)
     result.tiers.push({ tier, label: TIER_LABELS[tier], files: progress.done(), durationMs })
@@ -66,14 +66,14 @@ export async function indexFolderTiered(
 }
 
 /**
- * Reads every file that is new or has changed, and forgets those that are gone, in turns with others. Files that
- * a tiered run has still before it are left to that run.
+ * Indexes new and changed files and removes deleted ones, yielding to the event loop between transactions. Files
+ * that a tiered run has listed but not read yet are left to that run.
  */
 export async function reindexChangedAsync(
   index: IndexHandle,
   root: string,
   onProgress?: (files: number) => void,
-  /** So many files lie between two calls of `onProgress`. */
+  /** The number of files between two calls of `onProgress`. */
   batchSize = 2000,
   shouldStop?: () => boolean,
 ): Promise<ReindexStats> {
@@ -82,40 +82,40 @@ export async function reindexChangedAsync(
   const onFile = () => {
     if (++files % batchSize === 0) onProgress?.(files)
   }
-  return inTurns(inBatches(run, sweep(run, { readNew: true, onFile })), shouldStop)
+  return runAsync(inBatches(run, sweep(run, { readNew: true, onFile })), shouldStop)
 }
 
-/** A full index without a pause, for small folders. */
+/** Builds the full index synchronously. Only for small folders. */
 export function indexFolder(index: IndexHandle, root: string): ReindexStats {
   const run = startRun(index, root)
-  const stats = toTheEnd(inBatches(run, sweep(run, { readNew: true, readPending: true })))
+  const stats = runSync(inBatches(run, sweep(run, { readNew: true, readPending: true })))
   writeMeta(index, 'hasAllNames', 'true')
   return stats
 }
 
-/** Indexes one file as it is now. Answers its id, or null when it holds nothing to index or is gone. */
+/** Reindexes one file. Returns its id, or null if it is missing or contains nothing to index. */
 export function indexFile(index: IndexHandle, root: string, path: string): number | null {
-  const place = relative(resolve(root), resolve(root, path)).split(sep)
-  const name = place.pop()!
-  if (!place.every(isWalked) || !/\.xml$/i.test(name)) return null
+  const segments = relative(resolve(root), resolve(root, path)).split(sep)
+  const name = segments.pop()!
+  if (!segments.every(isIndexedFolderName) || !/\.xml$/i.test(name)) return null
   const run = startRun(index, root)
   return inTransaction(run, () => {
-    const folder = run.writer.folder(folderAsKnown(index, place.join('/')))
+    const folder = run.writer.folder(storedFolderPath(index, segments.join('/')))
     const known = findFile(index, folder, name)
     const id = known?.id ?? run.writer.addFile(folder, name)
-    const isIndexed = readWhole(run, { id, folder, name: known?.name ?? name })
+    const isIndexed = indexAllTiers(run, { id, folder, name: known?.name ?? name })
     if (isDescriptorFolder(folder.path)) run.writer.assignModels()
-    toTheEnd(addNames(run))
+    runSync(addNames(run))
     return isIndexed ? id : null
   })
 }
 
 const TIERS = { 2: readStructures, 3: addProperties, 4: addSources }
 
-/** Windows takes names in any letter case for the same file or folder. */
+/** File and folder names are case-insensitive on Windows. */
 const COLLATION = process.platform === 'win32' ? 'COLLATE NOCASE' : ''
 
-function folderAsKnown({ db }: IndexHandle, path: string): string {
+function storedFolderPath({ db }: IndexHandle, path: string): string {
   const select = db.prepare<[string], string>(`SELECT path FROM folders WHERE path = ? ${COLLATION}`)
   return select.pluck().get(path) ?? path
 }
@@ -144,7 +144,7 @@ function trackTier(tier: Tier, total: number, onProgress?: (progress: TierProgre
   return { fileDone: () => void done++, done: () => done, report }
 }
 
-/** How many files a tier has before it. For the first one nobody knows; the files of the last run are a guess. */
+/** The number of files that a tier has to process. For tier 1 it is an estimate: the file count of the last run. */
 function countWork({ db }: IndexHandle, tier: Tier): number {
   const sql = {
     1: 'SELECT count(*) AS n FROM files',

@@ -14,20 +14,20 @@ export interface MetadataFolder {
 interface MetadataTree {
   /** The folders `<package>/Descriptor`. */
   descriptors: MetadataFolder[]
-  /** All others, first those of the packages that `isFirst` picks; each listed when its turn comes. */
+  /** Lazily lists all other folders, starting with the packages that `isFirst` selects. */
   elements(isFirst: (packageFolder: string) => boolean): Generator<MetadataFolder>
-  /** Folders that couldn't be listed. What is known of them isn't gone. */
+  /** Folders that couldn't be listed. Their files must not be treated as deleted. */
   unreadable: { path: string; error: unknown }[]
 }
 
 interface Folder {
   path: string
-  /** Without links, to notice when a link leads in a circle. */
+  /** The path with symbolic links resolved, used to detect cycles. */
   real: string
 }
 
-/** Compiler output, and texts beside the elements: no element is in them. */
-const PASSED_OVER = new Set(['bin', 'node_modules', 'xppmetadata', 'labelresources', 'resourcecontent'])
+/** These folders contain compiler output or resources, never elements. */
+const SKIPPED_FOLDERS = new Set(['bin', 'node_modules', 'xppmetadata', 'labelresources', 'resourcecontent'])
 const DESCRIPTOR_FOLDER = /^descriptor$/i
 
 /** Fails when the root itself can't be listed. */
@@ -82,12 +82,12 @@ export function openMetadataTree(root: string): MetadataTree {
   function subfolders(parent: Folder, entries: Dirent[]): Folder[] {
     const folders: Folder[] = []
     for (const entry of entries) {
-      if (!isWalked(entry.name)) continue
+      if (!isIndexedFolderName(entry.name)) continue
       const path = parent.path === '' ? entry.name : `${parent.path}/${entry.name}`
       if (entry.isDirectory()) folders.push({ path, real: join(parent.real, entry.name) })
       else if (entry.isSymbolicLink()) {
         const target = linkedFolder(join(root, path))
-        if (!target || !isWorthFollowing(target, parent)) continue
+        if (!target || !shouldFollowLink(target, parent)) continue
         followed.push(target)
         folders.push({ path, real: target })
       }
@@ -95,17 +95,17 @@ export function openMetadataTree(root: string): MetadataTree {
     return folders
   }
 
-  /** Whether the walk doesn't come to the link's target in another way too, or ends up where it came from. */
-  function isWorthFollowing(target: string, holder: Folder): boolean {
-    if (isWithin(top.real, target) || isWithin(holder.real, target)) return false
+  /** False if following the link would form a cycle, or visit a folder that the walk reaches anyway. */
+  function shouldFollowLink(target: string, container: Folder): boolean {
+    if (isWithin(top.real, target) || isWithin(container.real, target)) return false
     if (followed.some((folder) => isWithin(target, folder))) return false
-    return !isWithin(target, top.real) || !relative(top.real, target).split(sep).every(isWalked)
+    return !isWithin(target, top.real) || !relative(top.real, target).split(sep).every(isIndexedFolderName)
   }
 }
 
-/** Whether a folder of this name may hold elements. */
-export function isWalked(name: string): boolean {
-  return !name.startsWith('.') && !PASSED_OVER.has(name.toLowerCase())
+/** Whether a folder with this name can contain elements. */
+export function isIndexedFolderName(name: string): boolean {
+  return !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
 }
 
 function xmlFiles(entries: Dirent[]): string[] {
@@ -117,7 +117,7 @@ function xmlFiles(entries: Dirent[]): string[] {
   return files
 }
 
-/** The real path of a linked folder; null for links to files, and for those that lead nowhere. */
+/** Returns the real path of a linked folder; null for a link to a file and for a broken link. */
 function linkedFolder(path: string): string | null {
   try {
     return statSync(path).isDirectory() ? realpathSync.native(path) : null

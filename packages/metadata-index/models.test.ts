@@ -19,7 +19,7 @@ test.each([
   expect(isMicrosoftModel(model, publisher)).toBe(expected)
 })
 
-test('references name modules, and lead to all their models and on to those that these reference', () => {
+test('the reference closure includes all models of each referenced module, transitively', () => {
   const references = [
     {
       model: 'Fleet',
@@ -38,7 +38,7 @@ test('references name modules, and lead to all their models and on to those that
   ])
 })
 
-test('a descriptor tells the model, under the name of its file', () => {
+test('a descriptor is parsed, and the model is named after its file', () => {
   const text = `<?xml version="1.0" encoding="utf-8"?>
 <AxModelInfo xmlns:i="http://www.w3.org/2001/XMLSchema-instance">
 	<DisplayName>Cars &amp; vans</DisplayName>

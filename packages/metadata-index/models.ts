@@ -2,7 +2,7 @@ import { plainText } from './element-xml'
 import type { IndexModelReference, IndexModelRow } from './rows'
 import type { IndexHandle } from './store'
 
-export interface DescriptorFacts extends Omit<IndexModelRow, 'descriptor_path'> {
+export interface Descriptor extends Omit<IndexModelRow, 'descriptor_path'> {
   moduleReferences: string[]
 }
 
@@ -32,8 +32,8 @@ export function listModelReferences(index: IndexHandle): IndexModelReference[] {
 }
 
 /**
- * The models that a model reaches through its references. A module that no installed model belongs to is
- * answered by its own name.
+ * Returns the models that a model references directly or indirectly. A module without an installed model is listed
+ * under its own name.
  */
 export function modelReferenceClosure(
   references: readonly (Pick<IndexModelReference, 'model' | 'referenced_module'> &
@@ -77,8 +77,8 @@ export function elementModelOfFile(
   return second !== undefined && descriptorModelNames.has(second.toLowerCase()) ? second : first
 }
 
-/** What a descriptor says, or null when the text is none. The model's name is the file's. */
-export function readDescriptor(text: string, fileName: string): DescriptorFacts | null {
+/** Parses a descriptor, or returns null if the text isn't one. The model is named after the file. */
+export function readDescriptor(text: string, fileName: string): Descriptor | null {
   if (!/<AxModelInfo[\s>]/.test(text)) return null
   const field = (tag: string) => {
     const found = new RegExp(`<${tag}(?:\\s[^<>]*)?>([^<]*)</${tag}>`).exec(text)?.[1]

@@ -1,10 +1,10 @@
-// Properties are found through words: one for each name with its value, such as "tablegroup=main". The names of
-// parts are properties too: "name=accountnum".
+// Each property is indexed as one full-text word made of its name and value, such as "tablegroup=main". Part names
+// are indexed the same way: "name=accountnum".
 
-/** Longer values are told apart when the file itself is looked at. No name is longer. */
+/** Values are truncated to this length; the search compares the full value in the file. Names are never longer. */
 const VALUE_LENGTH = 100
-/** Ends a word for the full-text index, and is part of no value. */
-const END = '\u0001'
+/** Separates words for the full-text tokenizer. It can't occur in XML. */
+const SEPARATOR = '\u0001'
 
 /** Collects the words of a file. */
 export function createPropertyWords() {
@@ -13,7 +13,7 @@ export function createPropertyWords() {
     add(name: string, value: string) {
       words.add(`${name}=${value.length > VALUE_LENGTH ? value.slice(0, VALUE_LENGTH) : value}`)
     },
-    text: () => asWords([...words].join(END)),
+    text: () => asWords([...words].join(SEPARATOR)),
   }
 }
 
@@ -21,17 +21,21 @@ export function propertyWord(name: string, value: string): string {
   return asWords(`${name}=${value.slice(0, VALUE_LENGTH)}`)
 }
 
-/** A part's name as its word has it. */
-export function nameInWord(name: string): string {
+/** Normalizes a part name the way it is stored in a property word. */
+export function normalizeName(name: string): string {
   return asWords(name)
 }
 
-/** The names in the words of a file. */
+/** Extracts the part names from a file's property words. */
 export function namesInWords(words: string): string[] {
-  return words.split(END).flatMap((word) => (word.startsWith('name=') ? [word.slice('name='.length)] : []))
+  return words
+    .split(SEPARATOR)
+    .flatMap((word) => (word.startsWith('name=') ? [word.slice('name='.length)] : []))
 }
 
-/** Texts that differ only in signs have the same word, so whatever is found by a word has to be looked at. */
+/**
+ * Replaces symbols with "_". Different values can map to the same word, so matches must be verified in the file.
+ */
 function asWords(text: string): string {
   return text.replace(/[^\w=\u0001]/g, '_').toLowerCase()
 }

@@ -17,7 +17,7 @@ const DEFAULT_LIMIT = 1000
 const DEFAULT_HANDLERS = 200
 const MAX_TEST_CLASSES = 2000
 
-/** Among elements of one name, code and data come before what shows them. */
+/** Orders elements with the same name: classes and tables come before forms and menu items. */
 export const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
   WHEN 'AxView' THEN 5 WHEN 'AxQuery' THEN 6 WHEN 'AxMap' THEN 7 ELSE 8 END`
 
@@ -84,7 +84,7 @@ export function findMethods({ db }: IndexHandle, name: string, limit = -1): Foun
     .all(name, limit)
 }
 
-/** Delegates that the elements of this name declare: what a handler can subscribe to. */
+/** The delegates declared by elements with this name, which handlers can subscribe to. */
 export function listElementDelegates({ db }: IndexHandle, elementName: string): ElementDelegate[] {
   return db
     .prepare<[string], { name: string; signature: string }>(
@@ -108,7 +108,7 @@ export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery)
     .all({ attribute, target, event, subTarget, limit })
 }
 
-/** Test classes with their test methods. `truncated` says that there are more classes than the limit. */
+/** Returns test classes with their test methods. `truncated` is true if there are more classes than the limit. */
 export function discoverTests(
   { db }: IndexHandle,
   { model, limit = MAX_TEST_CLASSES }: { model?: string; limit?: number } = {},

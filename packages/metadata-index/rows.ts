@@ -1,4 +1,4 @@
-// What the index answers. Page, host and language server share these types, so nothing is imported here.
+// Result types of the index. The page, the host and the language server share them, so this file has no imports.
 
 /** An element's identity. */
 export interface IndexElementRow {
@@ -14,7 +14,7 @@ export interface FoundElement extends IndexElementRow {
   id: number
   /** The class header with its fields; null for elements without one. */
   declaration: string | null
-  /** Where the name stands in the file, both counted from 1; null until the file has been read. */
+  /** The 1-based position of the name in the file; null until the file has been read. */
   name_line: number | null
   name_column: number | null
 }
@@ -26,7 +26,7 @@ export interface FoundMethod {
   modifiers: string
   /** The line of the `<Method>` tag, counted from 1. */
   line: number | null
-  /** Where the name stands in the file, both counted from 1. */
+  /** The 1-based position of the name in the file. */
   name_line: number | null
   name_column: number | null
   element_id: number
@@ -42,10 +42,10 @@ export interface ModelTypeCount {
   count: number
 }
 
-/** A model as its descriptor tells it. */
+/** A model, read from its descriptor. */
 export interface IndexModelRow {
   name: string
-  /** The package that the model is part of; references name packages. */
+  /** The package that contains the model. Model references refer to packages. */
   module: string | null
   /** Relative to the metadata root, package folder first. */
   descriptor_path: string
@@ -143,7 +143,7 @@ export interface TierProgress {
   tier: number
   label: string
   done: number
-  /** 0 while nobody knows. */
+  /** 0 while unknown. */
   total: number
   filesPerSec: number
   etaSeconds: number | null

@@ -3,13 +3,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type IndexHandle, readMeta, writeMeta } from './store'
 import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
-/** One time of bringing an index up to date with a metadata root. */
+/** The state of one pass that brings an index up to date with a metadata root. */
 export interface Run {
   index: IndexHandle
   root: string
   writer: IndexWriter
   unreadable: string[]
-  /** What the index knows of a folder's files, by name. */
+  /** The indexed files of a folder, by name. */
   filesIn(folder: IndexedFolder): Map<string, KnownFile>
 }
 
@@ -20,12 +20,12 @@ export interface FileInFolder {
 }
 
 /**
- * Work in pieces. A piece leaves the index sound, and the transaction may end after it; `yield` then answers
- * true, since others may have written meanwhile.
+ * Work split into steps. The index is consistent after each step, so the transaction can be committed there.
+ * `yield` returns true if it was, because other requests may then have changed the index.
  */
-export type Pieces<T = void> = Generator<void, T, boolean>
+export type Steps<T = void> = Generator<void, T, boolean>
 
-/** A file as the index knows it; the stamp is null until the file has been read. */
+/** A row of the table `files`. `size` and `modified` are null until the file has been read. */
 export interface KnownFile {
   id: number
   name: string
@@ -41,12 +41,12 @@ export class IndexCancelledError extends Error {
   }
 }
 
-/** How long the index works before others get their turn. */
+/** How long indexing runs before it yields to queries. */
 const BATCH_MS = 50
 
 export function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
-  // A sweep asks for every file there is, and lists come twice as fast as objects.
+  // A sweep reads every row, and arrays are twice as fast to fetch as objects.
   const select = index.db
     .prepare<[number], [number, string, number, number | null, number | null]>(
       'SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?',
@@ -67,17 +67,17 @@ export function startRun(index: IndexHandle, root: string): Run {
   }
 }
 
-/** Runs the work in transactions of about `BATCH_MS` and pauses after each. */
-export function* inBatches<T>(run: Run, work: Pieces<T>): Generator<void, T> {
+/** Runs the work in transactions of about `BATCH_MS` and yields after each. */
+export function* inBatches<T>(run: Run, work: Steps<T>): Generator<void, T> {
   for (;;) {
-    const piece = inTransaction(run, () => {
+    const step = inTransaction(run, () => {
       const end = performance.now() + BATCH_MS
-      let piece = work.next(true)
-      while (!piece.done && performance.now() < end) piece = work.next(false)
-      return piece
+      let step = work.next(true)
+      while (!step.done && performance.now() < end) step = work.next(false)
+      return step
     })
     yield
-    if (piece.done) return piece.value
+    if (step.done) return step.value
   }
 }
 
@@ -85,21 +85,21 @@ export function inTransaction<T>({ index }: Run, work: () => T): T {
   return index.db.transaction(work).immediate()
 }
 
-export async function inTurns<T>(
+export async function runAsync<T>(
   steps: Generator<void, T>,
   shouldStop?: () => boolean,
-  onPause?: () => void,
+  onBatch?: () => void,
 ): Promise<T> {
   for (;;) {
     if (shouldStop?.()) throw new IndexCancelledError()
     const step = steps.next()
     if (step.done) return step.value
-    onPause?.()
+    onBatch?.()
     await nextTurn()
   }
 }
 
-export function toTheEnd<T>(steps: Generator<void, T, boolean>): T {
+export function runSync<T>(steps: Generator<void, T, boolean>): T {
   for (;;) {
     const step = steps.next(false)
     if (step.done) return step.value

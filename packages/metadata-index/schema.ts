@@ -1,11 +1,10 @@
-/** Raised with every change below; an index with another number is built anew. */
-export const INDEX_SCHEMA_VERSION = 2
+/** Increment this whenever the stored data changes. An index with another version is rebuilt. */
+export const INDEX_SCHEMA_VERSION = 3
 
-// One row of `files` stands for every XML file below the metadata root; an element has the id of its file.
-// The tables elements, methods, subelements and enum_values are also read by SQL outside of this package.
-//
-// Words and properties are found through inverted indexes without content: they name the files, and the files
-// themselves tell the rest. That keeps the database small, and what is shown is what is on disk.
+// `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
+// elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
+// are stored in contentless full-text indexes, which only yield candidate files. A search then reads those files,
+// so the database stays small and results always match what is on disk.
 export const SCHEMA = `
 CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
 
@@ -19,8 +18,8 @@ CREATE TABLE files (
   id INTEGER PRIMARY KEY,
   folder_id INTEGER NOT NULL,
   name TEXT NOT NULL,
-  tier INTEGER NOT NULL, -- the last tier that is done
-  size INTEGER, -- when it was read; null before
+  tier INTEGER NOT NULL, -- the last completed tier
+  size INTEGER, -- at the last read; null before the first
   modified REAL
 );
 CREATE INDEX files_by_folder ON files (folder_id);
@@ -81,7 +80,7 @@ CREATE TABLE subelements (
   name_column INTEGER,
   PRIMARY KEY (element_id, ordinal)
 ) WITHOUT ROWID;
--- There are so many that an index of their names would cost more than all else; property_words has them.
+-- An index on subelements.name would be very large. Search by name goes through property_words instead.
 
 CREATE TABLE enum_values (
   element_id INTEGER NOT NULL,
@@ -93,7 +92,7 @@ CREATE TABLE enum_values (
 ) WITHOUT ROWID;
 CREATE INDEX enum_values_by_name ON enum_values (name);
 
--- Every type that elements and parts have: what the filter type: chooses from. Types that are gone may stay.
+-- All element and part types, for the "type:" filter. Types that no longer occur are not removed.
 CREATE TABLE types (name TEXT NOT NULL, is_part INTEGER NOT NULL, PRIMARY KEY (name, is_part)) WITHOUT ROWID;
 
 CREATE TABLE event_handlers (
@@ -109,14 +108,14 @@ CREATE TABLE event_handlers (
 ) WITHOUT ROWID;
 CREATE INDEX event_handlers_by_target ON event_handlers (target, attribute);
 
--- The names of all parts as property_words has them and the words of the sources, each once: what is gone through
--- for those that hold a text. Those that are gone may stay.
+-- The distinct part names (normalized as in property_words) and source words, for substring search. Names that no
+-- longer occur are not removed.
 CREATE TABLE names (
   id INTEGER PRIMARY KEY,
   name TEXT NOT NULL UNIQUE COLLATE NOCASE,
-  is_part INTEGER NOT NULL -- 0 for what only stands in sources
+  is_part INTEGER NOT NULL -- 0 for words that only occur in source code
 );
-CREATE VIRTUAL TABLE name_pieces USING fts5 (
+CREATE VIRTUAL TABLE name_trigrams USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
 
@@ -130,10 +129,10 @@ CREATE VIRTUAL TABLE property_words USING fts5 (
   properties, content = '', contentless_delete = 1, detail = none, tokenize = "unicode61 remove_diacritics 0 tokenchars '_='"
 );
 CREATE VIRTUAL TABLE property_vocabulary USING fts5vocab ('property_words', 'row');
--- From the time a file is parsed until its properties are in property_words.
+-- Holds the property words that tier 2 has parsed until tier 3 moves them into property_words.
 CREATE TABLE parsed_properties (file_id INTEGER PRIMARY KEY, words TEXT NOT NULL, has_source INTEGER NOT NULL);
 
--- Every batch of the first indexing leaves a segment behind; merging many at a time rewrites each less often.
+-- Each indexing batch writes a segment. Merging many segments at once rewrites each of them less often.
 INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 `

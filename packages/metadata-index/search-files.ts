@@ -1,39 +1,38 @@
-// Searches that look into the files. The index names the files that come into question; their text then decides,
-// and tells the place.
+// Searches that read files. The index yields candidate files; their text confirms each hit and gives its line.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { readElementFile, wordsIn } from './element-file'
 import { type ElementPart, type OpenElement, readElement } from './element-xml'
-import { createPatience, type Patience } from './patience'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
-import { areInNames, createHit } from './search-hit'
+import { createHit, matchesNameFilters } from './search-hit'
 import type { MetadataQuery } from './search-query'
-import { ALWAYS, allOf, anyOf, type Condition, equalsOne, holdsOne, phrase } from './sql'
+import { createSearchTimeout, type SearchTimeout } from './search-timeout'
+import { ALWAYS, allOf, anyOf, type Condition, containsAny, equalsAny, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
 import { wordQueries } from './word-queries'
 
 const DEFAULT_LIMIT = 200
 
-/** The places where the text stands in X++, in any letter case; inside of words too. */
+/** Finds the text in X++ source, case-insensitively and also inside words. */
 export function searchSources(
   index: IndexHandle,
   text: string,
   { limit = DEFAULT_LIMIT, model }: { limit?: number; model?: string } = {},
 ): SourceSearchHit[] {
   const hits: SourceSearchHit[] = []
-  const where = model === undefined ? ALWAYS : equalsOne('e.model', [model])
-  const patience = createPatience()
-  for (const { element, method, line, snippet } of codePlaces(index, [text], [], where, patience)) {
+  const where = model === undefined ? ALWAYS : equalsAny('e.model', [model])
+  const timeout = createSearchTimeout()
+  for (const { element, method, line, snippet } of codeMatches(index, [text], [], where, timeout)) {
     if (hits.length >= limit) break
-    patience.renew()
+    timeout.restart()
     hits.push({ methodName: method ?? 'classDeclaration', filePath: element.file_path, line, snippet })
   }
   return hits
 }
 
-/** At most `cap` files, relative to the root, whose X++ holds the word, in methods or declarations. */
+/** Returns the relative paths of at most `cap` files whose methods or declaration contain the whole word. */
 export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, cap: number): string[] {
   return db
     .prepare<[string, number], { file_path: string }>(
@@ -47,13 +46,13 @@ export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, c
 export function* searchCode(
   index: IndexHandle,
   { code, names }: MetadataQuery,
-  { where, partTypes, patience }: SearchScope,
+  { where, partTypes, timeout }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (partTypes && !partTypes.includes('Method')) return
   if (code.every((text) => wordsIn(text).length === 0)) {
     throw new Error(`code: looks for words, and ${code.join(' ')} has none`)
   }
-  for (const { element, method, line, snippet } of codePlaces(index, code, names, where, patience)) {
+  for (const { element, method, line, snippet } of codeMatches(index, code, names, where, timeout)) {
     if (partTypes && method === null) continue
     const part = method === null ? null : { name: method, type: 'Method' }
     yield createHit('code', element, { part, snippet, line })
@@ -64,59 +63,60 @@ export function* searchCode(
 export function* searchProperties(
   index: IndexHandle,
   { properties, names }: MetadataQuery,
-  { where, wants, partTypes, patience }: SearchScope,
+  { where, wants, partTypes, timeout }: SearchScope,
 ): Generator<MetadataSearchHit> {
   const words = properties.map(({ name, value }) =>
     value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
   )
   const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
-  const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(isInSomeName)]))
+  const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(anyNameContains)]))
   for (const element of files) {
-    const text = readIndexed(index, element, patience)
+    const text = readIndexed(index, element, timeout)
     if (text === null) continue
     for (const { owner, found } of propertyOwners(text, properties)) {
-      if (found.size < properties.length || !areInNames(names, element.name, owner?.name)) continue
+      if (found.size < properties.length || !matchesNameFilters(names, element.name, owner?.name)) continue
       if (owner ? partTypes && !partTypes.includes(owner.type) : wants === 'parts') continue
-      const places = [...found.values()]
-      const snippet = places.map(({ name, value }) => `${name}=${value}`).join(', ')
-      yield createHit('property', element, { part: owner, snippet, line: lineAt(text, places[0]!.at) })
+      const matched = [...found.values()]
+      const snippet = matched.map(({ name, value }) => `${name}=${value}`).join(', ')
+      yield createHit('property', element, { part: owner, snippet, line: lineAt(text, matched[0]!.at) })
     }
   }
 }
 
-interface PropertyPlace {
+interface PropertyMatch {
   name: string
   value: string
   at: number
 }
 
-/** For each part with one of the properties (null: the element itself) which of them it has. */
+/** Groups the matching properties by the part that owns them (null for the element itself). */
 function propertyOwners(
   text: string,
   wanted: MetadataQuery['properties'],
-): { owner: ElementPart | null; found: Map<number, PropertyPlace> }[] {
-  const places: { holder: OpenElement; index: number; place: PropertyPlace }[] = []
-  readElement(text, (name, value, holder, at) => {
+): { owner: ElementPart | null; found: Map<number, PropertyMatch> }[] {
+  const matched: { container: OpenElement; index: number; match: PropertyMatch }[] = []
+  readElement(text, (name, value, container, at) => {
     wanted.forEach((property, index) => {
       const isWanted =
-        isSame(name, property.name) && (property.value === null || isSame(value, property.value))
-      if (isWanted) places.push({ holder, index, place: { name, value, at } })
+        equalsIgnoringCase(name, property.name) &&
+        (property.value === null || equalsIgnoringCase(value, property.value))
+      if (isWanted) matched.push({ container, index, match: { name, value, at } })
     })
   })
-  const owners = new Map<ElementPart | null, Map<number, PropertyPlace>>()
-  for (const { holder, index, place } of places) {
-    // Only now has every holder been read to its name.
-    let part: OpenElement | null = holder
+  const owners = new Map<ElementPart | null, Map<number, PropertyMatch>>()
+  for (const { container, index, match } of matched) {
+    // Owners are resolved after the parse, because a part's `<Name>` can follow its other properties.
+    let part: OpenElement | null = container
     while (part && !part.part) part = part.parent
     const owner = part?.part ?? null
     const found = owners.get(owner) ?? new Map()
-    if (!found.has(index)) found.set(index, place)
+    if (!found.has(index)) found.set(index, match)
     owners.set(owner, found)
   }
   return [...owners].map(([owner, found]) => ({ owner, found }))
 }
 
-interface CodePlace {
+interface CodeMatch {
   element: IndexElementRow
   /** Null in the declaration. */
   method: string | null
@@ -124,26 +124,26 @@ interface CodePlace {
   snippet: string
 }
 
-/** The first place in each method that holds all the texts. */
-function* codePlaces(
+/** Yields the first match in each method that contains all the texts. */
+function* codeMatches(
   index: IndexHandle,
   texts: string[],
   names: string[][],
   where: Condition,
-  patience: Patience,
-): Generator<CodePlace> {
+  timeout: SearchTimeout,
+): Generator<CodeMatch> {
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const seen = new Set<string>()
   for (const matches of wordQueries(index, texts)) {
-    const files = filesWith(index, 'source_words', allOf([matches, where, ...names.map(isInSomeName)]))
+    const files = filesWith(index, 'source_words', allOf([matches, where, ...names.map(anyNameContains)]))
     for (const element of files) {
       if (seen.has(element.file_path)) continue
       seen.add(element.file_path)
-      const text = readIndexed(index, element, patience)
+      const text = readIndexed(index, element, timeout)
       if (text === null) continue
       for (const { name, source, start, line } of sourcesIn(text)) {
         const found = patterns.map((pattern) => source.search(pattern))
-        if (found.includes(-1) || !areInNames(names, element.name, name)) continue
+        if (found.includes(-1) || !matchesNameFilters(names, element.name, name)) continue
         const at = found[0]!
         const snippet = source
           .slice(source.lastIndexOf('\n', at) + 1)
@@ -165,7 +165,7 @@ function sourcesIn(text: string) {
   ]
 }
 
-/** The elements with words in the table for which the condition holds, one after the other: there may be very many. */
+/** Iterates over the elements whose entry in the full-text table meets the condition. */
 function filesWith(
   { db }: IndexHandle,
   table: 'source_words' | 'property_words',
@@ -179,9 +179,13 @@ function filesWith(
     .iterate(...values)
 }
 
-/** Null when the file has gone meanwhile, or can't be read. */
-function readIndexed(index: IndexHandle, { file_path }: IndexElementRow, patience: Patience): string | null {
-  patience.check()
+/** Returns null if the file has been deleted or can't be read. */
+function readIndexed(
+  index: IndexHandle,
+  { file_path }: IndexElementRow,
+  timeout: SearchTimeout,
+): string | null {
+  timeout.check()
   const root = readMeta(index, 'startedRoot') ?? ''
   try {
     return readElementFile(join(root, file_path)).text
@@ -191,16 +195,16 @@ function readIndexed(index: IndexHandle, { file_path }: IndexElementRow, patienc
   }
 }
 
-/** Spares reading files in which neither the element nor a part has the name. */
-function isInSomeName(texts: string[]): Condition {
+/** Excludes files in which neither the element's name nor a part's name contains one of the texts. */
+function anyNameContains(texts: string[]): Condition {
   const inParts = ['methods', 'subelements', 'enum_values'].map((table) => {
-    const { sql, values } = holdsOne('name', texts)
+    const { sql, values } = containsAny('name', texts)
     return { sql: `EXISTS (SELECT 1 FROM ${table} WHERE element_id = e.id AND ${sql})`, values }
   })
-  return anyOf([holdsOne('e.name', texts), ...inParts])
+  return anyOf([containsAny('e.name', texts), ...inParts])
 }
 
-function isSame(a: string, b: string): boolean {
+function equalsIgnoringCase(a: string, b: string): boolean {
   return a.toLowerCase() === b.toLowerCase()
 }
 

@@ -1,6 +1,6 @@
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 
-interface HitPlace {
+interface HitLocation {
   part?: { name: string; type: string } | null
   snippet?: string
   line?: number | null
@@ -9,7 +9,7 @@ interface HitPlace {
 export function createHit(
   via: MetadataSearchHit['via'],
   { name, type, model, file_path }: IndexElementRow,
-  { part, snippet, line }: HitPlace,
+  { part, snippet, line }: HitLocation,
 ): MetadataSearchHit {
   return {
     via,
@@ -22,8 +22,12 @@ export function createHit(
   }
 }
 
-/** Each of the filters `name:` has a text that stands in the element's or the part's name. */
-export function areInNames(names: string[][], elementName: string, partName?: string | null): boolean {
+/** Whether every `name:` filter has an alternative that occurs in the element's or the part's name. */
+export function matchesNameFilters(
+  names: string[][],
+  elementName: string,
+  partName?: string | null,
+): boolean {
   const both = `${elementName}\n${partName ?? ''}`.toLowerCase()
   return names.every((texts) => texts.some((text) => both.includes(text.toLowerCase())))
 }

@@ -1,16 +1,16 @@
-import { few, IS_PART, namesWith } from './names-with'
-import { nameInWord } from './property-words'
+import { collectUpTo, IS_PART, namesContaining } from './name-lookup'
+import { normalizeName } from './property-words'
 import { TYPE_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
 import type { SearchScope } from './search'
-import { areInNames, createHit } from './search-hit'
+import { createHit, matchesNameFilters } from './search-hit'
 import type { MetadataQuery } from './search-query'
-import { ALWAYS, allOf, anyOf, beginsWith, type Condition, equalsOne, holdsOne, phrase } from './sql'
+import { ALWAYS, allOf, anyOf, beginsWith, type Condition, containsAny, equalsAny, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
 
 type Db = IndexHandle['db']
 
-/** When more names than this hold a text, one finds some of them soon without looking for all. */
+/** If more names than this contain a text, a plain scan reaches the hit limit sooner than looking up each name. */
 const FEW_NAMES = 2000
 
 interface ElementRow extends IndexElementRow {
@@ -24,7 +24,7 @@ interface Part {
   line: number | null
 }
 
-/** Elements before parts, and in each group exact names, then those that begin so, then the others. */
+/** Yields elements before parts; within each group exact matches, then prefix matches, then the rest. */
 export function* searchNames(
   index: IndexHandle,
   query: MetadataQuery,
@@ -36,13 +36,13 @@ export function* searchNames(
   if (scope.wants !== 'parts') yield* elementsNamed(index.db, names, scope, limit, find)
   if (scope.wants === 'elements') return
   const seen = new Set<string>()
-  for (const [element, { line, ...part }] of partsInQuestion(index.db, names, scope, find)) {
-    const place = [element.id, line, part.type, part.name].join()
-    // "SalesTable insert" finds the method insert of SalesTable: each filter may hold in either name.
-    if (!seen.has(place) && areInNames(names, element.name, part.name)) {
+  for (const [element, { line, ...part }] of candidateParts(index.db, names, scope, find)) {
+    const key = [element.id, line, part.type, part.name].join()
+    // "SalesTable insert" finds the method insert of SalesTable: each filter can match either name.
+    if (!seen.has(key) && matchesNameFilters(names, element.name, part.name)) {
       yield createHit('element', element, { part, line })
     }
-    seen.add(place)
+    seen.add(key)
   }
 }
 
@@ -53,8 +53,8 @@ function* elementsNamed(
   limit: number,
   find: NameFinder,
 ): Generator<MetadataSearchHit> {
-  const conditions = [where, ...others.map((other) => holdsOne('e.name', other))]
-  const steps = texts ? [...beginnings('e.name', texts), find.elementHolds(texts)] : [ALWAYS]
+  const conditions = [where, ...others.map((other) => containsAny('e.name', other))]
+  const steps = texts ? [...exactThenPrefix('e.name', texts), find.elementNameContains(texts)] : [ALWAYS]
   const seen = new Set<number>()
   for (const step of steps) {
     const { sql, values } = allOf([step, ...conditions])
@@ -70,15 +70,15 @@ function* elementsNamed(
   }
 }
 
-/** All parts that come into question, more than once where there are several ways to them. */
-function* partsInQuestion(
+/** Yields the parts that may match the name filters, possibly with duplicates. */
+function* candidateParts(
   db: Db,
   [texts, ...others]: string[][],
   { where, wants, partTypes }: SearchScope,
   find: NameFinder,
 ): Generator<[ElementRow, Part]> {
   if (!texts) {
-    // "type:table,method" asks for each part of these types. Without types there's nothing to go by.
+    // "type:table,method" lists every part of these types. Without a part type, no parts are listed.
     if (wants === 'parts') yield* partsOf(db, where, partTypes, ALWAYS)
     return
   }
@@ -92,14 +92,14 @@ function* partsInQuestion(
       for (const part of named(element, name)) yield [element, part]
     }
   }
-  if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, holdsOne('p.name', texts))
+  if (!find.areFew(texts)) yield* partsOf(db, where, partTypes, containsAny('p.name', texts))
   if (others.length > 0) {
-    const ofElements = allOf([find.elementHolds(texts), where])
-    yield* partsOf(db, ofElements, partTypes, anyOf(others.map((other) => holdsOne('p.name', other))))
+    const ofElements = allOf([find.elementNameContains(texts), where])
+    yield* partsOf(db, ofElements, partTypes, anyOf(others.map((other) => containsAny('p.name', other))))
   }
 }
 
-/** The parts for which the last condition holds, of elements for which the first does. */
+/** Yields the parts that meet `condition`, within the elements that meet `where`. */
 function* partsOf(
   db: Db,
   where: Condition,
@@ -107,7 +107,7 @@ function* partsOf(
   condition: Condition,
 ): Generator<[ElementRow, Part]> {
   for (const { table, type } of PART_TABLES) {
-    const all = allOf([where, condition, ...(partTypes ? [equalsOne(type, partTypes)] : [])])
+    const all = allOf([where, condition, ...(partTypes ? [equalsAny(type, partTypes)] : [])])
     const rows = db.prepare<
       (string | number)[],
       ElementRow & { part: string; partType: string; partLine: number | null }
@@ -128,11 +128,11 @@ const PART_TABLES = [
   { table: 'enum_values', type: "'AxEnumValue'" },
 ]
 
-/** Asks for the parts of one element by their name in the words of its properties. */
+/** Prepares a lookup of one element's parts by their normalized name. */
 function preparePartQuery(db: Db, partTypes: string[] | null) {
   const queries = PART_TABLES.map(({ table, type }) => {
-    const { sql, values } = partTypes ? equalsOne(type, partTypes) : ALWAYS
-    // The word has "_" for every sign, and LIKE takes that for any character.
+    const { sql, values } = partTypes ? equalsAny(type, partTypes) : ALWAYS
+    // A normalized name has "_" for every symbol, which LIKE treats as a wildcard.
     const parts = db.prepare<(string | number)[], Part>(
       `SELECT p.name, ${type} AS type, p.name_line AS line
        FROM ${table} p WHERE p.element_id = ? AND p.name LIKE ? AND ${sql}`,
@@ -142,51 +142,48 @@ function preparePartQuery(db: Db, partTypes: string[] | null) {
   return ({ id }: ElementRow, name: string) => queries.flatMap((query) => query(id, name))
 }
 
-/** Exactly one of the texts, then each as a beginning. */
-function beginnings(column: string, texts: string[]): Condition[] {
-  return [equalsOne(column, texts), ...texts.map((text) => beginsWith(column, text))]
+/** The condition for an exact match, followed by one for each text as a prefix. */
+function exactThenPrefix(column: string, texts: string[]): Condition[] {
+  return [equalsAny(column, texts), ...texts.map((text) => beginsWith(column, text))]
 }
 
 type NameFinder = ReturnType<typeof createNameFinder>
 
-/** Looks up which names hold a text, for each text once. */
+/** Looks up the names that contain a text, and caches the result per text. */
 function createNameFinder(index: IndexHandle) {
   const found = new Map<string, string[] | null>()
-  const few = (text: string) => {
-    if (!found.has(text)) found.set(text, fewNamesWith(index.db, text))
+  const lookUp = (text: string) => {
+    if (!found.has(text)) found.set(text, fewNamesContaining(index.db, text))
     return found.get(text)!
   }
-  const areFew = (texts: string[]) => texts.every((text) => few(nameInWord(text)) !== null)
+  const areFew = (texts: string[]) => texts.every((text) => lookUp(normalizeName(text)) !== null)
 
   return {
     areFew,
 
-    /** Filters that few names meet leave the least to look at. */
+    /** Sorts the most selective filter first. */
     rarestFirst(names: string[][]): string[][] {
       if (names.length < 2) return names
       const count = (texts: string[]) =>
-        texts.reduce((sum, text) => sum + (few(nameInWord(text))?.length ?? FEW_NAMES), 0)
+        texts.reduce((sum, text) => sum + (lookUp(normalizeName(text))?.length ?? FEW_NAMES), 0)
       return [...names].sort((a, b) => count(a) - count(b))
     },
 
-    elementHolds(texts: string[]): Condition {
+    elementNameContains(texts: string[]): Condition {
       const hasAllNames = readMeta(index, 'hasAllNames') !== null
       return anyOf(
         texts.map((text) => {
-          const names = hasAllNames ? few(text) : null
-          return names ? equalsOne('e.name', names) : holdsOne('e.name', [text])
+          const names = hasAllNames ? lookUp(text) : null
+          return names ? equalsAny('e.name', names) : containsAny('e.name', [text])
         }),
       )
     },
 
-    /**
-     * The names of parts as the words of properties have them: those that are one of the texts, those that begin
-     * so and, where they are few, those that hold one.
-     */
+    /** Yields normalized part names: exact matches, prefix matches and, if there are few, substring matches. */
     *partNames(texts: string[]): Generator<string> {
-      const inWords = texts.map(nameInWord)
+      const normalized = texts.map(normalizeName)
       const seen = new Set<string>()
-      for (const name of names(inWords)) {
+      for (const name of names(normalized)) {
         if (!seen.has(name)) yield name
         seen.add(name)
       }
@@ -195,27 +192,27 @@ function createNameFinder(index: IndexHandle) {
 
   function* names(texts: string[]): Generator<string> {
     yield* texts
-    const beginning = index.db
+    const withPrefix = index.db
       .prepare<string[], string>(
         'SELECT name FROM names WHERE name BETWEEN ? AND ? AND is_part ORDER BY name',
       )
       .pluck()
     for (const text of texts) {
-      // Extensions also stand there with the dot of their names.
-      for (const name of beginning.iterate(...(beginsWith('name', text).values as string[])))
-        yield nameInWord(name)
+      // Extension names are stored with their dot, so they still need normalizing.
+      for (const name of withPrefix.iterate(...(beginsWith('name', text).values as string[])))
+        yield normalizeName(name)
     }
-    if (areFew(texts)) yield* texts.flatMap((text) => few(text)!.map(nameInWord))
+    if (areFew(texts)) yield* texts.flatMap((text) => lookUp(text)!.map(normalizeName))
   }
 }
 
-/** Rows of the table `names` that are parts with the text in their names. */
-export function holdsText(db: Db, text: string): Condition {
-  const names = fewNamesWith(db, nameInWord(text))
-  return names ? equalsOne('name', names) : allOf([IS_PART, holdsOne('name', [nameInWord(text)])])
+/** Selects the rows of the table `names` that are part names containing the text. */
+export function partNameContains(db: Db, text: string): Condition {
+  const names = fewNamesContaining(db, normalizeName(text))
+  return names ? equalsAny('name', names) : allOf([IS_PART, containsAny('name', [normalizeName(text)])])
 }
 
-/** The names that hold a text, in order; null when they are many. */
-function fewNamesWith(db: Db, text: string): string[] | null {
-  return few(namesWith(db, text, IS_PART), FEW_NAMES)?.sort() ?? null
+/** Returns the sorted names that contain the text, or null if there are too many. */
+function fewNamesContaining(db: Db, text: string): string[] | null {
+  return collectUpTo(namesContaining(db, text, IS_PART), FEW_NAMES)?.sort() ?? null
 }

@@ -1,19 +1,19 @@
 /**
- * A query in the filter language: filters separated by blanks, all of which must hold. Text without a prefix
- * asks for a name; commas separate alternatives, or for properties what must hold together; values with blanks
- * stand in double quotes.
+ * A query in the filter language: space-separated filters that must all match. Text without a prefix is a name
+ * filter. Commas separate alternatives, except in `property:`, where all must match. Values with spaces are
+ * enclosed in double quotes.
  */
 export interface MetadataQuery {
   /** Each a list of alternatives. */
   names: string[][]
   types: string[]
   models: string[]
-  /** `value` is null when any will do, and empty for properties without one. */
+  /** `value` is null to match any value, and empty to match properties without one. */
   properties: { name: string; value: string | null }[]
   code: string[]
 }
 
-/** Runs of characters without blanks, in which quoted pieces may hold some. An open quote runs to the end. */
+/** One filter: it ends at whitespace outside quotes. An unclosed quote extends to the end of the query. */
 const WORD = /(?:"[^"]*(?:"|$)|[^\s"])+/g
 const FILTER = /^(name|type|model|property|code):([\s\S]*)$/i
 

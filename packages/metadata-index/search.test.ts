@@ -109,8 +109,8 @@ test('code without a word is refused, since the index could not look it up', () 
   expect(() => searchMetadata(index, 'code:"=="')).toThrow('code: looks for words, and == has none')
 })
 
-test('a search that reads on and on without a hit ends, and gives what it had found', () => {
-  // For the index, values that differ in signs are the same.
+test('a search without further hits times out and returns the hits so far', () => {
+  // The index can't distinguish values that differ only in symbols, so every file is a candidate.
   const labels = ['a.b', ...Array<string>(9).fill('a-b')]
   const files = labels.map((label, n) => element('AxEdt', `Edt${n}`, `<Label>${label}</Label>`))
   const { index } = openSamples(Object.assign({}, ...files))
@@ -125,7 +125,7 @@ test('a search that reads on and on without a hit ends, and gives what it had fo
   )
 })
 
-test('a hit tells how and where it was found', () => {
+test('a hit reports its kind and location', () => {
   const { index } = openSamples()
   expect(searchMetadata(index, 'code:super', { limit: 1 })).toEqual([
     {
@@ -140,7 +140,7 @@ test('a hit tells how and where it was found', () => {
   ])
 })
 
-test('files that changed since they were indexed are shown as they are', () => {
+test('results reflect changes on disk that are not indexed yet', () => {
   const { index, root } = openSamples()
   unlinkSync(join(root, 'Suite/Foundation/AxTable/VendTable.xml'))
   writeFileSync(
@@ -151,7 +151,7 @@ test('files that changed since they were indexed are shown as they are', () => {
   expect(searchMetadata(index, 'property:TableGroup=Main')).toEqual([])
 })
 
-test('exact names come first, however many others hold them, and types can be told apart', () => {
+test('exact names come first, however many others contain them, and can be filtered by type', () => {
   const others = Array.from({ length: 60 }, (_, n) => element('AxEdt', `ATax${n}`))
   const taxes = ['AxForm', 'AxTable', 'AxMenuItemDisplay', 'AxClass'].map((type) => element(type, 'Tax'))
   const { index } = openSamples(Object.assign({}, ...others, ...taxes))

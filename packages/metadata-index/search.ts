@@ -1,27 +1,29 @@
-import { createPatience, type Patience, UnfinishedSearchError } from './patience'
 import type { MetadataSearchHit } from './rows'
 import { searchCode, searchProperties } from './search-files'
 import { searchNames } from './search-names'
 import { type MetadataQuery, parseQuery } from './search-query'
-import { ALWAYS, allOf, type Condition, equalsOne } from './sql'
+import { createSearchTimeout, type SearchTimeout, UnfinishedSearchError } from './search-timeout'
+import { ALWAYS, allOf, type Condition, equalsAny } from './sql'
 import type { IndexHandle } from './store'
 
 const DEFAULT_LIMIT = 200
 
-/** What `type:` and `model:` leave to look at. */
+/** The restrictions from the `type:` and `model:` filters. */
 export interface SearchScope {
-  /** On `elements e`. */
+  /** A condition on the table alias `elements e`. */
   where: Condition
-  /** `type:table` asks for tables, `type:table,method` for methods of tables; without types both will do. */
+  /**
+   * `type:table` selects elements and `type:table,method` selects parts. Without a type filter, both are searched.
+   */
   wants: 'elements' | 'parts' | 'both'
   /** Types of parts; null for all. */
   partTypes: string[] | null
-  patience: Patience
+  timeout: SearchTimeout
 }
 
 /**
- * Finds what a query in the filter language asks for, see `MetadataQuery`. A search that goes on and on without
- * finding anything fails with an `UnfinishedSearchError`.
+ * Runs a query in the filter language (see `MetadataQuery`). Throws an `UnfinishedSearchError` if it runs too long
+ * without a new hit.
  */
 export function searchMetadata(
   index: IndexHandle,
@@ -37,7 +39,7 @@ export function searchMetadata(
     query.code.length > 0 ? searchCode : query.properties.length > 0 ? searchProperties : searchNames
   try {
     for (const hit of search(index, query, scope, limit)) {
-      scope.patience.renew()
+      scope.timeout.restart()
       hits.push(hit)
       if (hits.length === limit) break
     }
@@ -48,26 +50,26 @@ export function searchMetadata(
   return hits
 }
 
-/** Null when nothing is of these types. */
+/** Returns null if the `type:` filter matches no known type. */
 function readScope({ db }: IndexHandle, { types, models }: MetadataQuery): SearchScope | null {
   const known = db.prepare<[], KnownType>('SELECT name, is_part AS isPart FROM types').all()
-  const meant = types.flatMap((word) => typesOf(word, known))
-  if (types.length > 0 && meant.length === 0) return null
-  const elementTypes = meant.filter(({ isPart }) => !isPart).map(({ name }) => name)
-  const partTypes = meant.filter(({ isPart }) => isPart).map(({ name }) => name)
-  const conditions = elementTypes.length > 0 ? [equalsOne('e.type', elementTypes)] : []
+  const selected = types.flatMap((word) => typesOf(word, known))
+  if (types.length > 0 && selected.length === 0) return null
+  const elementTypes = selected.filter(({ isPart }) => !isPart).map(({ name }) => name)
+  const partTypes = selected.filter(({ isPart }) => isPart).map(({ name }) => name)
+  const conditions = elementTypes.length > 0 ? [equalsAny('e.type', elementTypes)] : []
   if (models.length > 0) {
-    const displayed = equalsOne('display_name', models)
+    const displayed = equalsAny('display_name', models)
     const rows = db
       .prepare<(string | number)[], { name: string }>(`SELECT name FROM models WHERE ${displayed.sql}`)
       .all(...displayed.values)
-    conditions.push(equalsOne('e.model', [...models, ...rows.map(({ name }) => name)]))
+    conditions.push(equalsAny('e.model', [...models, ...rows.map(({ name }) => name)]))
   }
   return {
     where: conditions.length > 0 ? allOf(conditions) : ALWAYS,
     wants: partTypes.length > 0 ? 'parts' : elementTypes.length > 0 ? 'elements' : 'both',
     partTypes: partTypes.length > 0 ? partTypes : null,
-    patience: createPatience(),
+    timeout: createSearchTimeout(),
   }
 }
 

@@ -1,4 +1,4 @@
-/** A piece of a WHERE clause with the values for its question marks. */
+/** A fragment of a WHERE clause with its bound parameters. */
 export interface Condition {
   sql: string
   values: (string | number)[]
@@ -14,12 +14,12 @@ export function anyOf(conditions: Condition[]): Condition {
   return join(conditions, ' OR ')
 }
 
-export function equalsOne(column: string, values: string[]): Condition {
+export function equalsAny(column: string, values: string[]): Condition {
   return { sql: `${column} IN (${values.map(() => '?').join(', ')})`, values }
 }
 
-/** The column holds one of the texts, in any letter case. */
-export function holdsOne(column: string, texts: string[]): Condition {
+/** The column contains one of the texts, ignoring case. */
+export function containsAny(column: string, texts: string[]): Condition {
   return anyOf(texts.map((text) => ({ sql: `${column} LIKE ? ESCAPE '\\'`, values: [likeContains(text)] })))
 }
 
@@ -27,14 +27,14 @@ export function beginsWith(column: string, text: string): Condition {
   return { sql: `${column} BETWEEN ? AND ?`, values: [text, `${text}\u{10ffff}`] }
 }
 
-/** A LIKE pattern for texts that hold this one; use it with `ESCAPE '\'`. */
+/** A LIKE pattern that matches the text as a substring. Use it with `ESCAPE '\'`. */
 export function likeContains(text: string): string {
   return `%${text.replace(/[\\%_]/g, '\\$&')}%`
 }
 
-/** A phrase for a full-text query: whatever the text holds, it isn't taken for an operator. */
+/** Quotes text for a full-text query, so that none of it is parsed as an operator. */
 export function phrase(text: string): string {
-  // The text of a query ends at a zero character.
+  // SQLite would truncate the query at a NUL character.
   return `"${text.replaceAll('"', '""').replaceAll('\0', ' ')}"`
 }
 

@@ -23,7 +23,7 @@ function storedIndex() {
   return { root, path, index }
 }
 
-test('the fingerprint names the root only once it is written, and others read it at once', () => {
+test('the fingerprint has a root only after it is written, and readers see it immediately', () => {
   const { root, path, index } = storedIndex()
   const reader = openIndexForReading(path)
   expect(readFingerprint(reader)).toEqual({
@@ -40,7 +40,7 @@ test('the fingerprint names the root only once it is written, and others read it
   index.close()
 })
 
-test('readers refuse what they cannot read, and make nothing', () => {
+test('opening for reading rejects missing, invalid and outdated files and creates nothing', () => {
   const folder = tempFolder({ 'text.db': 'no database, but long enough to have a header'.repeat(9) })
   const old = new Database(join(folder, 'old.db'))
   old.exec('CREATE TABLE elements (id); PRAGMA user_version = 99')
@@ -59,23 +59,23 @@ test.each([
   ['deleted', undefined, false],
   ['emptied in place while others have it open', inUse, false],
   ['emptied in place although it is damaged', inUse, true],
-])('an index to be made anew is %s', (_, remove, isDamaged) => {
+])('an index to be rebuilt is %s', (_, remove, isDamaged) => {
   const { path, index } = storedIndex()
   writeFingerprint(index, '/old')
   index.close()
   const reader = openIndexForReading(path)
   if (isDamaged) damage(path)
-  const anew = openEmptyIndex(path, remove)
-  expect(readFingerprint(anew)).toEqual({
+  const emptied = openEmptyIndex(path, remove)
+  expect(readFingerprint(emptied)).toEqual({
     schemaVersion: INDEX_SCHEMA_VERSION,
     root: null,
     startedRoot: null,
   })
-  expect(listElements(anew)).toEqual([])
-  expect(anew.db.pragma('integrity_check', { simple: true })).toBe('ok')
+  expect(listElements(emptied)).toEqual([])
+  expect(emptied.db.pragma('integrity_check', { simple: true })).toBe('ok')
   if (remove) expect(listElements(reader)).toEqual([])
   reader.close()
-  anew.close()
+  emptied.close()
 })
 
 /** Overwrites all but the first page. */

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { INDEX_SCHEMA_VERSION, SCHEMA } from './schema'
 
-/** An open index. `db` is there for questions that no function of this package answers. */
+/** An open index. `db` is exposed for queries that this package has no function for. */
 export interface IndexHandle {
   db: Database.Database
   close(): void
@@ -17,36 +17,36 @@ export interface IndexFingerprint {
   startedRoot: string | null
 }
 
-/** How long opening waits for another one's lock, and readers always do. */
+/** How long readers, and the writer while it opens the file, wait for another connection's lock. */
 const BUSY_TIMEOUT_MS = 5000
 const WRITE_TIMEOUT_MS = 500
 
-/** Opens the index for writing and makes it when it is missing; without a path, an empty one in memory. */
+/** Opens the index for writing, creating it if it is missing. Without a path, opens an empty one in memory. */
 export function openIndex(path?: string): IndexHandle {
   if (path) mkdirSync(dirname(path), { recursive: true })
   const db = new Database(path ?? ':memory:', { timeout: BUSY_TIMEOUT_MS })
-  return orClose(db, () => {
-    // Larger pages than usual, since most rows come in order. Only a new file takes them.
+  return initializeOrClose(db, () => {
+    // Large pages suit rows that are mostly inserted in order. The setting only affects a new file.
     db.pragma('page_size = 8192')
     db.pragma('journal_mode = WAL')
     db.pragma('synchronous = NORMAL')
     db.pragma('cache_size = -65536')
-    // Indexing rewrites the same pages over and over; a long log spares most of them the way into the file.
+    // Indexing rewrites the same pages repeatedly; a long WAL means fewer of those writes reach the main file.
     db.pragma('wal_autocheckpoint = 8000')
     const isNew = db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get() === undefined
     if (isNew) db.transaction(() => createSchema(db)).immediate()
-    // Whoever asks the index meanwhile would wait too.
+    // Waiting for a lock blocks the worker's queries too, so keep it short.
     db.pragma(`busy_timeout = ${WRITE_TIMEOUT_MS}`)
   })
 }
 
 /**
- * Opens an index that another thread or process writes. Nothing is created: a missing file, or one that
- * another version of the program made, is refused.
+ * Opens an index that another thread or process writes. Throws if the file is missing or has another schema
+ * version.
  */
 export function openIndexForReading(path: string, timeout = BUSY_TIMEOUT_MS): IndexHandle {
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout })
-  return orClose(db, () => {
+  return initializeOrClose(db, () => {
     const version = db.pragma('user_version', { simple: true })
     if (version !== INDEX_SCHEMA_VERSION) {
       throw new Error(`index ${path} has schema ${version}, expected ${INDEX_SCHEMA_VERSION}`)
@@ -55,8 +55,8 @@ export function openIndexForReading(path: string, timeout = BUSY_TIMEOUT_MS): In
 }
 
 /**
- * An empty index at the path, whatever was there. `remove` deletes one file; Windows refuses that while
- * another process has the index open, and it is then emptied in place.
+ * Replaces whatever is at the path with an empty index. Windows can't delete the file while another process has it
+ * open; it is then emptied in place.
  */
 export function openEmptyIndex(path: string, remove: (file: string) => void = rmSync): IndexHandle {
   try {
@@ -84,17 +84,17 @@ export function fingerprintMatches(index: IndexHandle, root: string): boolean {
   return schemaVersion === INDEX_SCHEMA_VERSION && indexed === resolve(root)
 }
 
-/** Says that the index holds all of this root. */
+/** Marks the index as complete for this root. */
 export function writeFingerprint(index: IndexHandle, root: string): void {
   writeMeta(index, 'root', resolve(root))
 }
 
-/** Brings what is still in the log into the file, where it is found faster. */
-export function foldLog({ db }: IndexHandle): void {
+/** Moves the pages in the WAL into the main file, where they are read faster. */
+export function checkpointWal({ db }: IndexHandle): void {
   db.pragma('wal_checkpoint(PASSIVE)')
 }
 
-/** Notes that the index keeps about itself. */
+/** The keys of the table `meta`. */
 type MetaKey = 'root' | 'startedRoot' | 'searchableNames' | 'hasAllNames'
 
 export function readMeta({ db }: IndexHandle, key: MetaKey): string | null {
@@ -113,9 +113,9 @@ function createSchema(db: Database.Database) {
 
 function emptyInPlace(path: string): IndexHandle {
   const db = new Database(path, { timeout: BUSY_TIMEOUT_MS })
-  orClose(db, () => {
-    // Dropping the tables would read them, which a damaged file doesn't allow. Without its schema the file is
-    // a list of pages that nobody uses; VACUUM then gives them back.
+  initializeOrClose(db, () => {
+    // DROP TABLE reads the table, which fails in a corrupt file. Deleting the schema instead orphans all pages,
+    // and VACUUM then frees them.
     db.unsafeMode(true)
     db.pragma('writable_schema = ON')
     db.exec('DELETE FROM sqlite_schema')
@@ -127,7 +127,7 @@ function emptyInPlace(path: string): IndexHandle {
   return openIndex(path)
 }
 
-function orClose<T>(db: Database.Database, prepare: () => T): IndexHandle {
+function initializeOrClose(db: Database.Database, prepare: () => void): IndexHandle {
   try {
     prepare()
     return { db, close: () => void db.close() }

@@ -1,17 +1,17 @@
 import { type Stats, statSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { nameOfFile, readWhole, typeOfFolder } from './file-contents'
+import { indexAllTiers, nameOfFile, typeOfFolder } from './file-contents'
 import { type MetadataFolder, openMetadataTree } from './metadata-tree'
 import { isMicrosoftModel, listModels } from './models'
 import type { ReindexStats } from './rows'
-import type { KnownFile, Pieces, Run } from './run'
+import type { KnownFile, Run, Steps } from './run'
 import { addNames } from './tiers'
 import type { IndexedFolder } from './writer'
 
 const MISMATCH_SAMPLES = 5
 
 interface SweepOptions {
-  /** New files are read at once; otherwise their names and places tell enough until the next tier. */
+  /** Whether to read new files immediately. Otherwise only their paths are recorded, and tier 2 reads them. */
   readNew: boolean
   /** Also reads the files that a tiered run has listed and not read yet. */
   readPending?: boolean
@@ -19,7 +19,7 @@ interface SweepOptions {
 }
 
 /** Compares the folders on disk with the index, and brings the index up to date. */
-export function* sweep(run: Run, options: SweepOptions): Pieces<ReindexStats> {
+export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
   const { db } = run.index
   const tree = openMetadataTree(run.root)
   const [{ id: newestFolder }] = db
@@ -38,7 +38,7 @@ export function* sweep(run: Run, options: SweepOptions): Pieces<ReindexStats> {
     seen.add(yield* sweepFolder(run, folder, { ...options, readNew: true }, stats))
   }
   run.writer.assignModels()
-  // What people write themselves comes before what they only look up.
+  // Index the user's own packages before Microsoft's.
   const ownPackages = new Set(
     listModels(run.index)
       .filter(({ name, publisher }) => !isMicrosoftModel(name, publisher))
@@ -73,7 +73,7 @@ function* sweepFolder(
   { path, files }: MetadataFolder,
   { readNew, readPending, onFile }: SweepOptions,
   stats: ReindexStats,
-): Pieces<number> {
+): Steps<number> {
   const { writer } = run
   const folder = writer.folder(path)
   const type = typeOfFolder(path)
@@ -112,7 +112,7 @@ function* sweepFolder(
 
   function read(id: number, name: string) {
     const failed = run.unreadable.length
-    readWhole(run, { id, folder, name })
+    indexAllTiers(run, { id, folder, name })
     if (run.unreadable.length === failed) stats.reindexed++
   }
 }

@@ -1,19 +1,19 @@
 import { sourceSections } from './element-file'
 import { readText, writeContent } from './file-contents'
-import type { FileInFolder, Pieces, Run } from './run'
+import type { FileInFolder, Run, Steps } from './run'
 import { readMeta, writeMeta } from './store'
 import type { IndexedFolder } from './writer'
 
-/** Tier 2: parses each file of which only the name is known. */
-export function readStructures(run: Run, onFile: () => void): Pieces {
+/** Tier 2: parses each file that tier 1 has only listed. */
+export function readStructures(run: Run, onFile: () => void): Steps {
   return eachFileOfTier(run, 1, onFile, (file) => {
     const content = readText(run, file)
     if (content) writeContent(run, file, content, false)
   })
 }
 
-/** Tier 3: makes the properties of those parses searchable, and the names of the parts. */
-export function* addProperties(run: Run, onFile: () => void): Pieces {
+/** Tier 3: makes the properties and part names that tier 2 has parsed searchable. */
+export function* addProperties(run: Run, onFile: () => void): Steps {
   const { db } = run.index
   const next = db.prepare<[], { id: number; words: string; hasSource: 0 | 1 }>(
     'SELECT file_id AS id, words, has_source AS hasSource FROM parsed_properties ORDER BY file_id LIMIT 200',
@@ -34,8 +34,8 @@ export function* addProperties(run: Run, onFile: () => void): Pieces {
   writeMeta(run.index, 'hasAllNames', 'true')
 }
 
-/** Tier 4: the words of the sources. They are cut out of the file, which needs no second parse. */
-export function* addSources(run: Run, onFile: () => void): Pieces {
+/** Tier 4: indexes the source code. It is sliced out of the file's CDATA sections, which avoids a second parse. */
+export function* addSources(run: Run, onFile: () => void): Steps {
   yield* eachFileOfTier(run, 3, onFile, (file) => {
     const content = readText(run, file)
     if (!content) return
@@ -51,7 +51,7 @@ function* eachFileOfTier(
   tier: number,
   onFile: () => void,
   work: (file: FileInFolder) => void,
-): Pieces {
+): Steps {
   const next = run.index.db.prepare<[number, number], { id: number; name: string; folder_id: number }>(
     'SELECT id, name, folder_id FROM files WHERE id > ? AND tier = ? ORDER BY id LIMIT 200',
   )
@@ -76,16 +76,16 @@ function* eachFileOfTier(
   }
 }
 
-/** The names of all parts and elements, as the words of the properties have them. */
+/** The normalized names of all parts and elements. */
 const PART_NAMES =
   "SELECT substr(term, 6) FROM property_vocabulary WHERE term > 'name=' || ? AND term < 'name>' ORDER BY term"
-/** In those words, the dot of an extension's name has become "_". */
+/** Normalizing turns the dot in an extension's name into "_", so these names are also stored as written. */
 const DOTTED_NAMES =
   "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name"
 const SOURCE_WORDS = 'SELECT term FROM source_vocabulary WHERE term > ? ORDER BY term'
 
-/** Each name once and in order, which costs far less than adding those of one file after the other. */
-function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): Pieces {
+/** Inserts the distinct names in sorted order, which is much faster than inserting them file by file. */
+function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): Steps {
   const next = index.db.prepare<[string], string>(`${source} LIMIT 500`).pluck()
   for (let names = next.all(''); names.length > 0; names = next.all(names.at(-1)!)) {
     for (const name of names) writer.addName(name, isPart)
@@ -93,13 +93,13 @@ function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): P
   }
 }
 
-/** Makes new names searchable by their pieces. */
-export function* addNames({ index }: Run): Pieces {
+/** Adds new names to the trigram index. */
+export function* addNames({ index }: Run): Steps {
   const next = index.db.prepare<[number], { id: number; name: string }>(
     'SELECT id, name FROM names WHERE id > ? ORDER BY id LIMIT 500',
   )
-  // One by one: a statement that inserts many rows makes the full-text index write a segment for itself.
-  const insert = index.db.prepare('INSERT INTO name_pieces (rowid, name) VALUES (?, ?)')
+  // Insert row by row: a multi-row statement makes the full-text index flush a segment of its own.
+  const insert = index.db.prepare('INSERT INTO name_trigrams (rowid, name) VALUES (?, ?)')
   for (;;) {
     const names = next.all(Number(readMeta(index, 'searchableNames') ?? 0))
     if (names.length === 0) return

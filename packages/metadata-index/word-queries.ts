@@ -1,5 +1,5 @@
 import { wordsIn } from './element-file'
-import { few, namesWith } from './names-with'
+import { collectUpTo, namesContaining } from './name-lookup'
 import { ALWAYS, type Condition, phrase } from './sql'
 import type { IndexHandle } from './store'
 
@@ -29,26 +29,29 @@ export function* wordQueries({ db }: IndexHandle, texts: string[]): Generator<Co
   if (sought.length === 0) return
   yield matches(sought.map(({ words }) => phrase(words.join(' '))).join(' AND '))
   if (sought.every(({ words }) => words.join('').length >= SHORTEST_BEGINNING)) {
-    yield matches(sought.map(beginning).join(' AND '))
+    yield matches(sought.map(withPrefix).join(' AND '))
   }
 
   const { words, isOpen } = sought.reduce((a, b) => (b.words[0]!.length > a.words[0]!.length ? b : a))
   const [first, ...others] = words as [string, ...string[]]
   if (others.length === 0) {
-    const holding = few(namesWith(db, first, ALWAYS), FEW_WORDS)
+    const holding = collectUpTo(namesContaining(db, first, ALWAYS), FEW_WORDS)
     if (!holding) yield ALWAYS
     else if (holding.length > 0) yield matches(holding.map(phrase).join(' OR '))
     return
   }
-  const ending = few(namesWith(db, first, { sql: 'names.name LIKE ?', values: [`%${first}`] }), FEW_ENDINGS)
-  if (ending) for (const word of ending) yield matches(beginning({ words: [word, ...others], isOpen }))
-  else yield matches(beginning({ words: others, isOpen }))
+  const ending = collectUpTo(
+    namesContaining(db, first, { sql: 'names.name LIKE ?', values: [`%${first}`] }),
+    FEW_ENDINGS,
+  )
+  if (ending) for (const word of ending) yield matches(withPrefix({ words: [word, ...others], isOpen }))
+  else yield matches(withPrefix({ words: others, isOpen }))
 }
 
 function matches(query: string): Condition {
   return { sql: 'source_words MATCH ?', values: [query] }
 }
 
-function beginning({ words, isOpen }: Sought): string {
+function withPrefix({ words, isOpen }: Sought): string {
   return `${phrase(words.join(' '))}${isOpen ? ' *' : ''}`
 }

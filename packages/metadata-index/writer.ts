@@ -1,6 +1,6 @@
-import type { FileStamp } from './element-file'
+import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
-import { type DescriptorFacts, elementModelOfFile } from './models'
+import { type Descriptor, elementModelOfFile } from './models'
 import type { IndexHandle } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
@@ -11,7 +11,7 @@ export interface IndexedFolder {
   model: string
 }
 
-/** Writes the rows of single files. Its calls belong into a transaction of the caller's. */
+/** Writes the rows of individual files. The caller must wrap the calls in a transaction. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
 
 export function createIndexWriter({ db }: IndexHandle) {
@@ -20,9 +20,9 @@ export function createIndexWriter({ db }: IndexHandle) {
   )
   const insertFolder = db.prepare('INSERT INTO folders (path, model) VALUES (?, ?)')
   const insertFile = db.prepare('INSERT INTO files (folder_id, name, tier) VALUES (?, ?, 1)')
-  const stampFile = db.prepare('UPDATE files SET tier = ?, size = ?, modified = ? WHERE id = ?')
+  const updateFile = db.prepare('UPDATE files SET tier = ?, size = ?, modified = ? WHERE id = ?')
   const setTier = db.prepare('UPDATE files SET tier = ? WHERE id = ?')
-  // Most headers are right already, and their entries in the indexes can stay.
+  // Name and type rarely change; skipping the update then leaves the SQL indexes untouched.
   const insertElement = db.prepare(
     `INSERT INTO elements (id, name, type, model, file_path) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type
@@ -71,7 +71,7 @@ export function createIndexWriter({ db }: IndexHandle) {
       return { id: Number(insertFolder.run(path, model).lastInsertRowid), path, model }
     },
 
-    /** The new file's id. */
+    /** Returns the new file's id. */
     addFile(folder: IndexedFolder, name: string): number {
       return Number(insertFile.run(folder.id, name).lastInsertRowid)
     },
@@ -82,14 +82,14 @@ export function createIndexWriter({ db }: IndexHandle) {
       deleteFile.run(id)
     },
 
-    /** Takes out everything that reading the file brought in. */
+    /** Deletes all rows derived from the file's content. */
     clearContents(id: number) {
       for (const clear of clearContents) clear.run(id)
     },
 
-    /** `tier` is the last one that is done. Without a stamp the next sweep reads the file again. */
-    setRead(id: number, tier: number, stamp: FileStamp | null) {
-      stampFile.run(tier, stamp?.size ?? null, stamp?.modified ?? null, id)
+    /** `tier` is the last completed tier. Without a version, the next sweep reads the file again. */
+    markRead(id: number, tier: number, version: FileVersion | null) {
+      updateFile.run(tier, version?.size ?? null, version?.modified ?? null, id)
     },
 
     setTier(id: number, tier: number) {
@@ -105,7 +105,7 @@ export function createIndexWriter({ db }: IndexHandle) {
       deleteElement.run(id)
     },
 
-    /** The element's parts, and what its X++ tells without being searched for words. */
+    /** Writes the element's methods, parts, enum values, base class and event handlers. */
     addStructure(id: number, element: Element) {
       const { at, declaration } = element
       const baseClass = element.type === 'AxClass' && declaration ? parseExtendsTarget(declaration) : null
@@ -142,8 +142,8 @@ export function createIndexWriter({ db }: IndexHandle) {
       })
     },
 
-    /** Keeps the properties of a parse until their turn comes. */
-    keepProperties(id: number, words: string, hasSource: boolean) {
+    /** Stores parsed properties until tier 3 indexes them. */
+    stageProperties(id: number, words: string, hasSource: boolean) {
       insertParsedProperties.run(id, words, hasSource ? 1 : 0)
     },
 
@@ -159,10 +159,10 @@ export function createIndexWriter({ db }: IndexHandle) {
       if (source) insertSourceWords.run(id, source)
     },
 
-    addModel(id: number, folder: IndexedFolder, fileName: string, facts: DescriptorFacts) {
-      const { name, module, publisher, layer, display_name, version } = facts
+    addModel(id: number, folder: IndexedFolder, fileName: string, descriptor: Descriptor) {
+      const { name, module, publisher, layer, display_name, version } = descriptor
       insertModel.run(id, name, module, filePath(folder, fileName), publisher, layer, display_name, version)
-      facts.moduleReferences.forEach((reference, ordinal) => {
+      descriptor.moduleReferences.forEach((reference, ordinal) => {
         insertReference.run(id, ordinal, reference)
       })
     },
@@ -171,7 +171,7 @@ export function createIndexWriter({ db }: IndexHandle) {
       deleteFolder.run(id)
     },
 
-    /** After descriptors came, changed or went: which model owns a folder may depend on them. */
+    /** Recomputes which model owns each folder. Call it after descriptors were added, changed or removed. */
     assignModels() {
       modelNames = readModelNames()
       const changed = db
@@ -193,7 +193,7 @@ export function createIndexWriter({ db }: IndexHandle) {
     insertType.run(type, isPart)
   }
 
-  /** In lower case, with the names as the descriptors spell them: a folder's letter case may differ. */
+  /** Maps lower-case model names to the descriptors' spelling, because a folder's case can differ. */
   function readModelNames(): Map<string, string> {
     const rows = db.prepare<[], { name: string }>('SELECT name FROM models').all()
     return new Map(rows.map(({ name }) => [name.toLowerCase(), name]))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseExtendsTarget, parseParameters, readMethodHeader, readSubscription } from './xpp-header'
 
-test("a method's header stands behind comments, macros and attributes", () => {
+test("a method's header is found after comments, macros and attributes", () => {
   const source = `
     /// <summary> Not public static void this(). </summary>
     #define.Limit(3)
@@ -51,7 +51,7 @@ test.each([
   expect([subscription?.target, subscription?.subTarget, subscription?.event]).toEqual(expected)
 })
 
-test('an attribute about something else subscribes to nothing', () => {
+test('an attribute that is not an event handler is no subscription', () => {
   expect(readSubscription('ExtensionOf(tableStr(CustTable))')).toBeNull()
 })
 

@@ -1,5 +1,5 @@
-// What the beginning of a piece of X++ tells: attributes, modifiers, the signature, the base class. Only the
-// text before the body is looked at, so that indexing a method costs the same however long it is.
+// Extracts attributes, modifiers, the signature and the base class from X++. Only the text before the body is
+// read, so the cost doesn't depend on a method's length.
 
 interface MethodHeader {
   /** The header on one line, attributes left out: `public static void main(Args _args)`; null without one. */
@@ -14,7 +14,7 @@ interface EventSubscription {
   /** `DataEventHandler`, `SubscribesTo`, `PreHandlerFor` … */
   attribute: string
   target: string
-  /** The data source or control of a form, where the event is one of its own. */
+  /** The form's data source or control, if that is what raises the event. */
   subTarget: string | null
   /** The event type, or the name of the delegate or method. */
   event: string | null
@@ -91,7 +91,7 @@ export function parseParameters(signature: string): { type: string; name: string
   })
 }
 
-/** Skips blanks, comments, macro lines and attributes; the attributes are added to the list. */
+/** Skips whitespace, comments, macro lines and attributes, and appends the attributes to the list. */
 function skipToHeader(source: string, attributes: string[]): number {
   let at = 0
   while (at < source.length) {

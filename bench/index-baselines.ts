@@ -1,5 +1,5 @@
-// What the machine itself needs for the work of the index. `measureYardstick` runs each in a thread as fresh as
-// the index's own: code that is already compiled would be twice as fast on a small folder.
+// Baselines for the index benchmark. `measureBaseline` runs each in a new thread, like the index worker, because
+// JIT-compiled code would be twice as fast on a small folder.
 import { closeSync, openSync, readdirSync, readFileSync, readSync, rmSync, statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
@@ -7,13 +7,13 @@ import Database from 'better-sqlite3'
 
 const PLAIN_DATABASE = resolve('.bench', 'plain.db')
 
-const yardsticks = {
+const baselines = {
   /** Opens every file and reads its first 4 KB. */
   heads: (root: string) => readAll(listFiles(root), 4096),
-  /** Reads every file, and its method texts into an empty full-text table. */
+  /** Reads every file and inserts its method sources into an empty full-text table. */
   sources: (root: string) => indexPlainly(listFiles(root)),
-  /** Lists every file and asks for its state. */
-  states: (root: string) => listFiles(root).forEach((path) => void statSync(path)),
+  /** Lists every file and calls `stat` on it. */
+  stats: (root: string) => listFiles(root).forEach((path) => void statSync(path)),
   /** Opens a database and counts four tables. */
   counts(database: string) {
     const db = new Database(database)
@@ -23,9 +23,9 @@ const yardsticks = {
   },
 }
 
-const { name, path } = workerData as { name: keyof typeof yardsticks; path: string }
+const { name, path } = workerData as { name: keyof typeof baselines; path: string }
 const started = performance.now()
-yardsticks[name](path)
+baselines[name](path)
 parentPort?.postMessage(performance.now() - started)
 
 function listFiles(folder: string): string[] {
