@@ -1,62 +1,70 @@
 import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { chmodSync, linkSync, readdirSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
-import { replaceFileSync } from './replace-file'
+import { replaceFile, replaceFileSync } from './replace-file'
 
-// Windows has no modes, and lets only some users link files.
-test.skipIf(process.platform === 'win32')(
-  'the new text takes the place of the old one, in the file that a link names',
-  () => {
+describe.each([
+  ['replaceFile', replaceFile],
+  ['replaceFileSync', async (path: string, text: string) => replaceFileSync(path, text)],
+])('%s', (_name, replace) => {
+  // Windows has no file modes, and only privileged users can create symbolic links.
+  test.skipIf(process.platform === 'win32')('follows a symbolic link and keeps the mode', async () => {
     const folder = tempFolder({ 'run.sh': 'old' })
     chmodSync(join(folder, 'run.sh'), 0o775)
     symlinkSync('run.sh', join(folder, 'link'))
-    replaceFileSync(join(folder, 'link'), 'new')
-    replaceFileSync(join(folder, 'made.txt'), 'é')
+    await Promise.all([replace(join(folder, 'link'), 'new'), replace(join(folder, 'made.txt'), 'é')])
 
     expect(readdirSync(folder).sort()).toEqual(['link', 'made.txt', 'run.sh'])
     expect(readlinkSync(join(folder, 'link'))).toBe('run.sh')
     expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('new')
     expect(statSync(join(folder, 'run.sh')).mode & 0o777).toBe(0o775)
     expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('é')
-  },
-)
+  })
 
-test('what can’t be written says why and stays', () => {
-  const folder = tempFolder({ 'Foo.xml': 'old' })
-  chmodSync(join(folder, 'Foo.xml'), 0o444)
-  expect(() => replaceFileSync(join(folder, 'Foo.xml'), 'new')).toThrow('Foo.xml is read-only')
-  expect(() => replaceFileSync(folder, 'new')).toThrow('is not a file')
-  const lost = join(folder, 'gone', 'Foo.xml')
-  expect(() => replaceFileSync(lost, 'new')).toThrow(`no such file or directory, open '${lost}'`)
-  expect(readFileSync(join(folder, 'Foo.xml'), 'utf8')).toBe('old')
-  expect(readdirSync(folder)).toEqual(['Foo.xml'])
-})
+  test('reports why a target cannot be written and leaves it unchanged', async () => {
+    const folder = tempFolder({ 'Foo.xml': 'old' })
+    chmodSync(join(folder, 'Foo.xml'), 0o444)
+    await expect(replace(join(folder, 'Foo.xml'), 'new')).rejects.toThrow('Foo.xml is read-only')
+    await expect(replace(folder, 'new')).rejects.toThrow('is not a file')
+    const orphan = join(folder, 'gone', 'Foo.xml')
+    await expect(replace(orphan, 'new')).rejects.toThrow(`no such file or directory, open '${orphan}'`)
+    expect(readFileSync(join(folder, 'Foo.xml'), 'utf8')).toBe('old')
+    expect(readdirSync(folder)).toEqual(['Foo.xml'])
+  })
 
-// A limit on the size of files behaves as a disk that fills up in the middle of a write.
-test.runIf(process.platform === 'linux')(
-  'a full disk leaves the old text, also where it is written in place',
-  () => {
-    const old = 'old '.repeat(1000)
-    const folder = tempFolder({ 'Foo.xml': old, 'Linked.xml': old })
-    linkSync(join(folder, 'Linked.xml'), join(folder, 'Other name.xml'))
-    replaceFileSync(join(folder, 'Linked.xml'), `${old}!`)
-    expect(readFileSync(join(folder, 'Other name.xml'), 'utf8')).toBe(`${old}!`)
+  test('removes temporary files that a killed process left in the folder', async () => {
+    const folder = tempFolder({ [`.${randomUUID()}.tmp`]: 'half', '.notes.tmp': '' })
+    await replace(join(folder, 'Foo.xml'), 'new')
+    await expect.poll(() => readdirSync(folder).sort()).toEqual(['.notes.tmp', 'Foo.xml'])
+  })
 
-    const limit = (bytes: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${bytes}:`])
-    const ignore = () => {}
-    process.on('SIGXFSZ', ignore)
-    onTestFinished(() => {
+  // A file size limit behaves like a disk that fills up in the middle of a write.
+  test.runIf(process.platform === 'linux')(
+    'keeps the old text on a full disk, also with hard links',
+    async () => {
+      const old = 'old '.repeat(1000)
+      const folder = tempFolder({ 'Foo.xml': old, 'Linked.xml': old })
+      linkSync(join(folder, 'Linked.xml'), join(folder, 'Other name.xml'))
+      await replace(join(folder, 'Linked.xml'), `${old}!`)
+      expect(readFileSync(join(folder, 'Other name.xml'), 'utf8')).toBe(`${old}!`)
+
+      const limit = (bytes: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${bytes}:`])
+      const ignore = () => {}
+      process.on('SIGXFSZ', ignore)
+      onTestFinished(() => {
+        limit('unlimited')
+        process.off('SIGXFSZ', ignore)
+      })
+      limit('8192')
+      for (const name of ['Foo.xml', 'Linked.xml'])
+        await expect(replace(join(folder, name), 'new '.repeat(10_000))).rejects.toThrow('EFBIG')
       limit('unlimited')
-      process.off('SIGXFSZ', ignore)
-    })
-    limit('8192')
-    for (const name of ['Foo.xml', 'Linked.xml'])
-      expect(() => replaceFileSync(join(folder, name), 'new '.repeat(10_000))).toThrow('EFBIG')
-    limit('unlimited')
-    expect(readFileSync(join(folder, 'Foo.xml'), 'utf8')).toBe(old)
-    expect(readFileSync(join(folder, 'Linked.xml'), 'utf8')).toBe(`${old}!`)
-    expect(readdirSync(folder).sort()).toEqual(['Foo.xml', 'Linked.xml', 'Other name.xml'])
-  },
-)
+      expect(readFileSync(join(folder, 'Foo.xml'), 'utf8')).toBe(old)
+      expect(readFileSync(join(folder, 'Linked.xml'), 'utf8')).toBe(`${old}!`)
+      expect(readdirSync(folder).sort()).toEqual(['Foo.xml', 'Linked.xml', 'Other name.xml'])
+    },
+  )
+})

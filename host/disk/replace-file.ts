@@ -1,95 +1,124 @@
-import { randomUUID } from 'node:crypto'
 import {
   closeSync,
   fchmodSync,
   fchownSync,
   fsyncSync,
-  ftruncateSync,
   lstatSync,
   openSync,
-  readFileSync,
   realpathSync,
   renameSync,
-  rmSync,
   type Stats,
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { open } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { assertRegularFile } from './regular-file'
 import { retryIfLocked } from './retry-if-locked'
+import { temporaryFileBeside } from './temporary-file'
+import { writeInPlace } from './write-in-place'
 
-const ANYONE_WRITES = 0o222
-/** Not a full or failing disk: there, the old text is safest untouched. */
-const REFUSALS = ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP']
+/** Text is written as UTF-8. */
+export type FileContent = string | Uint8Array
+
+const WRITE_PERMISSION_BITS = 0o222
+/** After these errors an in-place write may still succeed. On a full or failing disk the file is left untouched. */
+const FALLBACK_CODES = ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP']
 
 /**
- * Gives the file this text as its whole content; a new file is made where there is none. After a crash, a full
- * disk or any other failure the old text is whole. A link stays a link, and the file keeps its mode and owner.
+ * Replaces a file's content, or creates the file, by writing a temporary file and renaming it: a crash or a full
+ * disk leaves the old content intact. Symbolic links are followed, and the mode and owner are kept. Where a rename
+ * is not possible, it falls back to `writeInPlace`.
  */
-export function replaceFileSync(path: string, text: string): void {
+export function replaceFileSync(path: string, content: FileContent): void {
+  const { target, old } = resolveTarget(path)
+  const temporary = temporaryFileBeside(target)
+  try {
+    if (!hasHardLinks(old)) {
+      writeTemporarySync(temporary.path, content, old)
+      retryIfLocked(() => renameSync(temporary.path, target))
+      return
+    }
+  } catch (error) {
+    if (!FALLBACK_CODES.includes(errorCode(error))) throw error
+  } finally {
+    temporary.dispose()
+  }
+  writeDirectly(target, content, old)
+}
+
+/**
+ * Like `replaceFileSync`, but writes and flushes in the background: for large files and bulk writers. Overlapping
+ * calls for one path finish in any order. Once `signal` is aborted, the file is no longer touched.
+ */
+export async function replaceFile(path: string, content: FileContent, signal?: AbortSignal): Promise<void> {
+  const { target, old } = resolveTarget(path)
+  const temporary = temporaryFileBeside(target)
+  try {
+    if (!hasHardLinks(old)) {
+      await writeTemporary(temporary.path, content, old)
+      // The rename is synchronous so that no abort can come between this check and the rename.
+      signal?.throwIfAborted()
+      retryIfLocked(() => renameSync(temporary.path, target))
+      return
+    }
+  } catch (error) {
+    if (!FALLBACK_CODES.includes(errorCode(error))) throw error
+  } finally {
+    temporary.dispose()
+  }
+  signal?.throwIfAborted()
+  writeDirectly(target, content, old)
+}
+
+/** Follows a symbolic link and checks that the file, if it exists, may be replaced. */
+function resolveTarget(path: string): { target: string; old: Stats | undefined } {
   const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()
   const target = isLink ? realpathSync(path) : path
   const old = statSync(target, { throwIfNoEntry: false })
-  if (old && !old.isFile()) throw new Error(`${basename(target)} is not a file`)
-  // Renaming over it would work all the same, and so would any writing of an administrator.
-  if (old && !(old.mode & ANYONE_WRITES)) throw new Error(`${basename(target)} is read-only`)
-  if (!replaceByRename(target, text, old)) writeInPlace(target, text, old)
-}
-
-/** False when the folder takes no second file, or when that one can't become what the old one is. */
-function replaceByRename(target: string, text: string, old: Stats | undefined): boolean {
-  // The other names of a file with hard links would keep the old text.
-  if (old && old.nlink > 1) return false
-  const temporary = join(dirname(target), `.${randomUUID()}.tmp`)
-  try {
-    const file = openSync(temporary, 'wx')
-    try {
-      if (old) {
-        fchownSync(file, old.uid, old.gid)
-        fchmodSync(file, old.mode)
-      }
-      writeFileSync(file, text)
-      fsyncSync(file)
-    } finally {
-      closeSync(file)
-    }
-    retryIfLocked(() => renameSync(temporary, target))
-    return true
-  } catch (error) {
-    removeIfPossible(temporary)
-    if (REFUSALS.includes(errorCode(error))) return false
-    throw error
+  if (old) {
+    assertRegularFile(old, target)
+    // The system would not enforce this: a rename ignores the file's mode, and so does an administrator.
+    if (!(old.mode & WRITE_PERMISSION_BITS)) throw new Error(`${basename(target)} is read-only`)
   }
+  return { target, old }
 }
 
-function removeIfPossible(temporary: string) {
-  try {
-    retryIfLocked(() => rmSync(temporary, { force: true }))
-  } catch {
-    // Somebody still reads it. That must not keep the text from its file.
-  }
+/** After a rename, the other names of a hard-linked file would keep the old content. */
+function hasHardLinks(stats: Stats | undefined): boolean {
+  return stats !== undefined && stats.nlink > 1
 }
 
-function writeInPlace(target: string, text: string, old: Stats | undefined) {
-  if (!old) return writeFileSync(target, text)
-  const oldBytes = readFileSync(target)
+function writeTemporarySync(path: string, content: FileContent, old: Stats | undefined) {
+  const file = openSync(path, 'wx')
   try {
-    overwrite(target, Buffer.from(text))
-  } catch (error) {
-    // The file was never shortened, so the room for its old text is still there.
-    overwrite(target, oldBytes)
-    throw error
-  }
-}
-
-function overwrite(path: string, bytes: Buffer) {
-  const file = openSync(path, 'r+')
-  try {
-    writeFileSync(file, bytes)
-    ftruncateSync(file, bytes.length)
+    copyOwnerAndMode(file, old)
+    writeFileSync(file, content)
     fsyncSync(file)
   } finally {
     closeSync(file)
   }
+}
+
+async function writeTemporary(path: string, content: FileContent, old: Stats | undefined) {
+  const file = await open(path, 'wx')
+  try {
+    copyOwnerAndMode(file.fd, old)
+    await file.writeFile(content)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+function copyOwnerAndMode(file: number, from: Stats | undefined) {
+  if (!from) return
+  fchownSync(file, from.uid, from.gid)
+  fchmodSync(file, from.mode)
+}
+
+function writeDirectly(target: string, content: FileContent, old: Stats | undefined) {
+  if (old) writeInPlace(target, Buffer.from(content))
+  else writeFileSync(target, content, { flag: 'wx' })
 }

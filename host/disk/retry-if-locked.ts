@@ -1,21 +1,22 @@
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { errorCode } from '@tarn-forge/common/error-code'
 
-const TRIES = 5
-const PAUSE_MS = 20
-const HELD = ['EBUSY', 'EPERM', 'EACCES']
+const MAX_ATTEMPTS = 5
+const RETRY_DELAY_MS = 20
+const LOCKED_CODES = ['EBUSY', 'EPERM', 'EACCES']
 
 /**
- * In Windows a virus scanner, an indexer or a backup may hold a file for a moment, and nobody else can read, rename
- * or remove it then: the operation is tried again a few times.
+ * Retries a synchronous file operation a few times on Windows, where a virus scanner, an indexer or a backup
+ * program may lock a file briefly.
  */
 export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform = process.platform): T {
-  for (let tries = 1; ; tries++) {
+  for (let attempt = 1; ; attempt++) {
     try {
       return operation()
     } catch (error) {
-      if (platform !== 'win32' || tries === TRIES || !HELD.includes(errorCode(error))) throw error
-      blockThread(PAUSE_MS)
+      const isLocked = platform === 'win32' && LOCKED_CODES.includes(errorCode(error))
+      if (!isLocked || attempt === MAX_ATTEMPTS) throw error
+      blockThread(RETRY_DELAY_MS)
     }
   }
 }

@@ -1,20 +1,20 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { assertRegularFile } from './regular-file'
 
 export const BYTE_ORDER_MARK = '\uFEFF'
 
-/** Packed for a page, it stays below 100 MB: a browser that gets more at once never hears the host again. */
-const TEXT_CAP = 50 * 1024 * 1024
+/** Keeps the encoded message to the page below 100 MB; a larger one makes the browser drop the connection. */
+const MAX_TEXT_BYTES = 50 * 1024 * 1024
 
 /**
- * The text of a file that somebody may edit and save again. A byte-order mark is no part of it. Fails for bytes
- * that are no UTF-8 text: shown with replacement characters, the next save would write those over the letters.
+ * Reads a file for editing, without its byte-order mark. Throws if it is not UTF-8: decoding it with replacement
+ * characters would corrupt the file at the next save.
  */
 export async function readTextFile(path: string): Promise<string> {
   const stats = await stat(path)
-  // A link may lead to a device, whose text never ends.
-  if (!stats.isFile()) throw new Error(`${basename(path)} is not a file`)
-  if (stats.size > TEXT_CAP) throw new Error(`${basename(path)} is too large to open here`)
+  assertRegularFile(stats, path)
+  if (stats.size > MAX_TEXT_BYTES) throw new Error(`${basename(path)} is too large to open here`)
   return decodeText(await readFile(path), path)
 }
 
@@ -22,7 +22,11 @@ export function decodeText(bytes: Uint8Array, path: string): string {
   try {
     if (!bytes.includes(0)) return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    // Said below.
+    // Invalid UTF-8 gets the same error as a binary file.
   }
   throw new Error(`${basename(path)} is not UTF-8 text`)
+}
+
+export function stripByteOrderMark(text: string): string {
+  return text.startsWith(BYTE_ORDER_MARK) ? text.slice(BYTE_ORDER_MARK.length) : text
 }

@@ -1,0 +1,22 @@
+import { readFileSync, type Stats, statSync } from 'node:fs'
+import { basename } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { retryIfLocked } from './retry-if-locked'
+
+/** Call this before opening a path: opening a FIFO or reading a device can block forever. */
+export function assertRegularFile(stats: Stats, path: string): void {
+  if (!stats.isFile()) throw new Error(`${basename(path)} is not a file`)
+}
+
+/** Returns the file's text, including any byte-order mark, or null if the file doesn't exist. */
+export function readTextIfExists(path: string): string | null {
+  try {
+    return retryIfLocked(() => {
+      assertRegularFile(statSync(path), path)
+      return readFileSync(path, 'utf8')
+    })
+  } catch (error) {
+    if (isMissing(error)) return null
+    throw error
+  }
+}

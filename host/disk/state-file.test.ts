@@ -1,0 +1,49 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { createStateFile } from './state-file'
+
+test('writes take effect in order, and the folder is created', async () => {
+  const file = createStateFile(join(tempFolder(), 'new', 'state.json'))
+  expect(file.read()).toEqual({ kind: 'missing' })
+  await Promise.all([file.write('large'.repeat(1_000_000)), file.write({ last: true })])
+  expect(file.read()).toEqual({ kind: 'loaded', value: { last: true } })
+})
+
+test('a synchronous write supersedes running and queued writes', async () => {
+  const folder = tempFolder()
+  const file = createStateFile(join(folder, 'state.json'))
+  const earlier = [file.write('running'), file.write('queued')]
+  await nextTurn()
+  file.writeSync('at quit')
+  await Promise.all(earlier)
+  expect(file.read()).toEqual({ kind: 'loaded', value: 'at quit' })
+  expect(readdirSync(folder)).toEqual(['state.json'])
+})
+
+test('a file that cannot be parsed is moved aside', () => {
+  const folder = tempFolder({ 'state.json': '{"version":' })
+  const content = createStateFile(join(folder, 'state.json')).read()
+  const names = readdirSync(folder)
+  expect(names).toEqual([expect.stringMatching(/^state\.json\.corrupt-[\dTZ-]+\.bak$/)])
+  expect(content).toMatchObject({ kind: 'unreadable', backupPath: join(folder, names[0]) })
+  expect(readFileSync(join(folder, names[0]), 'utf8')).toBe('{"version":')
+})
+
+test('an unreadable file that cannot be moved aside is not overwritten until it is repaired', async () => {
+  // The backup's name would exceed the length that file systems allow.
+  const name = 'x'.repeat(240)
+  const path = join(tempFolder({ [name]: 'damaged' }), name)
+  const file = createStateFile(path)
+  expect(file.read()).toMatchObject({ kind: 'unreadable', backupPath: null })
+  expect(() => file.writeSync(1)).toThrow('nothing was saved')
+  await expect(file.write(1)).rejects.toThrow('nothing was saved')
+  expect(readFileSync(path, 'utf8')).toBe('damaged')
+
+  writeFileSync(path, '\uFEFF2')
+  expect(file.read()).toEqual({ kind: 'loaded', value: 2 })
+  await file.write(3)
+  expect(readFileSync(path, 'utf8')).toBe('3')
+})

@@ -1,0 +1,102 @@
+import { copyFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { assertRegularFile, readTextIfExists } from './regular-file'
+import { replaceFile, replaceFileSync } from './replace-file'
+import { stripByteOrderMark } from './text-file'
+
+export type StateFileContent =
+  | { kind: 'missing' }
+  | { kind: 'loaded'; value: unknown }
+  /** `backupPath` is null when the file could not be moved aside; writes then fail until a read succeeds. */
+  | { kind: 'unreadable'; error: unknown; backupPath: string | null }
+
+/** A JSON file in which the application keeps state. Read it before the first write, and validate the value. */
+export interface StateFile {
+  /** Never throws. A file that can't be read or parsed is moved aside. */
+  read(): StateFileContent
+  /**
+   * Moves the file to "<path>.corrupt-<time>.bak", for example because its value has the wrong shape, and returns
+   * that path. Returns null if it can be neither moved nor copied; writes then fail until a read succeeds.
+   */
+  moveAside(): string | null
+  /** Throws if a write would destroy a file that could be neither read nor moved aside. */
+  assertWritable(): void
+  /** Writes atomically, creating the folder if needed. Writes take effect in the order of the calls. */
+  write(value: unknown): Promise<void>
+  /** Like `write`, and usable at quit. It supersedes the asynchronous writes that have not finished. */
+  writeSync(value: unknown): void
+}
+
+export function createStateFile(path: string): StateFile {
+  let isProtected = false
+  let writeQueue: Promise<unknown> = Promise.resolve()
+  let pendingWrites = new AbortController()
+
+  function moveAside(): string | null {
+    const backupPath = `${path}.corrupt-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.bak`
+    isProtected = !tryToPreserve(path, backupPath)
+    return isProtected ? null : backupPath
+  }
+
+  function assertWritable() {
+    if (isProtected) throw new Error(`${basename(path)} could not be read — nothing was saved`)
+  }
+
+  function prepareWrite() {
+    assertWritable()
+    mkdirSync(dirname(path), { recursive: true })
+  }
+
+  return {
+    read() {
+      isProtected = false
+      try {
+        const text = readTextIfExists(path)
+        if (text === null) return { kind: 'missing' }
+        return { kind: 'loaded', value: JSON.parse(stripByteOrderMark(text)) }
+      } catch (error) {
+        return { kind: 'unreadable', error, backupPath: moveAside() }
+      }
+    },
+    moveAside,
+    assertWritable,
+    async write(value) {
+      const text = serialize(value)
+      const { signal } = pendingWrites
+      const written = writeQueue.then(() => {
+        prepareWrite()
+        return replaceFile(path, text, signal)
+      })
+      writeQueue = written.catch(() => {})
+      await written.catch((error) => {
+        if (!signal.aborted) throw error
+      })
+    },
+    writeSync(value) {
+      prepareWrite()
+      replaceFileSync(path, serialize(value))
+      pendingWrites.abort()
+      pendingWrites = new AbortController()
+    },
+  }
+}
+
+function serialize(value: unknown): string {
+  return JSON.stringify(value, null, 2)
+}
+
+/** Renames the file, or copies it when another program's lock prevents that. Returns whether either worked. */
+function tryToPreserve(path: string, backupPath: string): boolean {
+  try {
+    renameSync(path, backupPath)
+    return true
+  } catch {
+    try {
+      assertRegularFile(statSync(path), path)
+      copyFileSync(path, backupPath)
+      return true
+    } catch {
+      return false
+    }
+  }
+}

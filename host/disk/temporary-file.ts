@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { retryIfLocked } from './retry-if-locked'
+
+export interface TemporaryFile {
+  path: string
+  /** Removes the file if it still exists. Never throws. */
+  dispose(): void
+}
+
+const TEMPORARY_NAME = /^\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/
+/** A folder can hold tens of thousands of files, so a burst of writes shares one scan. */
+const RESCAN_DELAY_MS = 2000
+
+const namesInUse = new Set<string>()
+const recentlyScannedFolders = new Set<string>()
+
+/**
+ * Reserves a temporary name in the target's folder; the caller creates the file. Temporary files that a killed
+ * process left in that folder are removed in the background.
+ */
+export function temporaryFileBeside(target: string): TemporaryFile {
+  const folder = dirname(target)
+  const path = join(folder, `.${randomUUID()}.tmp`)
+  namesInUse.add(basename(path))
+  void removeAbandonedFiles(folder)
+  return {
+    path,
+    dispose() {
+      removeIfPossible(path)
+      namesInUse.delete(basename(path))
+    },
+  }
+}
+
+async function removeAbandonedFiles(folder: string) {
+  if (recentlyScannedFolders.has(folder)) return
+  recentlyScannedFolders.add(folder)
+  // If the folder is unusable, the write itself reports that.
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (TEMPORARY_NAME.test(name) && !namesInUse.has(name)) removeIfPossible(join(folder, name))
+  }
+  setTimeout(() => recentlyScannedFolders.delete(folder), RESCAN_DELAY_MS).unref()
+}
+
+function removeIfPossible(path: string) {
+  try {
+    retryIfLocked(() => rmSync(path, { force: true }))
+  } catch {
+    // Another program has the file open. A later write in this folder removes it.
+  }
+}
