@@ -1,41 +1,29 @@
-import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isMissing } from '@tarn-forge/common/is-missing'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
-import { retryIfLocked } from '../disk/retry-if-locked'
-import { BYTE_ORDER_MARK } from '../disk/text-file'
+import { BYTE_ORDER_MARK, stripByteOrderMark } from '../disk/text-file'
 
-/** The path of a document that is a file. */
+/** Converts a document's URI to a path. Throws if it is not a file URI. */
 export function pathOfFileUri(uri: string): string {
   if (!uri.startsWith('file://')) throw new Error(`cannot save non-file URI: ${uri}`)
-  // A file has no query and no fragment: where somebody forgot to escape these, they belong to its name.
+  // File URIs have no query or fragment, so an unescaped "#" or "?" is part of the path.
   return fileURLToPath(uri.replace(/[#?]/g, encodeURIComponent))
 }
 
 /**
- * Replaces the file's text; its byte-order mark stays. With the `textHash` of the text that the writer started
- * from, a file that somebody else has changed since is left alone.
+ * Replaces the file's text and keeps its byte-order mark. If `expectedHash` (the `textHash` of the text that was
+ * last read) is given, the save is refused when another program has changed the file since.
  */
-export function saveText(fsPath: string, text: string, openedAs?: string): void {
-  const old = readOld(fsPath)
-  const hasMark = old?.startsWith(BYTE_ORDER_MARK)
-  if (old !== null && openedAs !== undefined) {
-    const onDisk = textHash(hasMark ? old.slice(BYTE_ORDER_MARK.length) : old)
-    if (onDisk !== openedAs && onDisk !== textHash(text)) {
+export function saveText(fsPath: string, text: string, expectedHash?: string): void {
+  const old = readTextIfExists(fsPath)
+  if (old !== null && expectedHash !== undefined) {
+    const diskHash = textHash(stripByteOrderMark(old))
+    if (diskHash !== expectedHash && diskHash !== textHash(text)) {
       const name = basename(fsPath)
       throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
     }
   }
-  replaceFileSync(fsPath, hasMark ? BYTE_ORDER_MARK + text : text)
-}
-
-function readOld(fsPath: string): string | null {
-  try {
-    return retryIfLocked(() => readFileSync(fsPath, 'utf8'))
-  } catch (error) {
-    if (isMissing(error)) return null
-    throw error
-  }
+  replaceFileSync(fsPath, old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text)
 }

@@ -1,4 +1,5 @@
-import { readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -69,6 +70,22 @@ test('what is no file, or has no folder, is not saved', async () => {
     'cannot save non-file URI: untitled:Untitled-1',
   )
   await expect(save('gone/Foo.xml', 'x')).rejects.toThrow('no such file or directory')
+})
+
+test.skipIf(isWindows)('saving over a FIFO or a link to a device fails instead of blocking', async () => {
+  const { root, save } = setUp()
+  execFileSync('mkfifo', [join(root, 'Pipe.xml')])
+  symlinkSync('/dev/zero', join(root, 'Device.xml'))
+  await expect(save('Pipe.xml', 'x', textHash(''))).rejects.toThrow('Pipe.xml is not a file')
+  await expect(save('Device.xml', 'x')).rejects.toThrow('Device.xml is not a file')
+})
+
+test('the backup of an interrupted save is logged at the next start', async () => {
+  const dataFolder = tempFolder({ 'Recovery/tarn-forge-save-1/original-path.txt': '/AOT/Foo.xml' })
+  const { status } = setUp({}, { dataFolder })
+  await expect
+    .poll(() => status.channelEntries('aot'))
+    .toMatchObject([{ level: 'warn', msg: expect.stringMatching(/AOT.Foo\.xml .* in .*tarn-forge-save-1$/) }])
 })
 
 test('text that somebody else wrote meanwhile is not overwritten', async () => {

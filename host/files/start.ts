@@ -9,6 +9,7 @@ import type { HostContext } from '../host-context'
 import { type AutoSave, createAutoSave } from './auto-save'
 import type { ConfirmQuestion } from './channels'
 import { guardUnsavedText } from './leave-guard'
+import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
 
 /** What the file service needs of the metadata index. */
@@ -40,6 +41,7 @@ export function startFilesService(
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
   if (!selfTest) guardUnsavedText(shell)
+  startSaveRecovery(host)
 
   router.handle('file:save', async (_from, uri, text, openedAs) => {
     if (typeof uri !== 'string' || typeof text !== 'string')

@@ -1,11 +1,8 @@
-import { copyFileSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
-import { replaceFileSync } from '../disk/replace-file'
-import { retryIfLocked } from '../disk/retry-if-locked'
+import { createStateFile } from '../disk/state-file'
 import { watchFile } from '../disk/watch-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
 import type { SettingsEnvelope } from './envelope'
@@ -42,23 +39,18 @@ const PROTECTED_KEYS = SETTINGS_SCHEMA.filter(({ type }) => type === 'password')
 
 export function createSettingsFile(folder: string, secrets: ProtectedStore): SettingsFile {
   const path = join(folder, 'settings.json')
+  const file = createStateFile(path)
   const changed = createEmitter<[]>()
   let isWatched = false
   let issue: SettingsLoadIssue | null = null
-  /** The last load found a file that it could neither read nor keep elsewhere. */
-  let unsaved = false
   /** The last load could see the protected store, so a key that is missing now was removed on purpose. */
   let sawSecrets = false
 
   function readDocument(): SettingsEnvelope {
-    unsaved = false
-    let document: unknown
-    try {
-      // Windows editors like to put a byte-order mark in front.
-      document = JSON.parse(retryIfLocked(() => readFileSync(path, 'utf8')).replace(/^\uFEFF/, ''))
-    } catch (error) {
-      if (isMissing(error)) return {}
-      const backupPath = moveAside()
+    const content = file.read()
+    if (content.kind === 'missing') return {}
+    if (content.kind === 'unreadable') {
+      const { error, backupPath } = content
       const outcome = backupPath
         ? `the original was preserved at ${basename(backupPath)} and settings were reset`
         : 'starting from empty settings (backup failed; the file was left in place)'
@@ -67,9 +59,9 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
       return {}
     }
 
-    const { settings, warning } = migrateSettings(document)
+    const { settings, warning } = migrateSettings(content.value)
     if (warning) issue = { kind: 'migration-warning', message: warning }
-    if (!isRecord(document) && !moveAside()) {
+    if (!isRecord(content.value) && !file.moveAside()) {
       issue = {
         kind: 'migration-warning',
         message:
@@ -77,21 +69,6 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
       }
     }
     return settings
-  }
-
-  /** Answers where the file lies now, or null when it could be neither renamed nor copied. */
-  function moveAside(): string | null {
-    const backup = `${path}.corrupt-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.bak`
-    for (const keep of [renameSync, copyFileSync]) {
-      try {
-        keep(path, backup)
-        return backup
-      } catch {
-        // The next way may work; if none does, the issue says so and nothing is saved over the file.
-      }
-    }
-    unsaved = true
-    return null
   }
 
   function load(): SettingsEnvelope {
@@ -107,7 +84,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   }
 
   function save(settings: SettingsEnvelope) {
-    if (unsaved) throw new Error('settings.json could not be read — nothing was saved')
+    file.assertWritable()
     const document: SettingsEnvelope = { ...settings, settingsVersion: versionOf(settings) }
     const stored = secrets.values()
     for (const key of PROTECTED_KEYS) {
@@ -115,8 +92,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
       if (isSecret(value) && value !== stored?.[key]) secrets.set(key, value)
       delete document[key]
     }
-    mkdirSync(folder, { recursive: true })
-    replaceFileSync(path, JSON.stringify(document, null, 2))
+    file.writeSync(document)
     for (const key of PROTECTED_KEYS) {
       if (sawSecrets && stored && key in stored && !isSecret(settings[key])) secrets.remove(key)
     }

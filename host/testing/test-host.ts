@@ -18,6 +18,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   let menus: MenuRow[] = []
   const parts: Partial<DesktopShell> = {
     version: '1.2.3',
+    dataFolder,
     focusedWindow: () => null,
     windows: () => [page.window],
     onWindowOpened: () => () => {},
