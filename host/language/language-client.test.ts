@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { expectProcessGone } from '../testing/process-gone'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { startLanguageService } from './start'
@@ -45,7 +46,7 @@ afterEach(() => {
 
 function startHost(server = SERVER) {
   const program = join(tempFolder({ 'server.mjs': server }), 'server.mjs')
-  const host = testHost({}, { dataFolder: tempFolder() })
+  const host = testHost()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const client = startLanguageService(host, program)
@@ -57,14 +58,6 @@ function startHost(server = SERVER) {
 /** Real processes take real time, whatever the clock of the test says. */
 async function until(isSo: () => boolean) {
   while (!isSo()) await nextTurn()
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
 }
 
 const fleet = { root: '/fleet', configId: null }
@@ -104,7 +97,8 @@ test('a root switch puts a new server on the new root, and the end of the old on
   client.restartXppLanguageServer(ships)
   await expect(open).rejects.toThrow()
   expect(pushes).toContainEqual(['xpp-lsp:restarted'])
-  await until(() => lsp().state === 'connected' && !isRunning(pid))
+  await until(() => lsp().state === 'connected')
+  await expectProcessGone(pid)
   expect(await request('xpp-lsp:request', 'root', {})).toBe(pathToFileURL('/ships').href)
   expect(console.error).not.toHaveBeenCalled()
   expect(log()).toEqual([

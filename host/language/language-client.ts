@@ -1,6 +1,6 @@
-import { type ChildProcess, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { isRecord } from '@tarn-forge/common/is-record'
+import { type RunningProcess, startProcess } from '@tarn-forge/process-runner'
 import {
   createMessageConnection,
   type MessageConnection,
@@ -28,7 +28,7 @@ export interface LanguageClient {
 }
 
 interface Server {
-  process: ChildProcess
+  process: RunningProcess
   connection: MessageConnection
 }
 
@@ -53,7 +53,7 @@ export function createLanguageClient(
     const { root } = target
     const spawnedAt = Date.now()
     status.lspAttaching(bootRestarts)
-    const child = spawn(process.execPath, [program, '--stdio'], { windowsHide: true })
+    const child = startProcess(process.execPath, [program, '--stdio'])
     const connection = createMessageConnection(
       new StreamMessageReader(child.stdout),
       new StreamMessageWriter(child.stdin),
@@ -67,8 +67,9 @@ export function createLanguageClient(
       if (line.trim() !== '') console.error(`[xpp-lsp][stderr] ${line}`)
       if (line.includes('failed to attach') && server === started) status.lspDbAttachFailed(line)
     })
-    child.on('error', (error) => console.error('[xpp-lsp] server did not start', error))
-    child.on('close', (code) => {
+    void child.finished.then(({ outcome, exitCode, reason }) => {
+      const code = outcome === 'exited' ? exitCode : null
+      if (outcome === 'not-started') console.error(`[xpp-lsp] server did not start: ${reason}`)
       connection.dispose()
       // One that was stopped ends in good order: there is nothing to tell.
       if (server !== started) return
@@ -88,7 +89,7 @@ export function createLanguageClient(
     )
     connection.listen()
     initialize(started, root).catch((error: unknown) => {
-      if (!child.killed) console.error('[xpp-lsp] initialize failed', error)
+      if (server === started) console.error('[xpp-lsp] initialize failed', error)
     })
   }
 

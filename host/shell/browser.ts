@@ -1,8 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { killProcessTree } from '@tarn-forge/process-runner'
 import { connectDevtools, type Devtools } from './devtools'
 
 interface BrowserOptions {
@@ -35,11 +36,13 @@ const STDERR_TAIL_LENGTH = 2_000
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   removeForeignLock(options.profileFolder)
+  // Spawned directly, because the DevTools protocol needs two more pipes than `startProcess` provides.
   const child = spawn(options.program, browserArguments(options), {
     // A separate process group: Ctrl+C in the terminal reaches only the host, and the group can be killed as one.
     detached: process.platform !== 'win32',
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
+  const kill = () => killProcessTree(child)
   let stderrTail = ''
   child.stderr?.on('data', (text: Buffer) => {
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
@@ -51,22 +54,6 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       resolve(signal ?? `exit code ${code}`)
     })
   })
-
-  function kill() {
-    if (child.pid === undefined) return
-    if (process.platform === 'win32') {
-      if (child.exitCode !== null) return
-      const tree = ['/pid', String(child.pid), '/T', '/F']
-      const { status } = spawnSync('taskkill', tree, { windowsHide: true, stdio: 'ignore' })
-      if (status !== 0) child.kill() // its children exit when it does
-      return
-    }
-    try {
-      process.kill(-child.pid, 'SIGKILL')
-    } catch {
-      // The process group has already exited.
-    }
-  }
 
   const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
   let timedOut = false

@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
+import { findProgram } from '@tarn-forge/process-runner'
 import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
@@ -17,9 +17,9 @@ export function findBrowser(
   platform: NodeJS.Platform = process.platform,
 ): string | undefined {
   const named = pathFromEnvValue(environment.XPP_BROWSER)
-  if (named) return findExecutable(named, environment)
+  if (named) return findProgram(named, environment, platform)
   for (const candidate of defaultLocations(environment, platform)) {
-    const found = findExecutable(candidate, environment)
+    const found = findProgram(candidate, environment, platform)
     if (found) return found
   }
 }
@@ -40,20 +40,4 @@ function defaultLocations(environment: Environment, platform: NodeJS.Platform): 
     )
   }
   return ['microsoft-edge', 'google-chrome', 'google-chrome-stable', 'chromium', 'chromium-browser']
-}
-
-/** A name without a folder is looked up on the PATH. */
-function findExecutable(program: string, environment: Environment): string | undefined {
-  const isBareName = !/[\\/]/.test(program)
-  const folders = isBareName ? (environment.PATH ?? '').split(delimiter) : ['']
-  return folders.map((folder) => join(folder, program)).find(isExecutable)
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -1,11 +1,8 @@
-import { execFile } from 'node:child_process'
 import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, parse, resolve } from 'node:path'
-import { promisify } from 'node:util'
 import { errorCode } from '@tarn-forge/common/error-code'
-
-const run = promisify(execFile)
+import { type RunOptions, runProcess } from '@tarn-forge/process-runner'
 
 /** Moves a file or folder to the system's recycle bin. */
 export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
@@ -16,7 +13,7 @@ export async function moveToRecycleBin(path: string, platform = process.platform
     if (isLink) throw new Error('it takes no links')
     await recycleOnWindows(item)
   } else if (platform === 'darwin')
-    await run('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item])
+    await runTool('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item])
   else await moveToTrash(item)
 }
 
@@ -42,13 +39,14 @@ try {
 }`
 
 async function recycleOnWindows(path: string) {
-  await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT], {
-    windowsHide: true,
-    env: { ...process.env, XPP_RECYCLE_PATH: path },
-  }).catch((error: Error & { stderr?: string }) => {
-    // The original error message contains the whole script, so use stderr instead.
-    throw new Error(error.stderr?.trim() || 'Windows PowerShell is not there', { cause: error })
+  await runTool('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT], {
+    env: { XPP_RECYCLE_PATH: path },
   })
+}
+
+async function runTool(program: string, args: string[], options?: RunOptions) {
+  const { exitCode, stderr, reason } = await runProcess(program, args, options)
+  if (exitCode !== 0) throw new Error(stderr.trim() || reason)
 }
 
 const MAC_SCRIPT = [

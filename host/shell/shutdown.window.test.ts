@@ -2,16 +2,10 @@ import { spawn, spawnSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
+import { expectProcessGone } from '../testing/process-gone'
 import { tempFolder } from '../testing/temp-folder'
 
 const isWindows = process.platform === 'win32'
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
 const startAgain = (dataFolder: string) =>
   spawnSync(process.execPath, [builtFile('main.mjs')], {
     env: { ...process.env, XPP_DATA_FOLDER: dataFolder },
@@ -41,7 +35,7 @@ test.each([
   const { browserPid, exited, host } = await startApplication()
   host.kill(signal)
   expect(await exited).toBe(code)
-  await vi.waitFor(() => expect(isRunning(browserPid)).toBe(false), 5_000)
+  await expectProcessGone(browserPid)
 })
 
 test.skipIf(isWindows)('the application exits with the npm process that started it', async () => {
@@ -52,5 +46,5 @@ test.skipIf(isWindows)('the application exits with the npm process that started 
   })
   const { browserPid } = await vi.waitFor(() => connectToBrowser(dataFolder), 30_000)
   npm.kill('SIGTERM')
-  await vi.waitFor(() => expect(isRunning(browserPid)).toBe(false), 10_000)
+  await expectProcessGone(browserPid)
 })
