@@ -52,7 +52,7 @@ export const STEP_ROWS = ['debug-step-over', 'debug-step-into', 'debug-step-out'
 /** The one row that has no channel: the host asks for the folder itself. */
 export const OPEN_AOT_FOLDER_ROW = 'file-open-aot-folder'
 
-export const NO_PAUSED_SESSION = 'No paused debug session — start debugging and break first'
+const NO_PAUSED_SESSION = 'No paused debug session — start debugging and break first'
 
 const separator = { separator: true } as const
 

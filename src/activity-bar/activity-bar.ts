@@ -4,32 +4,34 @@ import { h } from '../dom/h'
 export interface ActivityItem {
   id: string
   title: string
-  /** Picture markup of our own, never text from outside. */
+  /** SVG markup. It is inserted as HTML, so it must never come from outside the application. */
   icon: string
   /** Default true. */
   enabled?: boolean
 }
 
 interface ActivityBar {
-  /** Null, or an id that names no item, leaves none marked. */
+  /** Enables the item's button, and adds one if the bar doesn't have it yet. */
+  enable(item: ActivityItem): void
+  /** Null or an unknown id clears the active mark. */
   setActive(id: string | null): void
-  /** Shows no badge for null and for counts below 1. */
+  /** Null and counts below 1 hide the badge. */
   setBadge(id: string, count: number | null): void
 }
 
-/** Fills `host` with a button per item; "settings" stands apart at the bottom. */
+/** Fills `host` with a button per item. The "settings" item is placed at the bottom. */
 export function createActivityBar(
   host: HTMLElement,
   items: ActivityItem[],
   onSelect: (id: string) => void,
 ): ActivityBar {
-  const buttons = new Map(items.map((item) => [item.id, createButton(item)]))
-  const settings = buttons.get('settings')
-  const views = [...buttons.values()].filter((button) => button !== settings)
-  host.replaceChildren(...views)
-  if (settings) host.append(h('span', { className: 'activity-spacer' }), settings)
+  const buttons = new Map<string, HTMLButtonElement>()
+  const spacer = h('span', { className: 'activity-spacer' })
+  host.replaceChildren(spacer)
+  for (const item of items) show(item, item.enabled ?? true)
 
   const bar: ActivityBar = {
+    enable: (item) => show(item, true),
     setActive(active) {
       for (const [id, button] of buttons) button.classList.toggle('active', id === active)
     },
@@ -42,23 +44,27 @@ export function createActivityBar(
   }
   return bar
 
-  function createButton({ id, title, icon, enabled = true }: ActivityItem) {
-    const text = enabled ? title : `${title} (coming soon)`
+  function show(item: ActivityItem, enabled: boolean) {
+    const button = buttons.get(item.id) ?? addButton(item)
+    button.disabled = !enabled
+    button.title = button.ariaLabel = enabled ? item.title : `${item.title} (coming soon)`
+  }
+
+  function addButton({ id, icon }: ActivityItem) {
     const button = h('button', {
       type: 'button',
       className: 'activity-item',
       innerHTML: icon,
-      title: text,
-      ariaLabel: text,
-      disabled: !enabled,
+      onclick() {
+        bar.setActive(id)
+        onSelect(id)
+      },
     })
     button.dataset.activity = id
     button.append(h('span', { className: 'activity-badge', hidden: true }))
-    if (enabled)
-      button.onclick = () => {
-        bar.setActive(id)
-        onSelect(id)
-      }
+    buttons.set(id, button)
+    if (id === 'settings') spacer.after(button)
+    else spacer.before(button)
     return button
   }
 }

@@ -1,46 +1,23 @@
 import { expect, test } from 'vitest'
-import type * as keyChords from '../commands/key-chords'
-import type * as codeEditor from '../editor/code-editor'
-import type * as languageDocuments from '../language/language-documents'
-import type * as workbenchLayout from '../layout/workbench-layout'
-import type * as shellServices from '../main/shell-services'
-import { openPageWith } from '../testing/open-page-with'
+import type { CodeEditor } from '../editor/editor-types'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
 
-declare const { createKeyChords }: typeof keyChords
-declare const { createLanguageDocuments }: typeof languageDocuments
-declare const { createWorkbenchLayout }: typeof workbenchLayout
-declare const { initUxShell }: typeof shellServices
+declare const { startBookmarks }: typeof start
 declare global {
-  var monaco: typeof codeEditor
-  var editor: codeEditor.editor.IStandaloneCodeEditor
+  var editor: CodeEditor
   var revealed: unknown[]
 }
 
-const page = await openPageWith(
-  'main/shell-services',
-  'commands/key-chords',
-  'language/language-documents',
-  'layout/workbench-layout',
-)
-await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+const page = await openWorkbenchWith('bookmarks/start')
 await page.evaluate(() => {
   answers['workspace.get'] = { root: 'C:/Fleet', name: 'Fleet' }
-  const layout = createWorkbenchLayout()
-  layout.toggleRightSidebar()
-  const host = document.createElement('div')
-  host.style.cssText = 'width: 400px; height: 400px'
-  layout.center.append(host)
-  window.editor = monaco.editor.create(host, { model: null, glyphMargin: true })
-  initUxShell({
-    monaco,
-    activeEditor: () => editor,
-    layout,
-    keyChords: createKeyChords(),
-    languageDocuments: createLanguageDocuments(monaco),
-    reveal: (...place) => {
-      window.revealed = place
-    },
-  })
+  workbench.layout.toggleRightSidebar()
+  window.editor = workbench.editorGroups.activeEditor()
+  workbench.opener.openLocation = async (uri, line) => {
+    window.revealed = [uri, line]
+  }
+  startBookmarks(workbench)
 })
 
 const rows = () =>
@@ -50,6 +27,7 @@ const rows = () =>
 const glyphs = () => page.$$eval('.xpp-bookmark-glyph', (all) => all.length)
 const open = (text: string) =>
   page.evaluate((text) => {
+    const { monaco } = workbench
     editor.getModel()?.dispose()
     const uri = monaco.Uri.file('/aot/a.xpp')
     editor.setModel(monaco.editor.createModel(text, 'plaintext', uri))

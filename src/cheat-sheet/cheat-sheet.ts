@@ -1,6 +1,5 @@
 import './cheat-sheet.css'
-import type { KeyChords } from '../commands/key-chords'
-import { pageKeys, type ShortcutRow, shortcutTable } from '../commands/shortcut-table'
+import { type ShortcutRow, shortcutTable } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { filterShortcuts, groupShortcutsByArea } from './filter-shortcuts'
@@ -10,14 +9,13 @@ interface CheatSheet {
 }
 
 /** The list of all shortcuts, with a search box. */
-export function createCheatSheet(keyChords: KeyChords): CheatSheet {
+export function createCheatSheet(): CheatSheet {
   let close: (() => void) | undefined
 
   function toggle() {
     if (close) close()
     else open()
   }
-  keyChords.on(pageKeys.cheatSheet, toggle)
   return { toggle }
 
   function open() {

@@ -17,7 +17,7 @@ test('without letters the whole table shows by area', () => {
     'Workbench 21',
     'Editor 11',
     'Tabs 2',
-    'View 12',
+    'View 11',
     'Debug 4',
     'Chat 1',
   ])

@@ -2,28 +2,25 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { EditorGroups } from '../editor/editor-groups'
-import type { SideBar } from '../layout/side-bar'
 import type { WorkbenchLayout } from '../layout/workbench-layout'
 import type { CommandRegistry, CommandSpec } from './command-registry'
 import { menuKey, menuRow } from './menu-rows'
-import type { Runs } from './runs'
+import type { Menus } from './menus'
 import { pageKeys } from './shortcut-table'
 import { toggleZenMode } from './zen-mode'
 
 interface Dependencies {
   layout: Pick<WorkbenchLayout, 'toggleRightSidebar'>
   editorGroups: Pick<EditorGroups, 'runAction' | 'splitRight'>
-  sideBar: Pick<SideBar, 'showView'>
-  runs: Runs
+  menus: Pick<Menus, 'isEnabled'>
 }
 
 /**
- * The commands of the workbench itself. What a menu row does too has its name and its key from there.
- * A second call does nothing.
+ * Registers the command catalogue, in the order in which the palette lists it. A second call does nothing.
  */
 export function registerBuiltinCommands(
   registry: CommandRegistry,
-  { layout, editorGroups, sideBar, runs }: Dependencies,
+  { layout, editorGroups, menus }: Dependencies,
 ): void {
   if (registry.get('file.save')) return
 
@@ -49,13 +46,10 @@ export function registerBuiltinCommands(
     relayed('edit.find', 'menu:edit-find'),
     relayed('edit.replace', 'menu:edit-replace'),
     relayed('edit.findInFiles', 'menu:edit-find-in-files'),
-    relayed('edit.replaceInFiles', 'menu:edit-replace-in-files', false),
+    relayed('edit.replaceInFiles', 'menu:edit-replace-in-files'),
     relayed('edit.toggleLineComment', 'menu:edit-toggle-line-comment'),
     relayed('edit.toggleBlockComment', 'menu:edit-toggle-block-comment'),
     relayed('view.togglePrimarySideBar', 'menu:toggle-sidebar'),
-    command('view.showExplorer', 'Show Explorer', () => sideBar.showView('explorer'), {
-      keybinding: pageKeys.showExplorer,
-    }),
     relayed('view.togglePanel', 'menu:toggle-output'),
     relayed('view.toggleAiChat', 'menu:toggle-chat'),
     relayed('view.resetLayout', 'menu:reset-layout'),
@@ -63,11 +57,12 @@ export function registerBuiltinCommands(
     relayed('run.startBuild', 'menu:run-start-build'),
     relayed('run.buildWithoutSync', 'menu:run-build-without-sync'),
     relayed('run.buildProject', 'menu:run-build-project'),
-    relayed('run.cancelBuild', 'menu:run-cancel-build', runs.isBuilding),
-    relayed('run.restartBuild', 'menu:run-restart-build', runs.canRestart),
+    relayed('run.cancelBuild', 'menu:run-cancel-build'),
+    relayed('run.restartBuild', 'menu:run-restart-build'),
     command('xpp.buildModel', 'X++: Build Model…', () => dispatch('xpp:build-model'), {
       keybinding: menuKey('menu:build-model'),
-      enabled: () => !runs.isBuilding(),
+      // Cancel Build is enabled exactly while a build is running.
+      enabled: () => !menus.isEnabled('menu:run-cancel-build'),
     }),
     command('xpp.buildProject', 'X++: Build Project', () => dispatch('xpp:build-project')),
     command('xpp.databaseSync', 'X++: Database Sync', () => dispatch('xpp:db-sync')),
@@ -84,9 +79,9 @@ export function registerBuiltinCommands(
     relayed('debug.enableAllBreakpoints', 'menu:debug-enable-all'),
     relayed('debug.disableAllBreakpoints', 'menu:debug-disable-all'),
     relayed('debug.removeAllBreakpoints', 'menu:debug-remove-all'),
-    relayed('debug.stepOver', 'menu:debug-step-over', runs.isPaused),
-    relayed('debug.stepInto', 'menu:debug-step-into', runs.isPaused),
-    relayed('debug.stepOut', 'menu:debug-step-out', runs.isPaused),
+    relayed('debug.stepOver', 'menu:debug-step-over'),
+    relayed('debug.stepInto', 'menu:debug-step-into'),
+    relayed('debug.stepOut', 'menu:debug-step-out'),
     command('view.toggleSecondarySideBar', 'Toggle Secondary Side Bar', layout.toggleRightSidebar, {
       keybinding: menuKey('menu:toggle-secondary'),
     }),
@@ -104,6 +99,14 @@ export function registerBuiltinCommands(
     command('model.viewDependencies', 'X++: View Model Dependencies…', () => dispatch('xpp:model-deps', {})),
   ]
   for (const spec of commands) registry.register(spec)
+
+  /** A command that triggers a menu row, and takes its title, shortcut and enabled state from that row. */
+  function relayed(id: string, channel: string): CommandSpec {
+    return command(id, menuRow(channel).label, () => bridge.menuRelay(channel), {
+      keybinding: menuKey(channel),
+      enabled: () => menus.isEnabled(channel),
+    })
+  }
 }
 
 /** By the first word of a command's id. */
@@ -125,14 +128,6 @@ function command(
   more?: Pick<CommandSpec, 'keybinding' | 'enabled'>,
 ): CommandSpec {
   return { id, title, category: CATEGORIES[id.split('.')[0]!], run, ...more }
-}
-
-/** Does what the menu row of this channel does. */
-function relayed(id: string, channel: string, enabled?: CommandSpec['enabled']): CommandSpec {
-  return command(id, menuRow(channel).label, () => bridge.menuRelay(channel), {
-    keybinding: menuKey(channel),
-    enabled,
-  })
 }
 
 const newObject = (kind: string) => dispatch('xpp:new-object', { kind })

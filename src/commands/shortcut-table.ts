@@ -22,7 +22,6 @@ export const pageKeys = {
   cheatSheet: 'Ctrl+K Ctrl+S',
   nextEditor: 'Ctrl+Tab',
   previousEditor: 'Ctrl+Shift+Tab',
-  showExplorer: 'Ctrl+Shift+E',
   zenMode: 'Ctrl+K Z',
   toggleBookmark: 'Ctrl+K Ctrl+K',
 } as const
@@ -118,7 +117,6 @@ export const shortcutTable: readonly ShortcutRow[] = [
   menu('View', 'view.togglePanel', 'menu:toggle-output', 'View: Toggle Panel'),
   menu('View', 'view.toggleSecondarySideBar', 'menu:toggle-secondary', 'View: Toggle Secondary Side Bar'),
   menu('View', 'view.splitEditorRight', 'menu:split-editor', 'View: Split Editor Right'),
-  row('View', 'view.showExplorer', pageKeys.showExplorer, 'View: Show Explorer'),
   row('View', 'view.zenMode', pageKeys.zenMode, 'View: Toggle Zen Mode'),
   row('View', 'view.exitZenMode', 'Escape', 'View: Exit Zen Mode', 'zen mode active and no overlay open'),
   row('View', 'view.reload', 'Ctrl+R', 'View: Reload Window', SHELL_KEY),

@@ -25,6 +25,10 @@ export interface EditorGroups {
   activeEditor(): CodeEditor
   /** Focuses the active editor and runs one of its actions. */
   runAction(actionId: string): void
+  /** Calls `setUp` for the editor of every group, now and whenever a group is created. */
+  forEachEditor(setUp: (editor: CodeEditor) => void): void
+  /** Adds an action to the editor of every group, present and future. */
+  addEditorAction(action: Monaco.editor.IActionDescriptor): void
   /** Shows the active document in a second group as well. */
   splitRight(): void
   /** Moves the tabs of the second group to the first. */
@@ -87,6 +91,17 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     runAction(actionId) {
       active.editor.focus()
       active.editor.trigger('workbench', actionId, null)
+    },
+    forEachEditor(setUp) {
+      for (const { editor } of groups) setUp(editor)
+      groupCreated.on(({ editor }) => setUp(editor))
+    },
+    addEditorAction(action) {
+      editorGroups.forEachEditor((editor) => {
+        // An action is registered globally, so it would outlive its editor.
+        const registration = editor.addAction(action)
+        editor.onDidDispose(() => registration.dispose())
+      })
     },
     beforeUserClose: async () => true,
 

@@ -38,6 +38,8 @@ export interface Documents {
   /** Checks all files for external changes and reloads the documents that aren't dirty. */
   refresh(): void
   onDidEdit(listener: (model: TextModel) => void): () => void
+  /** Fires after this window has written a file, through `saveEditorModel` or `notifyWritten`. */
+  onDidSave(listener: (uri: string) => void): () => void
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
@@ -59,6 +61,7 @@ export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
   const edited = createEmitter<[model: TextModel]>()
+  const saved = createEmitter<[uri: string]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
@@ -114,6 +117,7 @@ export function createDocuments(): Documents {
       if (model.getVersionId() === version) setDirty(model, false)
     }
     windows.postMessage(uri)
+    saved.emit(uri)
     dispatch('xpp:aot-reload')
   }
 
@@ -158,6 +162,7 @@ export function createDocuments(): Documents {
     notifyWritten(uri, text) {
       windows.postMessage(uri)
       for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)
+      saved.emit(uri)
     },
     saveEditorModel(model, { overwrite = false } = {}) {
       const disk = track(model)
@@ -179,6 +184,7 @@ export function createDocuments(): Documents {
       for (const model of tracked.keys()) refresh(model)
     },
     onDidEdit: edited.on,
+    onDidSave: saved.on,
     onDidChangeDirty: dirtyChanged.on,
     onDidChangeDeleted: deletedChanged.on,
   }

@@ -1,15 +1,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { LeaveQuestion } from '../../host/files/channels'
-import type * as keyChords from '../commands/key-chords'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
-import { openPageWith } from '../testing/open-page-with'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as fileCommands from './file-commands'
 
-declare const { createEditorGroups }: typeof editorGroupsModule
-declare const { createKeyChords }: typeof keyChords
 declare const { initFileCommands }: typeof fileCommands
 declare global {
   var monaco: typeof codeEditor
@@ -21,7 +18,7 @@ declare global {
   var failingFiles: string[]
 }
 
-const page = await openPageWith('editor/editor-groups', 'commands/key-chords', 'files/file-commands')
+const page = await openWorkbenchWith('files/file-commands')
 
 beforeAll(async () => {
   await installFakeClock(page)
@@ -40,13 +37,8 @@ beforeAll(async () => {
     answers['files.autoSave'] = false
     answers['build.saveDirtyDone'] = null
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
-    window.groups = createEditorGroups(document.getElementById('dock-center')!, monaco)
-    initFileCommands({
-      monaco,
-      editorGroups: groups,
-      openInTab: groups.openInActiveGroup,
-      keyChords: createKeyChords(),
-    })
+    window.groups = workbench.editorGroups
+    initFileCommands({ ...workbench, openInTab: groups.openInActiveGroup })
   })
 })
 

@@ -1,24 +1,21 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type * as Monaco from 'monaco-editor/editor.js'
 import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import type { KeyChords } from '../commands/key-chords'
 import { menuKey } from '../commands/menu-rows'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
-import type { EditorGroups } from '../editor/editor-groups'
 import type { CodeEditor, TextModel } from '../editor/editor-types'
 import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
-import { createDocuments, hasFile } from './documents'
-import { createSaving, rememberFile, showSaveFailure } from './saving'
+import { type Documents, hasFile } from './documents'
+import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
 
-export interface FileCommandsHost {
-  monaco: typeof Monaco
-  editorGroups: EditorGroups
-  openInTab: EditorGroups['openInActiveGroup']
+interface FileCommandsHost extends SavingHost {
+  documents: Documents
+  saving: Saving
   keyChords: KeyChords
 }
 
@@ -26,13 +23,10 @@ const SAVE_ALL_CHORD_TIMEOUT_MS = 3000
 
 /** Tracks the documents of all editors, handles the File menu, and confirms before unsaved text is lost. */
 export function initFileCommands(host: FileCommandsHost): void {
-  const { monaco, editorGroups, openInTab, keyChords } = host
-  const documents = createDocuments()
-  const saving = createSaving(documents, host)
+  const { monaco, editorGroups, documents, saving, openInTab, keyChords } = host
   let untitledCount = 0
 
-  for (const { editor } of editorGroups.groups()) trackEditor(editor)
-  editorGroups.onDidCreateGroup(({ editor }) => trackEditor(editor))
+  editorGroups.forEachEditor(trackEditor)
   editorGroups.onDidChangeActiveEditor(showTitle)
   documents.onDidChangeDirty((uri, dirty) => {
     editorGroups.setDirty(uri, dirty)

@@ -10,6 +10,8 @@ import {
 import { uriLabelParts } from '../editor/uri-label'
 import { showToast } from '../toast/toast'
 
+export type FileOpener = ReturnType<typeof createFileOpener>
+
 type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
 /** The ways in which the page's views open documents; a place in the text is revealed in the active editor. */

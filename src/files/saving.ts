@@ -1,15 +1,30 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type * as Monaco from 'monaco-editor/editor.js'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
+import type { EditorGroups } from '../editor/editor-groups'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, isSameUri, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
-import type { FileCommandsHost } from './file-commands'
+
+export interface SavingHost {
+  monaco: typeof Monaco
+  editorGroups: EditorGroups
+  openInTab: EditorGroups['openInActiveGroup']
+}
+
+/** Edits that are held outside the text documents, such as a designer session. */
+export interface UnsavedWork {
+  /** The file name shown in the question. */
+  name: string
+  /** Reports its own failure to the user. The work then stays listed, which keeps the window open. */
+  save(): Promise<unknown>
+}
 
 /** The interactive save commands. Failures are shown to the user, and the text stays in the editor. */
-interface Saving {
+export interface Saving {
   /** Saves the document, using `saveAs` if it has no file. Returns false if canceled or failed. */
   save(model: TextModel): Promise<boolean>
   /** Asks for a path, writes the text there and replaces the document with the new file. */
@@ -20,14 +35,14 @@ interface Saving {
   mayClose(uri: string): Promise<boolean>
   /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
   mayLeave(): Promise<boolean>
+  /** Includes other work in the question of `mayLeave`. `list` returns what is unsaved at that moment. */
+  addUnsavedWork(list: () => UnsavedWork[]): void
 }
 
 const CLOSE_BUTTONS = ['Save', "Don't Save", 'Cancel']
 
-export function createSaving(
-  documents: Documents,
-  { monaco, editorGroups, openInTab }: FileCommandsHost,
-): Saving {
+export function createSaving(documents: Documents, { monaco, editorGroups, openInTab }: SavingHost): Saving {
+  const unsavedWorkSources: (() => UnsavedWork[])[] = []
   const saving: Saving = {
     save: (model) => (hasFile(model) ? saveFile(model) : saveAs(model)),
     saveAs: (model) => saveAs(model),
@@ -56,17 +71,29 @@ export function createSaving(
 
     async mayLeave() {
       await documents.waitForWrites()
-      const dirty = documents.dirtyModels()
-      if (dirty.length === 0) return true
-      const answer = await askAboutChanges(
-        dirty.length === 1 ? fileBaseName(dirty[0]!.uri.path) : `${dirty.length} files`,
-      )
+      const names = unsavedNames()
+      if (names.length === 0) return true
+      const answer = await askAboutChanges(names.length === 1 ? names[0]! : `${names.length} files`)
       if (answer !== 'save') return answer === 'discard'
       await saving.saveAll()
-      return documents.dirtyModels().length === 0
+      for (const work of otherUnsavedWork()) await work.save()
+      return unsavedNames().length === 0
     },
+
+    addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
   return saving
+
+  function otherUnsavedWork() {
+    return unsavedWorkSources.flatMap((list) => list())
+  }
+
+  function unsavedNames() {
+    return [
+      ...documents.dirtyModels().map(({ uri }) => fileBaseName(uri.path)),
+      ...otherUnsavedWork().map(({ name }) => name),
+    ]
+  }
 
   async function saveFile(model: TextModel, options?: { overwrite: boolean }) {
     try {
@@ -131,7 +158,7 @@ export function rememberFile(path: string): void {
   bridge.workspace.addRecent(path, 'file').catch(reportUnexpected)
 }
 
-async function askAboutChanges(what: string): Promise<'save' | 'discard' | 'cancel'> {
+export async function askAboutChanges(what: string): Promise<'save' | 'discard' | 'cancel'> {
   const pressed = await bridge.files.confirm({
     message: `Do you want to save the changes you made to ${what}?`,
     detail: "Your changes will be lost if you don't save them.",

@@ -1,15 +1,15 @@
 import type * as Monaco from 'monaco-editor/editor.js'
-import type { CodeEditor } from '../editor/editor-types'
+import type { EditorGroups } from '../editor/editor-groups'
 
 /**
  * Adds "xpp.goToDefinition" as an alias of Monaco's built-in action, which already provides F12, the context
  * menu item and Ctrl+click.
  */
-export function installGoToDefinitionAction(editor: CodeEditor): void {
-  editor.addAction({
+export function installGoToDefinitionAction(editorGroups: Pick<EditorGroups, 'addEditorAction'>): void {
+  editorGroups.addEditorAction({
     id: 'xpp.goToDefinition',
     label: 'Go to Definition',
-    run: () => editor.trigger('xpp.goToDefinition', 'editor.action.revealDefinition', null),
+    run: (editor) => editor.trigger('xpp.goToDefinition', 'editor.action.revealDefinition', null),
   })
 }
 

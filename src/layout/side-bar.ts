@@ -1,69 +1,87 @@
-import { matchesChord } from '@tarn-forge/common/chord'
+import { activities } from '../activity-bar/activities'
 import { type ActivityItem, createActivityBar } from '../activity-bar/activity-bar'
-import { activityIcons } from '../activity-bar/activity-icons'
-import { pageKeys } from '../commands/shortcut-table'
-import { listen } from '../dom/listen'
+import type { View } from './view'
 import type { WorkbenchLayout } from './workbench-layout'
 
-interface SideBarView {
-  element: HTMLElement
-  /** Where the user goes on who has chosen the view. */
-  focus(): void
+/**
+ * The left side bar, which shows one view at a time, and the activity bar that selects it. Adding an item of
+ * `activities` enables it in its fixed place; any other item is appended.
+ */
+export interface SideBar {
+  addView(item: ActivityItem, view: View): void
+  /** Appends `section` to a view that was added earlier. The item shows that view and focuses the section. */
+  addSection(item: ActivityItem, viewId: string, section: View): void
+  /** Adds an item that runs an action instead of showing a view. */
+  addAction(item: ActivityItem, run: () => void): void
+  /** Shows and focuses a view or section. Unlike a click on its item, this never hides the side bar. */
+  showView(id: string): void
+  /** Null and counts below 1 hide the badge. */
+  setBadge(id: string, count: number | null): void
 }
 
-const ACTIVITIES: ActivityItem[] = [
-  { id: 'explorer', title: 'Explorer', icon: activityIcons.explorer },
-  { id: 'search', title: 'Search', icon: activityIcons.search },
-  { id: 'projects', title: 'Projects', icon: activityIcons.projects, enabled: false },
-  { id: 'testing', title: 'Testing', icon: activityIcons.testing, enabled: false },
-  { id: 'source-control', title: 'Source Control', icon: activityIcons.sourceControl, enabled: false },
-  { id: 'chat', title: 'AI Chat', icon: activityIcons.chat, enabled: false },
-  { id: 'settings', title: 'Settings', icon: activityIcons.settings, enabled: false },
-]
+export function createSideBar(layout: WorkbenchLayout): SideBar {
+  /** By item id. `root` is the view itself, or the view that contains the section. */
+  const entries = new Map<string, { view: View; root: HTMLElement }>()
+  const actions = new Map<string, () => void>()
+  let currentId = activities.explorer.id
 
-export type SideBar = ReturnType<typeof createSideBar>
-
-/** The side bar, which shows one of its views at a time, and the activity bar that chooses it. */
-export function createSideBar(layout: WorkbenchLayout) {
-  const views = new Map<string, SideBarView>()
-  let current = 'explorer'
-  const activityBar = createActivityBar(layout.activityBarHost, ACTIVITIES, choose)
-  activityBar.setActive(current)
-  listen(window, 'keydown', (event) => {
-    if (!matchesChord(event, pageKeys.showExplorer)) return
-    event.preventDefault()
-    showView('explorer')
-  })
+  const placeholders = Object.values(activities).map((item) => ({ ...item, enabled: false }))
+  const activityBar = createActivityBar(layout.activityBarHost, placeholders, select)
+  activityBar.setActive(currentId)
+  layout.onDidShowSidebar(notifyShown)
 
   return {
-    add(id: string, view: SideBarView) {
-      view.element.hidden = id !== current
-      views.set(id, view)
-      layout.registerPanel('sidebar', id, view.element)
+    addView(item, view) {
+      view.element.hidden = item.id !== currentId
+      layout.registerPanel('sidebar', item.title, view.element)
+      addEntry(item, view, view.element)
+    },
+    addSection(item, viewId, section) {
+      const { root } = entryOf(viewId)
+      root.append(section.element)
+      addEntry(item, section, root)
+    },
+    addAction(item, run) {
+      actions.set(item.id, run)
+      activityBar.enable(item)
     },
     showView,
     setBadge: activityBar.setBadge,
   }
 
-  /** Shows the view, whether it shows already or not. */
-  function showView(id: 'explorer' | 'search') {
+  function addEntry(item: ActivityItem, view: View, root: HTMLElement) {
+    entries.set(item.id, { view, root })
+    activityBar.enable(item)
+    if (!root.hidden && layout.isVisible('sidebar')) view.onShow?.()
+  }
+
+  function entryOf(id: string) {
+    const entry = entries.get(id)
+    if (!entry) throw new Error(`side bar: no view has the id "${id}"`)
+    return entry
+  }
+
+  function select(id: string) {
+    // Settings opens a dialog, so its item doesn't take the active mark.
+    if (id === activities.settings.id) activityBar.setActive(currentId)
+    const action = actions.get(id)
+    if (action) action()
+    else if (id === currentId && layout.isVisible('sidebar')) layout.toggleSidebar()
+    else showView(id)
+  }
+
+  function showView(id: string) {
+    const { view, root } = entryOf(id)
+    const wasHidden = root.hidden
+    currentId = id
     activityBar.setActive(id)
-    reveal(id)
-  }
-
-  function choose(id: string) {
-    if (id === 'chat') layout.togglePanelTab('chat')
-    // The view that shows already goes away with the side bar.
-    else if (id === current && layout.isVisible('sidebar')) layout.toggleSidebar()
-    else reveal(id)
-  }
-
-  function reveal(id: string) {
-    current = id
-    // Source control lies at the foot of the explorer.
-    const chosen = views.get(id) ?? views.get('explorer')
-    for (const view of views.values()) view.element.hidden = view !== chosen
+    for (const entry of entries.values()) entry.root.hidden = entry.root !== root
     if (!layout.isVisible('sidebar')) layout.toggleSidebar()
-    chosen?.focus()
+    else if (wasHidden) notifyShown()
+    view.focus?.()
+  }
+
+  function notifyShown() {
+    for (const { view, root } of entries.values()) if (!root.hidden) view.onShow?.()
   }
 }

@@ -24,7 +24,7 @@ async function start(stored?: object) {
     drawer.hidden = true
     layout.registerPanel('output', 'Output', drawer)
     for (const id of ['problems', 'chat'])
-      layout.registerPanelTab(id, id.toUpperCase(), document.createElement('div'))
+      layout.registerPanelTab(id, id.toUpperCase(), { element: document.createElement('div') })
   })
 }
 
@@ -71,6 +71,17 @@ test('a sash drag stops at the bounds and is remembered with the active tab', as
 
   await start(await page.evaluate(() => JSON.parse(localStorage.getItem('tarn-forge.layout.v2')!)))
   expect([await widthOf('dock-left'), await panel()]).toEqual([width, 'flex CHAT'])
+})
+
+test('a raised panel takes half of the editor column, and that size is not stored', async () => {
+  const [panelHeight, columnHeight, stored] = await page.evaluate(() => {
+    layout.raisePanel()
+    layout.showPanelTab('chat')
+    const heightOf = (id: string) => document.getElementById(id)!.offsetHeight
+    const { sizes } = JSON.parse(localStorage.getItem('tarn-forge.layout.v2')!)
+    return [heightOf('dock-bottom'), heightOf('editor-column'), sizes.panel]
+  })
+  expect([panelHeight, stored]).toEqual([Math.round(columnHeight / 2), 220])
 })
 
 test('Reset Layout ends the maximised panel', async () => {

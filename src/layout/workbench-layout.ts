@@ -1,9 +1,12 @@
 import './workbench-layout.css'
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { orderedChildren } from '../dom/ordered-children'
 import { bindSash } from '../widgets/sash'
 import { clampSize, type DockSize, defaultLayout, type LayoutState, parseLayout } from './layout-state'
+import type { View } from './view'
 
 /** Where the views of the page live: side bar, bottom panel and right side bar. Registrations last as long as the page. */
 export interface WorkbenchLayout {
@@ -15,29 +18,36 @@ export interface WorkbenchLayout {
    * element: taking away the element's `hidden` brings the panel up on OUTPUT, setting it hides the panel.
    */
   registerPanel(id: string, title: string, element: HTMLElement): void
-  registerPanelTab(id: string, title: string, element: HTMLElement): void
+  /** The standard tabs keep their order whichever registers first; other tabs follow them. */
+  registerPanelTab(id: string, title: string, view: View): void
+  /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
   togglePanelTab(id: string): void
   /** The small number beside a panel tab's title; 0 shows none. */
   setPanelTabCount(id: string, count: number): void
   toggleSidebar(): void
   togglePanel(): void
+  /** Makes the panel at least half as high as the editor column, until the user resizes it. This isn't stored. */
+  raisePanel(): void
   registerRightView(id: string, title: string, element: HTMLElement): void
   toggleRightSidebar(): void
   isRightVisible(): boolean
   /** Of the side bar with "sidebar", else of OUTPUT. */
   isVisible(id: string): boolean
   resetLayout(): void
+  onDidShowSidebar(listener: () => void): () => void
 }
 
 interface PanelTab {
-  element: HTMLElement
+  view: View
   button: HTMLButtonElement
   body: HTMLElement
 }
 
 const STORAGE_KEY = 'tarn-forge.layout.v2'
 const OUTPUT = 'output'
+const PANEL_TAB_ORDER = [OUTPUT, 'problems', 'terminal', 'chat', 'deploys']
+const RIGHT_VIEW_ORDER = ['bookmarks', 'outline']
 
 /** Fails when the page lacks an element of its skeleton. */
 export function createWorkbenchLayout(): WorkbenchLayout {
@@ -45,7 +55,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   const activityBar = skeletonElement('activity-bar')
   const dockLeft = skeletonElement('dock-left')
   const sashLeft = skeletonElement('sash-left')
-  skeletonElement('editor-column')
+  const editorColumn = skeletonElement('editor-column')
   const editorTabs = skeletonElement('editor-tabs')
   const center = skeletonElement('dock-center')
   const sashBottom = skeletonElement('sash-bottom')
@@ -54,14 +64,15 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   const dockRight = skeletonElement('dock-right')
 
   let state = parseLayout(readStored())
-  /** The stored tab, until it registers or the user chooses another. */
-  let awaitedTab = state.activeTab
   let maximized = false
+  let raised = false
+  /** The tab whose view was last notified through `onShow`. */
+  let notifiedTab: PanelTab | undefined
   let hasSidebarContent = false
   const tabs = new Map<string, PanelTab>()
   const rightViews = new Set<string>()
+  const sidebarShown = createEmitter<[]>()
 
-  const spacer = h('span', { className: 'panel-tabs-spacer' })
   const maximizeButton = h('button', {
     type: 'button',
     className: 'panel-toolbar-btn icon-button',
@@ -81,11 +92,13 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   const header = h(
     'div',
     { className: 'panel-tabs' },
-    spacer,
+    h('span', { className: 'panel-tabs-spacer' }),
     h('div', { className: 'panel-toolbar' }, maximizeButton, hideButton),
   )
   header.addEventListener('wheel', (event) => header.scrollBy(event.deltaY, 0), { passive: true })
   dockBottom.append(header)
+  const addTabButton = orderedChildren(header, PANEL_TAB_ORDER)
+  const addRightView = orderedChildren(dockRight, RIGHT_VIEW_ORDER)
 
   bindDockSash(sashLeft, 'x', 1, 'sidebar')
   bindDockSash(sashBottom, 'y', -1, 'panel')
@@ -109,11 +122,11 @@ export function createWorkbenchLayout(): WorkbenchLayout {
         apply()
         return
       }
-      layout.registerPanelTab(OUTPUT, 'OUTPUT', element)
+      layout.registerPanelTab(OUTPUT, 'OUTPUT', { element })
       new MutationObserver(() => followOutput(element)).observe(element, { attributeFilter: ['hidden'] })
     },
 
-    registerPanelTab(id, title, element) {
+    registerPanelTab(id, title, view) {
       if (tabs.has(id)) return
       const button = h('button', {
         type: 'button',
@@ -121,16 +134,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
         textContent: title,
         onclick: () => activate(id),
       })
-      element.classList.add('dock-panel-body')
-      const body = h('div', { className: 'panel-tab-body' }, element)
-      body.dataset.tab = id
-      tabs.set(id, { element, button, body })
-      spacer.before(button)
+      view.element.classList.add('dock-panel-body')
+      const body = h('div', { className: 'panel-tab-body' }, view.element)
+      button.dataset.tabId = body.dataset.tab = id
+      tabs.set(id, { view, button, body })
+      addTabButton(id, button)
       dockBottom.append(body)
-      if (id === awaitedTab) {
-        state.activeTab = id
-        awaitedTab = null
-      }
       apply()
     },
 
@@ -139,7 +148,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     },
 
     togglePanelTab(id) {
-      if (isPanelShown() && state.activeTab === id) update({ panelHidden: true })
+      if (visibleTabId() === id) update({ panelHidden: true })
       else layout.showPanelTab(id)
     },
 
@@ -152,13 +161,18 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     toggleSidebar: () => update({ sidebarHidden: !state.sidebarHidden }),
     togglePanel: () => update({ panelHidden: !state.panelHidden }),
 
+    raisePanel() {
+      raised = true
+      apply()
+    },
+
     registerRightView(id, title, element) {
       if (rightViews.has(id)) return
       rightViews.add(id)
       const heading = h('div', { className: 'right-view-title', textContent: title.toUpperCase() })
       const view = h('section', { className: 'right-view' }, heading, element)
       heading.dataset.rightView = view.dataset.rightView = id
-      dockRight.append(view)
+      addRightView(id, view)
       apply()
     },
 
@@ -167,14 +181,15 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
     isVisible(id) {
       if (id === 'sidebar') return !state.sidebarHidden && hasSidebarContent
-      return tabs.get(OUTPUT)?.element.hidden === false
+      return tabs.get(OUTPUT)?.view.element.hidden === false
     },
 
     resetLayout() {
-      maximized = false
-      awaitedTab = null
+      maximized = raised = false
       update({ ...defaultLayout(), panelHidden: false })
     },
+
+    onDidShowSidebar: sidebarShown.on,
   }
 
   bridge.layout.onToggleSidebar(layout.toggleSidebar)
@@ -187,15 +202,41 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   return layout
 
   function update(change: Partial<LayoutState>) {
+    const wasSidebarHidden = state.sidebarHidden
     state = { ...state, ...change }
     apply()
     save()
+    if (wasSidebarHidden && !state.sidebarHidden) sidebarShown.emit()
   }
 
   function activate(id: string, change: Partial<LayoutState> = {}) {
-    awaitedTab = null
     update({ ...change, activeTab: id })
-    tabs.get(id)?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    const { button, view } = tabs.get(id)!
+    button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    notifyVisibleTab()
+    view.focus?.()
+  }
+
+  /** The stored tab may register late or never; until it does, the leftmost tab is active. */
+  function activeTabId() {
+    if (state.activeTab !== null && tabs.has(state.activeTab)) return state.activeTab
+    return header.querySelector<HTMLElement>('.panel-tab')?.dataset.tabId
+  }
+
+  function visibleTabId() {
+    return isPanelShown() ? activeTabId() : undefined
+  }
+
+  function notifyVisibleTab() {
+    const tab = tabs.get(visibleTabId() ?? '')
+    if (tab === notifiedTab) return
+    notifiedTab = tab
+    tab?.view.onShow?.()
+  }
+
+  function displayedSize(dock: DockSize) {
+    const size = state.sizes[dock]
+    return dock === 'panel' && raised ? Math.max(size, Math.round(editorColumn.clientHeight / 2)) : size
   }
 
   function isPanelShown() {
@@ -209,39 +250,42 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     dockRight.hidden = sashRight.hidden = !layout.isRightVisible()
     dockRight.style.width = `${sizes.right}px`
 
-    if (!tabs.has(state.activeTab ?? '')) state.activeTab = tabs.keys().next().value ?? null
     const shown = isPanelShown()
     const fills = shown && maximized
     editorTabs.hidden = center.hidden = fills
     sashBottom.hidden = !shown || fills
     dockBottom.hidden = !shown
     dockBottom.classList.toggle('maximized', fills)
-    dockBottom.style.height = fills ? '' : `${sizes.panel}px`
+    dockBottom.style.height = fills ? '' : `${displayedSize('panel')}px`
 
-    for (const [id, { button, body, element }] of tabs) {
-      const active = id === state.activeTab
+    const activeId = activeTabId()
+    for (const [id, { button, body, view }] of tabs) {
+      const active = id === activeId
       button.classList.toggle('active', active)
       button.ariaPressed = String(active)
       body.classList.toggle('active', active)
       body.hidden = !active
       // Hidden whenever it isn't on screen, so that showing it always is a change that `followOutput` sees.
-      if (id === OUTPUT) element.hidden = !(active && shown)
+      if (id === OUTPUT) view.element.hidden = !(active && shown)
     }
     maximizeButton.textContent = fills ? '⌄' : '⌃'
     maximizeButton.title = fills ? 'Restore Panel Size' : 'Maximize Panel Size'
+    // Deferred, so that a tab that is active only while start-up registers the others doesn't load its view.
+    queueMicrotask(notifyVisibleTab)
   }
 
   function followOutput(element: HTMLElement) {
-    const isOnScreen = isPanelShown() && state.activeTab === OUTPUT
+    const isOnScreen = visibleTabId() === OUTPUT
     if (element.hidden && isOnScreen) update({ panelHidden: true })
     if (!element.hidden && !isOnScreen) layout.showPanelTab(OUTPUT)
   }
 
   function bindDockSash(sash: HTMLElement, axis: 'x' | 'y', sign: 1 | -1, dock: DockSize) {
     bindSash(sash, axis, () => {
-      const before = state.sizes[dock]
+      const before = displayedSize(dock)
       return {
         move(travel) {
+          if (dock === 'panel') raised = false
           state.sizes[dock] = clamped(dock, before + sign * travel)
           apply()
         },
@@ -256,10 +300,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
   function save() {
     try {
-      localStorage.setItem(
-        STORAGE_KEY,
-        JSON.stringify({ ...state, activeTab: awaitedTab ?? state.activeTab }),
-      )
+      localStorage.setItem(STORAGE_KEY, JSON.stringify(state))
     } catch {
       // Storage is full or switched off: the layout then lasts as long as the page.
     }

@@ -39,8 +39,8 @@ test('a file, a symbol, the next problem, a bookmark and the shortcuts, all with
   await press('Escape')
 
   // A view that is hidden while it has the focus leaves it to the editor.
-  await press('Ctrl+Shift+e')
-  await page.waitForFunction(() => document.activeElement!.id === 'aot-search')
+  await press('Ctrl+Shift+f')
+  await page.waitForFunction(() => document.activeElement!.id === 'search-view-input')
   await press('Ctrl+b')
   await page.waitForFunction(() => document.activeElement!.closest('.monaco-editor'))
 })

@@ -2,6 +2,7 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { CodeEditor, TextModel } from '../editor/editor-types'
 import type { TabStrip } from '../editor/tab-strip'
+import type { Workbench } from '../workbench/workbench'
 
 /** The parts of the page that the application's self-test drives directly, under the names its scripts use. */
 interface SelfTestHook {
@@ -21,7 +22,17 @@ declare global {
   }
 }
 
-/** Only a page that was opened for the self-test gives itself out of hand. */
-export function publishSelfTestHook(hook: SelfTestHook): void {
-  if (new URLSearchParams(location.search).has('selftest')) window.__xppSelfTest = hook
+/** Does nothing unless the page was opened for the self-test. */
+export function publishSelfTestHook({ monaco, editorGroups, opener, languageDocuments }: Workbench): void {
+  if (!new URLSearchParams(location.search).has('selftest')) return
+  const { editor, tabs } = editorGroups.activeGroup()
+  window.__xppSelfTest = {
+    editorApi: monaco,
+    editor,
+    tabs,
+    editorGroups,
+    breadcrumbsEl: document.getElementById('editor-breadcrumbs')!,
+    openInTab: opener.openInTab,
+    attachDocument: (_, model) => languageDocuments.attachDocument(model),
+  }
 }

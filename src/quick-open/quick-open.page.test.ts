@@ -2,7 +2,8 @@ import { beforeEach, expect, test } from 'vitest'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
-import type * as runs from '../commands/runs'
+import type * as menusModule from '../commands/menus'
+import type * as runMenu from '../commands/run-menu'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
@@ -11,7 +12,8 @@ import type * as recentFilesModule from './recent-files'
 
 declare const { createCommandRegistry }: typeof registryModule
 declare const { registerBuiltinCommands }: typeof builtInCommands
-declare const { followRuns }: typeof runs
+declare const { createMenus }: typeof menusModule
+declare const { installRunMenu }: typeof runMenu
 declare const { createRecentFiles }: typeof recentFilesModule
 declare const { installQuickOpen }: typeof quickOpen
 declare global {
@@ -21,19 +23,21 @@ declare global {
 const page = await openPageWith(
   'commands/command-registry',
   'commands/built-in-commands',
-  'commands/runs',
+  'commands/menus',
+  'commands/run-menu',
   'quick-open/recent-files',
   'quick-open/quick-open',
 )
 await installFakeClock(page)
 await page.evaluate(() => {
   const commandRegistry = createCommandRegistry()
+  const menus = createMenus()
+  installRunMenu(menus)
   const nothing = () => {}
   registerBuiltinCommands(commandRegistry, {
     layout: { toggleRightSidebar: nothing },
     editorGroups: { splitRight: nothing, runAction: nothing },
-    sideBar: { showView: nothing },
-    runs: followRuns({ updateTitleBarRunMenu: nothing, updateTitleBarDebugMenu: nothing }),
+    menus,
   })
   const recentFiles = createRecentFiles()
   recentFiles.recordRecentFile('file:///aot/gone.xml', 'gone.xml')

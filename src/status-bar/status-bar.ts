@@ -1,6 +1,7 @@
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { orderedChildren } from '../dom/ordered-children'
 import type { CodeEditor } from '../editor/editor-types'
 import { createBranchSegment } from './branch-segment'
 import { createChannelDetails } from './channel-details'
@@ -9,10 +10,15 @@ import { createStatusSegment, showStatus } from './status-segment'
 import { STATUS_CHANNEL_TITLES, type StatusChannel, statusChannelText } from './status-texts'
 
 export interface StatusBar {
+  /** Puts a feature's segment (see `createStatusSegment`) in the place reserved for it. */
+  addSegment(slot: 'environment' | 'task-center' | 'update', segment: HTMLElement): void
   setProblemCounts(errors: number, warnings: number): void
   /** Shows the cursor of this editor instead of the last one's. */
   trackCursorPosition(editor: CodeEditor): void
 }
+
+const LEFT_SLOTS = ['environment', 'branch', 'problems']
+const RIGHT_SLOTS = ['channels', 'editor', 'task-center', 'update']
 
 /** Adds the status bar as the last row of the page. */
 export function createStatusBar(): StatusBar {
@@ -37,19 +43,18 @@ export function createStatusBar(): StatusBar {
     return segment
   })
 
-  document
-    .getElementById('app')!
-    .append(
-      details.element,
-      h(
-        'footer',
-        { id: 'statusbar' },
-        h('div', { className: 'status-group-left' }, branch.element, problems),
-        h('div', { className: 'status-group-right' }, ...channelSegments, position.element, ...fixed),
-      ),
-    )
+  const left = h('div', { className: 'status-group-left' })
+  const right = h('div', { className: 'status-group-right' })
+  const addLeft = orderedChildren(left, LEFT_SLOTS)
+  const addRight = orderedChildren(right, RIGHT_SLOTS)
+  addLeft('branch', branch.element)
+  addLeft('problems', problems)
+  for (const segment of channelSegments) addRight('channels', segment)
+  for (const segment of [position.element, ...fixed]) addRight('editor', segment)
+  document.getElementById('app')!.append(details.element, h('footer', { id: 'statusbar' }, left, right))
 
   const statusBar: StatusBar = {
+    addSegment: (slot, segment) => (LEFT_SLOTS.includes(slot) ? addLeft : addRight)(slot, segment),
     setProblemCounts(errors, warnings) {
       const tone = errors > 0 ? 'err' : warnings > 0 ? undefined : 'dim'
       showStatus(problems, `× ${errors} ⚠ ${warnings}`, tone)

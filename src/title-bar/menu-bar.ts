@@ -2,15 +2,13 @@ import {
   AUTO_SAVE_ROW,
   buildAppMenuSpecs,
   buildFileMenuSpec,
-  CANCEL_BUILD_ROW,
   type MenuSpec,
   type MenuSpecEntry,
-  NO_PAUSED_SESSION,
-  RESTART_BUILD_ROW,
+  type MenuSpecRow,
   type RecentItem,
-  STEP_ROWS,
 } from '@tarn-forge/common/menus'
 import { bridge } from '../bridge'
+import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
 import {
   buildMenu,
@@ -33,7 +31,7 @@ const classes = {
  * The six menus. Their drop-downs always stay in the page, and a pointer press leaves the focus where it is,
  * so that the Edit rows act on the field or editor in use. From the keyboard the focus moves into the menu.
  */
-export function createMenuBar() {
+export function createMenuBar(menus: Menus): HTMLElement {
   const element = h('nav', { className: 'titlebar-menu', ariaLabel: 'Application menu' })
   element.addEventListener('mousedown', (event) => event.preventDefault())
   element.addEventListener('keydown', moveByKey)
@@ -51,21 +49,14 @@ export function createMenuBar() {
   )
   bridge.workspace.onChanged(refreshFileMenu)
   refreshFileMenu()
+  menus.onDidChangeEnabled(showRowState)
+  return element
 
-  return {
-    element,
-    updateTitleBarRunMenu({ building, canRestart }: { building: boolean; canRestart: boolean }) {
-      setRowEnabled(rowOf(CANCEL_BUILD_ROW), building)
-      setRowEnabled(rowOf(RESTART_BUILD_ROW), canRestart && !building)
-    },
-    updateTitleBarDebugMenu({ phase }: { phase: string }) {
-      const paused = phase === 'paused'
-      for (const id of STEP_ROWS) setRowEnabled(rowOf(id), paused, paused ? '' : NO_PAUSED_SESSION)
-    },
-  }
-
-  function rowOf(id: string) {
-    return element.querySelector<HTMLElement>(`[data-row="${id}"]`)!
+  function showRowState(row: MenuSpecRow) {
+    const { enabled, disabledReason } = menus.stateOf(row)
+    // Some rows appear in more than one menu.
+    for (const entry of element.querySelectorAll<HTMLElement>(`[data-row="${rowId(row)}"]`))
+      setRowEnabled(entry, enabled, disabledReason)
   }
 
   function createItem({ id, label, entries }: MenuSpec) {
@@ -83,6 +74,20 @@ export function createMenuBar() {
 
   function buildDropdown(entries: MenuSpecEntry[]) {
     return buildMenu(entries.map(toMenuRow), classes, close)
+  }
+
+  function toMenuRow(entry: MenuSpecEntry): MenuRow {
+    if (entry.separator) return entry
+    const { label, accelerator, keyHint = accelerator, submenu } = entry
+    const { enabled, disabledReason } = menus.stateOf(entry)
+    return {
+      label,
+      keyHint,
+      enabled,
+      tooltip: disabledReason,
+      id: rowId(entry),
+      ...(submenu ? { submenu: submenu.map(toMenuRow) } : { run: () => runMenuRow(entry) }),
+    }
   }
 
   function open(item: HTMLElement) {
@@ -126,9 +131,8 @@ export function createMenuBar() {
 
   function setAutoSaveMark(on: boolean) {
     autoSave = on
-    rowOf(AUTO_SAVE_ROW).querySelector('.titlebar-menu-entry-label')!.textContent = on
-      ? '✓ Auto Save'
-      : 'Auto Save'
+    const label = element.querySelector(`[data-row="${AUTO_SAVE_ROW}"] .titlebar-menu-entry-label`)!
+    label.textContent = on ? '✓ Auto Save' : 'Auto Save'
   }
 
   async function refreshFileMenu() {
@@ -150,16 +154,4 @@ export function createMenuBar() {
 
 const buttonOf = (item: HTMLElement) => item.querySelector<HTMLElement>(':scope > .titlebar-menu-button')!
 const dropdownOf = (item: HTMLElement) => item.querySelector<HTMLElement>(':scope > .titlebar-menu-dropdown')!
-
-function toMenuRow(entry: MenuSpecEntry): MenuRow {
-  if (entry.separator) return entry
-  const { label, accelerator, keyHint = accelerator, enabled, disabledReason, id, submenu } = entry
-  return {
-    label,
-    keyHint,
-    enabled,
-    tooltip: disabledReason,
-    id,
-    ...(submenu ? { submenu: submenu.map(toMenuRow) } : { run: () => runMenuRow(entry) }),
-  }
-}
+const rowId = ({ id, channel }: MenuSpecRow) => id ?? channel

@@ -1,13 +1,15 @@
 import { beforeEach, expect, test } from 'vitest'
+import type * as menusModule from '../commands/menus'
 import { openPageWith } from '../testing/open-page-with'
 import type * as titleBar from './title-bar'
 
+declare const { createMenus }: typeof menusModule
 declare const { initTitleBar }: typeof titleBar
 declare global {
-  var bar: titleBar.TitleBar
+  var menus: menusModule.Menus
 }
 
-const page = await openPageWith('title-bar/title-bar')
+const page = await openPageWith('commands/menus', 'title-bar/title-bar')
 await page.evaluate(() => {
   answers['workspace.get'] = { root: null, name: null }
   answers['workspace.listRecent'] = []
@@ -15,12 +17,12 @@ await page.evaluate(() => {
   answers['win.isMaximized'] = false
   answers['aot.chooseRoot'] = false
   answers['workspace.choose'] = { ok: false, canceled: true }
-  window.bar = initTitleBar(document.getElementById('titlebar')!)
+  window.menus = createMenus()
+  initTitleBar(document.getElementById('titlebar')!, menus)
   const field = document.createElement('input')
   document.getElementById('editor')!.append(field)
   field.focus()
 })
-await page.waitForNetworkIdle({ idleTime: 50 })
 
 beforeEach(() => page.evaluate(() => void (window.calls = [])))
 
@@ -70,19 +72,14 @@ test.each([
   expect(await calls()).toEqual([call])
 })
 
-test('the Run rows follow the build and the debug session', async () => {
-  await choose('run', 'Cancel Build')
+test('a disabled row does nothing, in every menu that has it', async () => {
+  await page.evaluate(() => menus.setEnabled('menu:deploy', false))
+  for (const menu of ['file', 'run']) await choose(menu, 'Deploy (Build + Sync + Restart AOS)')
   await choose('run', 'Step Over')
   expect(await calls()).toEqual([])
-  await page.evaluate(() => {
-    bar.updateTitleBarRunMenu({ building: true, canRestart: true })
-    bar.updateTitleBarDebugMenu({ phase: 'paused' })
-  })
-  for (const label of ['Cancel Build', 'Restart Build', 'Step Over']) await choose('run', label)
-  expect(await calls()).toEqual([
-    ['menuRelay', 'menu:run-cancel-build'],
-    ['menuRelay', 'menu:debug-step-over'],
-  ])
+  await page.evaluate(() => menus.setEnabled('menu:debug-step-over', true))
+  await choose('run', 'Step Over')
+  expect(await calls()).toEqual([['menuRelay', 'menu:debug-step-over']])
 })
 
 test('a workspace change rebuilds the File menu and keeps the Auto Save mark', async () => {

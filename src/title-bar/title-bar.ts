@@ -1,17 +1,12 @@
 import './title-bar.css'
 import { bridge } from '../bridge'
+import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
 import { createMenuBar } from './menu-bar'
 
-export interface TitleBar {
-  /** `canRestart`: some build has named its model. */
-  updateTitleBarRunMenu(build: { building: boolean; canRestart: boolean }): void
-  updateTitleBarDebugMenu(debug: { phase: string }): void
-}
-
 /** Fills the page's title bar: menus, the way to quick open, the window's title and its buttons. */
-export function initTitleBar(bar: HTMLElement): TitleBar {
-  const menuBar = createMenuBar()
+export function initTitleBar(bar: HTMLElement, menus: Menus): void {
+  const menuBar = createMenuBar(menus)
   const controls = createWindowControls()
   const commandCenter = h('button', {
     type: 'button',
@@ -32,17 +27,11 @@ export function initTitleBar(bar: HTMLElement): TitleBar {
         }),
       ),
   })
-  bar.append(
-    menuBar.element,
-    h('div', { className: 'titlebar-drag' }, commandCenter),
-    createTitle(),
-    controls,
-  )
+  bar.append(menuBar, h('div', { className: 'titlebar-drag' }, commandCenter), createTitle(), controls)
   bar.addEventListener('dblclick', ({ target }) => {
-    const hasOwnUse = [menuBar.element, commandCenter, controls].some((part) => part.contains(target as Node))
+    const hasOwnUse = [menuBar, commandCenter, controls].some((part) => part.contains(target as Node))
     if (!hasOwnUse) bridge.win.toggleMaximize()
   })
-  return menuBar
 }
 
 function createTitle() {

@@ -1,0 +1,49 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import type { MenuSpecRow } from '@tarn-forge/common/menus'
+import { bridge } from '../bridge'
+import { menuRow } from './menu-rows'
+
+interface RowState {
+  enabled: boolean
+  disabledReason?: string
+}
+
+/** The page's side of the application menu. Rows are identified by their channel; an unknown channel throws. */
+export interface Menus {
+  /** Sets the one handler of a row that the host forwards as "menu:command". */
+  handle(channel: string, run: () => void): void
+  /** Enables or disables the row in the title bar and its command in the palette. */
+  setEnabled(channel: string, enabled: boolean): void
+  isEnabled(channel: string): boolean
+  /** The row's current state: the one last set, or else the one in its definition. */
+  stateOf(row: MenuSpecRow): RowState
+  onDidChangeEnabled(listener: (row: MenuSpecRow) => void): () => void
+}
+
+export function createMenus(): Menus {
+  const handlers = new Map<string, () => void>()
+  const enabledByChannel = new Map<string | undefined, boolean>()
+  const enabledChanged = createEmitter<[row: MenuSpecRow]>()
+
+  bridge.onMenuCommand((channel) => handlers.get(channel)?.())
+
+  const menus: Menus = {
+    handle(channel, run) {
+      const { label } = menuRow(channel)
+      if (handlers.has(channel)) throw new Error(`menus: "${label}" already has a handler`)
+      handlers.set(channel, run)
+    },
+    setEnabled(channel, enabled) {
+      const row = menuRow(channel)
+      enabledByChannel.set(channel, enabled)
+      enabledChanged.emit(row)
+    },
+    isEnabled: (channel) => menus.stateOf(menuRow(channel)).enabled,
+    stateOf(row) {
+      const enabled = enabledByChannel.get(row.channel) ?? row.enabled ?? true
+      return { enabled, disabledReason: enabled ? undefined : row.disabledReason }
+    },
+    onDidChangeEnabled: enabledChanged.on,
+  }
+  return menus
+}

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { Payload } from '../testing/fake-bridge'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as titleBar from '../title-bar/start'
+import type * as runMenu from './run-menu'
+
+declare const { startTitleBar }: typeof titleBar
+declare const { installRunMenu }: typeof runMenu
+
+const page = await openWorkbenchWith('title-bar/start', 'commands/run-menu')
+await page.evaluate(() => {
+  answers['build.start'] = new Promise(() => {})
+  startTitleBar(workbench)
+  installRunMenu(workbench.menus)
+})
+
+const ROW_BY_COMMAND = {
+  'run.cancelBuild': 'run-cancel-build',
+  'run.restartBuild': 'run-restart-build',
+  'xpp.buildModel': null,
+  'debug.stepOver': 'debug-step-over',
+}
+
+async function expectEnabled(commands: string[]) {
+  for (const [command, row] of Object.entries(ROW_BY_COMMAND)) {
+    const enabled = commands.includes(command)
+    expect(await page.evaluate((id) => workbench.commands.isEnabled(id), command), command).toBe(enabled)
+    if (row) expect((await page.$(`[data-row="${row}"].disabled`)) === null, row).toBe(enabled)
+  }
+}
+
+test('the Run rows and their commands follow the build; Restart Build builds the last model', async () => {
+  const steps: [state: Payload<'build.onState'>[0], enabled: string[], restarted: string[]][] = [
+    [{ building: false, module: null, lastResult: null }, ['xpp.buildModel'], []],
+    [{ building: true, module: 'Fleet', lastResult: null }, ['run.cancelBuild'], []],
+    [{ building: false, module: null, lastResult: null }, ['run.restartBuild', 'xpp.buildModel'], ['Fleet']],
+  ]
+  for (const [state, enabled, restarted] of steps) {
+    const started = await page.evaluate((state) => {
+      push('build.onState', state)
+      calls.length = 0
+      push('onMenuCommand', 'menu:run-restart-build', [])
+      return calls.map(([, module]) => module)
+    }, state)
+    expect(started).toEqual(restarted)
+    await expectEnabled(enabled)
+  }
+})
+
+test('stepping is enabled while the debugger is paused', async () => {
+  await page.evaluate(() => push('debug.onState', { phase: 'paused' }))
+  await expectEnabled(['run.restartBuild', 'xpp.buildModel', 'debug.stepOver'])
+})

@@ -1,0 +1,17 @@
+import { bridge } from '../bridge'
+import { listen } from '../dom/listen'
+import type { Workbench } from '../workbench/workbench'
+import { installEditMenu } from './edit-menu'
+import { applyEditorAppearance } from './editor-appearance'
+
+export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
+  editorGroups.forEachEditor((editor) => applyEditorAppearance(monaco, editor))
+  installEditMenu(menus, editorGroups)
+  bridge.layout.onSplitEditor(editorGroups.splitRight)
+
+  // Hiding the focused view drops the focus to <body>; move it to the editor instead.
+  listen(document, 'focusout', ({ target }) => {
+    const isHidden = target instanceof Element && !target.checkVisibility()
+    if (isHidden && document.activeElement === document.body) editorGroups.activeEditor().focus()
+  })
+}

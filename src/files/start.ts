@@ -1,0 +1,13 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import type { Workbench } from '../workbench/workbench'
+import { initFileCommands } from './file-commands'
+import { sampleDocument } from './sample-document'
+
+export function startFiles({ monaco, editorGroups, documents, saving, keyChords, opener }: Workbench): void {
+  initFileCommands({ monaco, editorGroups, documents, saving, keyChords, openInTab: opener.openInTab })
+  bridge.aot
+    .rootInfo()
+    .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
+    .catch(reportUnexpected)
+}

@@ -1,0 +1,46 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import type { Workbench } from '../workbench/workbench'
+import { registerCodeLens } from './code-lenses'
+import { provideFilePreviews } from './file-previews'
+import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
+import { registerXppLanguageFeatures } from './language-features'
+import { addReferenceListKeys } from './reference-list-keys'
+
+/** Connects the editors to the language server. */
+export function startLanguage({ monaco, editorGroups, languageDocuments, opener }: Workbench): void {
+  editorGroups.onDidOpenDocument(languageDocuments.attachDocument)
+  bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
+  registerXppLanguageFeatures(monaco, languageDocuments)
+
+  installGoToDefinitionAction(editorGroups)
+  setGoToDefinitionOpener(monaco, opener.followLink)
+  addReferenceListKeys(editorGroups.activeEditor)
+  provideFilePreviews(monaco, {
+    readFile: opener.readFile,
+    isOpen: (uri) => editorGroups.groups().some(({ tabs }) => tabs.uris().includes(uri)),
+  })
+
+  registerCodeLens(monaco, languageDocuments, {
+    showReferences(name, { line, character }) {
+      const editor = editorGroups.activeEditor()
+      const position = { lineNumber: line + 1, column: character + 1 }
+      const separators = editor.getOption(monaco.editor.EditorOption.wordSeparators)
+      // Edits made since the lens was computed may have moved the name.
+      const found = editor.getModel()?.findNextMatch(name, position, false, true, separators, false)
+      editor.setPosition(found?.range.getStartPosition() ?? position)
+      editor.focus()
+      editor.trigger('codeLens', 'editor.action.referenceSearch.trigger', null)
+    },
+    runTest: (request) => void runTest(request).catch(reportUnexpected),
+  })
+}
+
+/** Reports only a refusal: a run that starts is shown in the Testing view. */
+async function runTest(request: object) {
+  const result = await bridge.tests.start(request)
+  if (!isRecord(result) || result.ok !== false) return
+  showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
+}

@@ -1,0 +1,61 @@
+import { bridge } from '../bridge'
+import { registerBuiltinCommands } from '../commands/built-in-commands'
+import { createCommandRegistry } from '../commands/command-registry'
+import { createKeyChords } from '../commands/key-chords'
+import { createMenus } from '../commands/menus'
+import * as monaco from '../editor/code-editor'
+import { createEditorGroups } from '../editor/editor-groups'
+import { createDocuments } from '../files/documents'
+import { createFileOpener } from '../files/file-opener'
+import { createSaving } from '../files/saving'
+import { registerDocumentLanguages } from '../language/document-languages'
+import { createLanguageDocuments } from '../language/language-documents'
+import { registerXppLanguage } from '../language/xpp-language'
+import { createSideBar } from '../layout/side-bar'
+import { createWorkbenchLayout } from '../layout/workbench-layout'
+import { createRecentFiles } from '../quick-open/recent-files'
+import { createStatusBar } from '../status-bar/status-bar'
+import { startTheme } from '../theme/theme'
+import type { Workbench } from './workbench'
+
+/** Creates the shared services without waiting for the host. Throws when the page skeleton is incomplete. */
+export function createWorkbench(): Workbench {
+  // The worker, the languages and the theme must be set up before the first editor is created.
+  monaco.installEditorWorker()
+  registerXppLanguage(monaco)
+  registerDocumentLanguages(monaco)
+  const writeSetting = startTheme(bridge.settings, monaco.editor.setTheme)
+
+  const layout = createWorkbenchLayout()
+  const sideBar = createSideBar(layout)
+  const statusBar = createStatusBar()
+  const keyChords = createKeyChords()
+  const editorGroups = createEditorGroups(layout.center, monaco)
+
+  const recentFiles = createRecentFiles()
+  const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
+  const documents = createDocuments()
+  const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
+  const languageDocuments = createLanguageDocuments(monaco)
+
+  const menus = createMenus()
+  const commands = createCommandRegistry()
+  registerBuiltinCommands(commands, { layout, editorGroups, menus })
+
+  return {
+    monaco,
+    layout,
+    sideBar,
+    statusBar,
+    commands,
+    menus,
+    keyChords,
+    editorGroups,
+    documents,
+    saving,
+    opener,
+    recentFiles,
+    languageDocuments,
+    writeSetting,
+  }
+}

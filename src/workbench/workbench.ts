@@ -1,0 +1,36 @@
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { CommandRegistry } from '../commands/command-registry'
+import type { KeyChords } from '../commands/key-chords'
+import type { Menus } from '../commands/menus'
+import type { EditorGroups } from '../editor/editor-groups'
+import type { Documents } from '../files/documents'
+import type { FileOpener } from '../files/file-opener'
+import type { Saving } from '../files/saving'
+import type { LanguageDocuments } from '../language/language-documents'
+import type { SideBar } from '../layout/side-bar'
+import type { WorkbenchLayout } from '../layout/workbench-layout'
+import type { RecentFiles } from '../quick-open/recent-files'
+import type { StatusBar } from '../status-bar/status-bar'
+import type { SettingsWriter } from '../theme/theme'
+
+/** The page's shared services. Each feature's `start.ts` receives them and registers what the feature adds. */
+export interface Workbench {
+  monaco: typeof Monaco
+  /** The bottom panel and the right side bar. */
+  layout: WorkbenchLayout
+  /** The left side bar and the activity bar. */
+  sideBar: SideBar
+  statusBar: StatusBar
+  /** The palette's commands. The built-in ones come first, whatever a feature adds. */
+  commands: CommandRegistry
+  menus: Menus
+  keyChords: KeyChords
+  editorGroups: EditorGroups
+  documents: Documents
+  saving: Saving
+  opener: FileOpener
+  recentFiles: RecentFiles
+  languageDocuments: LanguageDocuments
+  /** Stores a setting. A new colour theme is applied at once, without waiting for the host's push. */
+  writeSetting: SettingsWriter
+}
