@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { reportUnexpected, setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startAosService } from './aos/start'
 import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
@@ -12,6 +12,7 @@ import { startFilesService } from './files/start'
 import type { HostContext } from './host-context'
 import { startLanguageService } from './language/start'
 import { createLogFile } from './log/log-file'
+import { startErrorLogging } from './log/start'
 import { startMenuService } from './menu/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
@@ -27,13 +28,15 @@ import { createWorkbenchWindows } from './windows/workbench-windows'
 import { startWorkspaceService } from './workspace/start'
 
 /**
- * Starts the application. Every service is one line here, in the order in which they rely on each other.
- * Nothing waits before the main window loads, so a page finds every channel answered.
+ * Starts the services in dependency order, then opens the main window. Nothing is awaited before that, so every
+ * channel has its handler by the time a page can call it.
  */
 export async function boot(shell: DesktopShell): Promise<void> {
   const host = createHostContext(shell)
+  startErrorLogging(host)
   const splash = createSplash(shell)
-  const windows = createWorkbenchWindows({ ...host, splash })
+  shell.onWillQuit(splash.close)
+  const windows = createWorkbenchWindows(host, { splash })
 
   splash.open()
   splash.showStatus('Resolving metadata root…')
@@ -48,29 +51,27 @@ export async function boot(shell: DesktopShell): Promise<void> {
   language.startXppLanguageServer(metadataRoot)
 
   splash.showStatus('Indexing metadata…')
-  const aot = startAotService({ ...host, notifyIndexReady: language.notifyIndexReady })
-  const showIndexToLanguageServer = () => language.notifyIndexReady(aot.currentIndexDbPath())
-  aot.setAotRoot(metadataRoot).then(showIndexToLanguageServer).catch(reportUnexpected)
+  const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
+  const { getAotRoot, aotIndexRequest, reindexFiles, reindexAot } = aot
+  const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
+  aot.setAotRoot(metadataRoot).then(announceIndex).catch(reportUnexpected)
+  // A root switch moves the index first, although the language server starts first. Later services add their own steps.
+  host.rootSwitch.addStep(aot.setAotRoot)
+  host.rootSwitch.addStep(language.restartXppLanguageServer)
+  host.rootSwitch.addStep(announceIndex)
 
   splash.showStatus('Starting services…')
-  const chooseAotRoot = createAotRootChooser(
-    host,
-    createRootSwitch([aot.setAotRoot, language.restartXppLanguageServer, showIndexToLanguageServer]),
-  )
+  const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
-  const { autoSave } = startFilesService(host, aot)
+  const { getCurrentWorkspace } = workspace
+  const { autoSave } = startFilesService(host, { getAotRoot, reindexFiles })
   startMenuService(host, { workspace, autoSave, chooseAotRoot, cancelBuild() {}, openWindow: windows.open })
   startWindowService(host)
-  startEventsService(host, aot)
-  startExplorerService(host, { ...workspace, ...aot })
+  startEventsService(host, { aotIndexRequest })
+  startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startOperationsService(host)
   startWebLinksService(host)
 
-  shell.onWillQuit(() => {
-    splash.close()
-    language.stopXppLanguageServer()
-    void aot.stop()
-  })
   shell.onAllWindowsClosed(() => {
     if (process.platform !== 'darwin') shell.quit().catch(reportUnexpected)
   })
@@ -80,7 +81,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     await windows.open()
   } catch (error) {
     if (host.selfTest || !splash.hasFailed()) throw error
-    // The splash shows it, and the application ends when the user has read it.
+    // The splash shows the error, and the application quits when the user dismisses it.
     return console.error(messageOf(error))
   }
   shell.onActivated(() => {
@@ -90,18 +91,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
 
 function createHostContext(shell: DesktopShell): HostContext {
   const log = createLogFile(shell.dataFolder)
-  setUnexpectedReporter((error) => {
-    console.error(error)
-    log.record({
-      level: 'error',
-      channel: 'host',
-      msg: error instanceof Error ? `${error.stack}` : `${error}`,
-    })
-  })
-  // The windows may hold unsaved text, and one forgotten failure must not end them all.
-  process.on('unhandledRejection', reportUnexpected)
-  process.on('uncaughtException', reportUnexpected)
-
   const router = createRouter(shell.windows, reportUnexpected)
   return {
     shell,
@@ -110,6 +99,7 @@ function createHostContext(shell: DesktopShell): HostContext {
     settings: createSettingsFile(shell.dataFolder, shell.secrets),
     status: createStatusStore(log, (snapshot) => router.broadcast('status:update', snapshot)),
     operations: createLroRegistry(),
+    rootSwitch: createRootSwitch(),
     selfTest: process.env.XPP_SELFTEST === '1',
   }
 }

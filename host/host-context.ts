@@ -1,3 +1,4 @@
+import type { RootSwitch } from './aot/root-switch'
 import type { Router } from './bridge/router'
 import type { LogFile } from './log/log-file'
 import type { LroRegistry } from './operations/lro-registry'
@@ -5,14 +6,16 @@ import type { SettingsFile } from './settings/settings-file'
 import type { DesktopShell } from './shell/desktop-shell'
 import type { StatusStore } from './status/status-store'
 
-/** What every service may build on. `boot.ts` makes it once; a service's `start.ts` takes what it needs of it. */
+/** The facilities shared by all services. `boot.ts` creates it once; each `start.ts` picks what it needs. */
 export interface HostContext {
+  /** A service that has something to stop registers it with `shell.onWillQuit`. */
   shell: DesktopShell
   router: Router
   settings: SettingsFile
   status: StatusStore
   operations: LroRegistry
+  rootSwitch: RootSwitch
   log: LogFile
-  /** True when the application checks itself: dialogs answer themselves and nothing waits for a person. */
+  /** True in self-test mode, where dialogs return fixed results instead of waiting for the user. */
   selfTest: boolean
 }

@@ -1,3 +1,4 @@
+import { setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import type { TarnForgeBridge } from '../host/bridge/channels'
 
 declare global {
@@ -6,5 +7,8 @@ declare global {
   }
 }
 
-/** The page's only way to the host. */
+// `reportError` raises the window's "error" event, which the bridge script forwards to the host's log file.
+setUnexpectedReporter((error) => reportError(error))
+
+/** The page's only access to the host. */
 export const bridge = window.tarnForge

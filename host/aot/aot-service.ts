@@ -1,8 +1,8 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
+import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import type { IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
-import { createIndexWorkerClient, type IndexThread } from './index-worker-client'
 import { type MetadataRoot, SUPERSEDED } from './root-switch'
 import { indexDbPath } from './roots'
 
@@ -47,7 +47,7 @@ interface ElementLookupInfo extends IndexElementRow {
 interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
   /** Notifies the language server, which reads the same database, that the index is complete. */
   notifyIndexReady(dbPath: string): void
-  startThread(): IndexThread
+  startThread(): WorkerThread
 }
 
 const TABLE_TYPES = ['AxTable', 'AxTableExtension']
@@ -64,7 +64,12 @@ export function createAotService({
   notifyIndexReady,
   startThread,
 }: Dependencies): AotService {
-  const worker = createIndexWorkerClient(startThread, { onEvent, onFailure })
+  const worker = createWorkerClient<IndexWorkerMethods, IndexWorkerEvent>({
+    name: 'index worker',
+    startThread,
+    onEvent,
+    onFailure,
+  })
   let target: MetadataRoot = { root: '', configId: null }
   let ready = false
   let failure: string | undefined
@@ -209,7 +214,11 @@ export function createAotService({
     getAotRoot: () => target.root,
     isReady: () => ready,
     failure: () => failure,
-    tryAgain: () => service.setAotRoot({ ...target }),
+    async tryAgain() {
+      const stats = await service.setAotRoot({ ...target })
+      notifyIndexReady(dbPath())
+      return stats
+    },
     currentIndexDbPath: dbPath,
     async reindexFiles(relPaths) {
       const result = await worker.request('indexFiles', { paths: relPaths })

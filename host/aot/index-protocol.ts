@@ -15,6 +15,7 @@ import type {
   TieredIndexResult,
   TierProgress,
 } from '@tarn-forge/metadata-index/rows'
+import type { WorkerReply } from '../workers/worker-messages'
 
 /** Row counts of the index. */
 export interface IndexCounts {
@@ -114,15 +115,6 @@ export interface IndexWorkerMethods {
   shutdown: { args: object; result: { closed: true } }
 }
 
-/** The arguments are further fields of the record. */
-export interface IndexWorkerRequest {
-  id: number
-  method: string
-  [argument: string]: unknown
-}
-
-export type IndexWorkerReply = { id: number; result: unknown } | { id: number; error: string }
-
 export type IndexWorkerEvent =
   | ({ type: 'progress'; files: number; phase: 'index' } & TierProgress)
   | { type: 'progress'; files: number; phase: 'reindex'; tier?: undefined }
@@ -133,4 +125,4 @@ export type IndexWorkerEvent =
   | ({ type: 'reindexed' } & ReindexStats)
   | { type: 'reindex-error'; error: string }
 
-export type IndexWorkerMessage = IndexWorkerReply | IndexWorkerEvent
+export type IndexWorkerMessage = WorkerReply | IndexWorkerEvent

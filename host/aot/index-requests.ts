@@ -26,13 +26,13 @@ import {
   UnfinishedSearchError,
   writeFingerprint,
 } from '@tarn-forge/metadata-index'
+import type { WorkerRequest } from '../workers/worker-messages'
 import type {
   IndexCounts,
   IndexRunRequest,
   IndexStats,
   IndexWorkerMessage,
   IndexWorkerMethods,
-  IndexWorkerRequest,
 } from './index-protocol'
 
 interface IndexRequestsDeps {
@@ -144,7 +144,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }
 
   return {
-    async receive({ id, method, ...args }: IndexWorkerRequest) {
+    async receive({ id, method, ...args }: WorkerRequest) {
       try {
         if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
         if (!Object.hasOwn(handlers, method)) throw new Error(`unknown method ${method}`)

@@ -1,6 +1,6 @@
 // The worker thread that owns the index: it is the only writer, and it serves the host's queries.
 import { parentPort } from 'node:worker_threads'
-import type { IndexWorkerRequest } from './index-protocol'
+import type { WorkerRequest } from '../workers/worker-messages'
 import { createIndexRequests } from './index-requests'
 
 if (!parentPort) throw new Error('the index worker is started as a worker thread')
@@ -9,4 +9,4 @@ const requests = createIndexRequests({
   post: (message) => port.postMessage(message),
   end: () => port.close(),
 })
-port.on('message', (request: IndexWorkerRequest) => requests.receive(request))
+port.on('message', (request: WorkerRequest) => requests.receive(request))

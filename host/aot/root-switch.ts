@@ -1,3 +1,5 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+
 export interface MetadataRoot {
   root: string
   /** The named metadata configuration that the root comes from. */
@@ -6,31 +8,45 @@ export interface MetadataRoot {
 
 type RootSwitchStep = (target: MetadataRoot) => unknown
 
+/** Moves all services to another metadata root. */
+export interface RootSwitch {
+  /** Adds a step to every later switch. Steps run in the order they were added; each waits for the one before. */
+  addStep(step: RootSwitchStep): void
+  /**
+   * Runs all steps. A failing step doesn't stop the others, which would leave their services on the old root;
+   * the switch then rejects with the first error. It rejects with `SUPERSEDED` when a newer switch takes over.
+   */
+  hotSwapRoot(root: string, configId: string | null): Promise<void>
+}
+
 export const SUPERSEDED = 'superseded by a newer root switch'
 
 /**
- * Points every service at another metadata root, one step after the other. The newest switch wins:
- * an older one stops before its next step, and the newest starts its second step only when nothing
- * of an older one is still under way. So all services end on the same root.
+ * The newest switch wins: an older one stops before its next step, and the newest starts its second step only
+ * when no step of an older one is still running. So all services end on the same root.
  */
-export function createRootSwitch(steps: RootSwitchStep[]): (target: MetadataRoot) => Promise<void> {
-  const underWay = new Set<Promise<unknown>>()
+export function createRootSwitch(): RootSwitch {
+  const steps: RootSwitchStep[] = []
+  const running = new Set<Promise<unknown>>()
   let newest = 0
 
-  return async (target) => {
-    const run = ++newest
-    for (const [index, step] of steps.entries()) {
-      if (index > 0) {
-        await Promise.allSettled(underWay)
-        if (run !== newest) throw new Error(SUPERSEDED)
-      }
-      const work = Promise.resolve(step(target))
-      underWay.add(work)
-      try {
+  return {
+    addStep: (step) => void steps.push(step),
+    async hotSwapRoot(root, configId) {
+      const run = ++newest
+      const errors: unknown[] = []
+      for (const [index, step] of steps.entries()) {
+        if (index > 0) {
+          await Promise.all(running)
+          if (run !== newest) throw new Error(SUPERSEDED)
+        }
+        const work = (async () => step({ root, configId }))().catch((error) => errors.push(error))
+        running.add(work)
         await work
-      } finally {
-        underWay.delete(work)
+        running.delete(work)
       }
-    }
+      for (const error of errors.slice(1)) reportUnexpected(error)
+      if (errors.length > 0) throw errors[0]
+    },
   }
 }

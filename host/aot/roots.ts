@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readdir, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ModelFolderEntry } from './channels'
 import type { MetadataRoot } from './root-switch'
 
@@ -15,16 +16,28 @@ export function indexDbPath(userDataDir: string, { root, configId }: MetadataRoo
   return join(userDataDir, 'aot-index', `${name}.db`)
 }
 
-/** The package folders below the root with their model folders, read from disk: there before any index is. */
-export async function listModelFolders(root: string): Promise<ModelFolderEntry[]> {
-  const packages = await foldersIn(root, NON_MODEL_DIRS)
+/**
+ * Lists the package folders below the root with their model folders. It reads the disk, so it works without an
+ * index. A folder that can't be read is logged and counts as empty.
+ */
+export async function listModelFolders(
+  root: string,
+  log: (line: string) => void,
+): Promise<ModelFolderEntry[]> {
+  const packages = await foldersIn(root, NON_MODEL_DIRS, log)
   return Promise.all(
-    packages.map(async (name) => ({ name, modules: await foldersIn(join(root, name), NON_MODULE_DIRS) })),
+    packages.map(async (name) => ({
+      name,
+      modules: await foldersIn(join(root, name), NON_MODULE_DIRS, log),
+    })),
   )
 }
 
-async function foldersIn(folder: string, except: string[]): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+async function foldersIn(folder: string, except: string[], log: (line: string) => void): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+    log(`cannot list ${folder}: ${messageOf(error)}`)
+    return []
+  })
   const isListed = await Promise.all(
     entries.map(async (entry) => {
       const { name } = entry

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
-import type { IndexWorkerRequest } from './index-protocol'
+import type { WorkerThread } from '../workers/worker-client'
+import type { WorkerRequest } from '../workers/worker-messages'
 import { createIndexRequests } from './index-requests'
-import type { IndexThread } from './index-worker-client'
 import { SUPERSEDED } from './root-switch'
 import { startAotService } from './start'
 
@@ -17,7 +17,7 @@ const at = (root: string) => ({ root, configId: null })
 
 /** The service with its worker in this thread. */
 function startAot(dataFolder = tempFolder()) {
-  const sent: IndexWorkerRequest[] = []
+  const sent: WorkerRequest[] = []
   let thread: EventEmitter | undefined
   const startThread = () => {
     const events = new EventEmitter()
@@ -29,18 +29,18 @@ function startAot(dataFolder = tempFolder()) {
     // The database of a real thread is closed with it.
     events.on('error', () => requests.receive({ id: 0, method: 'shutdown' }))
     return Object.assign(events, {
-      postMessage(request: IndexWorkerRequest) {
+      postMessage(request: WorkerRequest) {
         sent.push(request)
         setImmediate(() => requests.receive(structuredClone(request)))
       },
       terminate: async () => 0,
-    }) as unknown as IndexThread
+    }) as unknown as WorkerThread
   }
   vi.spyOn(console, 'log').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   const host = testHost({}, { dataFolder })
   const notifyIndexReady = vi.fn()
-  const aot = startAotService({ ...host, notifyIndexReady, startThread })
+  const aot = startAotService(host, { notifyIndexReady, startThread })
   onTestFinished(() => aot.stop())
   return {
     ...host,
@@ -165,4 +165,21 @@ test('elements of one name are distinguished by type, and a table comes before i
   expect(await aot.lookupElementInfo('custtable')).toMatchObject({ type: 'AxTable', kind: 'table' })
   expect(await aot.lookupElementInfo('CustTable', 'AxForm')).toMatchObject({ type: 'AxForm', kind: 'class' })
   expect(await aot.lookupElementInfo('Cust')).toBeNull()
+})
+
+test('a root that cannot be listed has no models, and the log says why', async () => {
+  const { aot, request, log } = startAot()
+  const root = join(tempFolder(), 'missing')
+  await aot.setAotRoot(at(root)).catch(() => {})
+  expect(await request('aot:listModels')).toEqual([])
+  expect(log().at(-1)).toContain(`cannot list ${root}: ENOENT`)
+})
+
+test('the language server is told about an index that succeeds on retry', async () => {
+  const { aot, request, notifyIndexReady } = startAot()
+  const root = join(tempFolder(), 'late')
+  await expect(aot.setAotRoot(at(root))).rejects.toThrow()
+  renameSync(tempFolder(element('AxTable', 'Car')), root)
+  await request('aot:reindex')
+  expect(notifyIndexReady).toHaveBeenCalledWith(aot.currentIndexDbPath())
 })

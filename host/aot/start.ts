@@ -2,34 +2,39 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { builtFile } from '../app-folder'
+import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
 import { resolveInside } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { defaultAotRoot } from '../environment/default-root'
 import type { HostContext } from '../host-context'
+import type { WorkerThread } from '../workers/worker-client'
 import { type AotService, createAotService } from './aot-service'
-import type { IndexThread } from './index-worker-client'
 import { listModelFolders } from './roots'
 
-type Dependencies = Pick<HostContext, 'shell' | 'router' | 'status'> & {
+interface Dependencies {
   notifyIndexReady(dbPath: string): void
-  startThread?: () => IndexThread
+  startThread?: () => WorkerThread
 }
 
 /** The metadata index for the pages: what they browse, search and read. */
-export function startAotService(host: Dependencies): AotService {
-  const startThread = () => new Worker(builtFile('index-worker.mjs'))
-  const aot = createAotService({ startThread, ...host })
-  const { router } = host
+export function startAotService(
+  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  { notifyIndexReady, startThread = () => new Worker(builtFile('index-worker.mjs')) }: Dependencies,
+): AotService {
+  const aot = createAotService({ shell, router, status, notifyIndexReady, startThread })
+  shell.onWillQuit(() => void aot.stop().catch(reportUnexpected))
 
   router.handle('aot:root', aot.getAotRoot)
   router.handle('aot:rootInfo', () => {
     const root = aot.getAotRoot()
     return { root, isDefault: resolve(root) === resolve(defaultAotRoot()) }
   })
-  router.handle('aot:listModels', () => listModelFolders(aot.getAotRoot()))
+  router.handle('aot:listModels', () =>
+    listModelFolders(aot.getAotRoot(), (line) => status.logLine('aot', line)),
+  )
   router.handle('aot:summary', async () => {
     if (!aot.isReady()) return { ready: false, root: aot.getAotRoot(), modelTypes: [], error: aot.failure() }
     return aot.aotIndexRequest('summary')
@@ -54,26 +59,25 @@ export function startAotService(host: Dependencies): AotService {
   router.handle('aot:reindex', () => (aot.failure() === undefined ? aot.reindexAot() : aot.tryAgain()))
   router.handle('aot:searchSources', async (_from, query, limit) => {
     if (!aot.isReady()) return { hits: [], partial: true }
-    return aot.aotIndexRequest('searchSources', { search: text(query), limit: count(limit) })
+    return aot.aotIndexRequest('searchSources', {
+      search: optionalString(query),
+      limit: optionalCount(limit),
+    })
   })
   router.handle('aot:searchQuery', async (_from, query, limit) => {
     if (!aot.isReady()) return { hits: [], partial: true }
-    return aot.aotIndexRequest('searchQuery', { search: text(query), limit: count(limit) })
+    return aot.aotIndexRequest('searchQuery', { search: optionalString(query), limit: optionalCount(limit) })
   })
   return aot
 }
 
 function elementFilter(value: unknown): ElementFilter {
-  if (!isRecord(value)) return {}
-  const { model, type, search, limit, offset } = value
+  const { model, type, search, limit, offset } = fieldsOf(value)
   return {
-    model: text(model),
-    type: text(type),
-    search: text(search),
-    limit: count(limit),
-    offset: count(offset),
+    model: optionalString(model),
+    type: optionalString(type),
+    search: optionalString(search),
+    limit: optionalCount(limit),
+    offset: optionalCount(offset),
   }
 }
-
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const count = (value: unknown) => (typeof value === 'number' && value >= 0 ? Math.floor(value) : undefined)

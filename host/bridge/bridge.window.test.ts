@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs'
 import type { Frame } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { createLogFile } from '../log/log-file'
 import { PAGE_SEND } from '../shell/desktop-shell'
 import { startApplication } from '../testing/application'
 
@@ -8,8 +10,8 @@ const { page, dataFolder } = await startApplication()
 test('only the workbench page itself reaches the host', async () => {
   const address = page.url()
   const tryToQuit = (frame: Frame) =>
-    frame.evaluate((line) => {
-      const send = (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[line]
+    frame.evaluate((sendName) => {
+      const send = (globalThis as unknown as Record<string, ((text: string) => void) | undefined>)[sendName]
       send?.(JSON.stringify({ kind: 'send', channel: 'menu:relay', args: ['menu:quit'] }))
       return 'tarnForge' in globalThis
     }, PAGE_SEND)
@@ -19,11 +21,11 @@ test('only the workbench page itself reaches the host', async () => {
     frame.sandbox.add('allow-scripts')
     document.body.append(frame)
   })
-  await vi.waitFor(() => expect(page.frames()).toHaveLength(2))
+  await expect.poll(() => page.frames().length).toBe(2)
   expect(await tryToQuit(page.frames()[1]!)).toBe(false)
 
-  // The line is taken off the page's own window, and no other page comes into it.
-  expect(await page.evaluate((line) => line in globalThis, PAGE_SEND)).toBe(false)
+  // The send function is removed from the page's window, and the window can't navigate to another page.
+  expect(await page.evaluate((sendName) => sendName in globalThis, PAGE_SEND)).toBe(false)
   await expect(page.goto('data:text/html,a stranger')).rejects.toThrow('ERR_ABORTED')
   expect([page.url(), await page.evaluate(() => window.tarnForge.aot.root())]).toEqual([
     address,
@@ -31,8 +33,32 @@ test('only the workbench page itself reaches the host', async () => {
   ])
 })
 
-test('the window is named after the workspace folder, which two keys choose', async () => {
-  const title = (text: string) => vi.waitFor(async () => expect(await page.title()).toBe(text))
+test('a failed request carries its error code, and each unexpected page error is logged once', async () => {
+  const code = await page.evaluate(async (path) => {
+    const { aot, files, workspace } = window.tarnForge
+    const repeated = new Error('thrown twice')
+    const unsubscribe = workspace.onChanged(() => {
+      throw repeated
+    })
+    await workspace.clear()
+    await workspace.clear()
+    unsubscribe()
+    void aot.readFile('..')
+    return files.read(path).catch((error) => error.code)
+  }, `${dataFolder}/missing.xpp`)
+  expect(code).toBe('ENOENT')
+
+  const pageErrors = () =>
+    readFileSync(createLogFile(dataFolder).currentFile(), 'utf8')
+      .split('\n')
+      .filter((line) => line.includes('"channel":"page"'))
+  await expect
+    .poll(pageErrors)
+    .toEqual([expect.stringContaining('thrown twice'), expect.stringContaining('invalid path')])
+})
+
+test('the window is named after the workspace folder, which Ctrl+K Ctrl+O chooses', async () => {
+  const title = (text: string) => expect.poll(() => page.title()).toBe(text)
   await title('sample.xpp — Tarnforge')
   await page.evaluate((folder) => window.tarnForge.workspace.set(folder), `${dataFolder}/My  Fleet`)
   await title('My Fleet — Tarnforge')
@@ -46,6 +72,6 @@ test('the window is named after the workspace folder, which two keys choose', as
   await page.keyboard.press('k')
   await page.keyboard.press('o')
   await page.keyboard.up('Control')
-  // The shell's dialogs stand beside the body.
+  // The shell's dialogs are siblings of <body>.
   await page.waitForSelector('html > div')
 })

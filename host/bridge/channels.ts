@@ -14,11 +14,11 @@ import type { StatusPushes, StatusRequests } from '../status/channels'
 import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
 import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
-import type { bridgeTable } from './table'
+import type { bridgeTable, MENU_COMMAND_CHANNEL, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './table'
 
-// Each service describes its channels in its own channels.ts and is named here once.
+// Each service describes its channels in its own channels.ts and is listed here once.
 // A channel that no service describes yet carries `unknown`.
-export interface Requests
+interface Requests
   extends ActiveModelRequests,
     AotRequests,
     BuildRequests,
@@ -33,7 +33,7 @@ export interface Requests
     WebLinksRequests,
     WindowRequests,
     WorkspaceRequests {}
-export interface Sends extends LanguageSends, MenuSends, WindowSends {}
+interface Sends extends LanguageSends, MenuSends, WindowSends {}
 interface Pushes
   extends AotPushes,
     BuildPushes,
@@ -49,6 +49,21 @@ interface Pushes
     WindowPushes,
     WorkspacePushes {}
 
+type Table = typeof bridgeTable
+type Member = { [N in keyof Table]: Table[N][keyof Table[N]] }[keyof Table]
+type ChannelOfKind<Kind> = Extract<Member, { kind: Kind }>['channel']
+
+export type RequestChannel = ChannelOfKind<'request'>
+export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | typeof PAGE_ERROR_CHANNEL
+export type PushChannel = ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL
+
+/** Doesn't compile, and names the channel, when a service describes one that isn't in the table. */
+type InTable<Described extends Channel, Channel> = Described
+export type DescribedChannel =
+  | InTable<keyof Requests, RequestChannel>
+  | InTable<keyof Sends, SendChannel>
+  | InTable<keyof Pushes, PushChannel>
+
 type Call = (...args: never[]) => unknown
 type CallOf<Table, C> = C extends keyof Table
   ? Table[C] extends Call
@@ -62,7 +77,7 @@ export type PushPayload<C> = Parameters<CallOf<Pushes, C>>
 type Field<R, K> = K extends keyof R ? R[K] : unknown
 type Packed<F extends readonly unknown[], R> = Partial<{ -readonly [I in keyof F]: Field<R, F[I]> }>
 
-type MemberFace<M> = M extends { kind: 'push'; channel: infer C }
+type MemberFunction<M> = M extends { kind: 'push'; channel: infer C }
   ? (listener: (...payload: PushPayload<C>) => void) => () => void
   : M extends { kind: 'send'; channel: infer C }
     ? (...args: Parameters<CallOf<Sends, C>>) => void
@@ -72,16 +87,16 @@ type MemberFace<M> = M extends { kind: 'push'; channel: infer C }
         ? (...args: Parameters<RequestCall<C>>) => Promise<Awaited<ReturnType<RequestCall<C>>>>
         : never
 
-/** The object `tarnForge` on the page's window: the page's only way to the host. */
+/** The object `tarnForge` on the page's window: the page's only access to the host. */
 export type TarnForgeBridge = {
-  readonly [N in keyof typeof bridgeTable]: {
-    readonly [M in keyof (typeof bridgeTable)[N]]: MemberFace<(typeof bridgeTable)[N][M]>
+  readonly [N in keyof Table]: {
+    readonly [M in keyof Table[N]]: MemberFunction<Table[N][M]>
   }
 } & {
-  /** Hands a row of the title-bar menu to the host. */
+  /** Sends the chosen title-bar menu item to the host. */
   readonly menuRelay: (channel: string, ...args: unknown[]) => void
   readonly onMenuCommand: (listener: (channel: string, args: unknown[]) => void) => () => void
   readonly platform: string
-  /** Of the browser that draws the windows, and of the host's Node. */
+  /** The versions of the browser that draws the windows and of the host's Node. */
   readonly versions: { readonly shell: string; readonly runtime: string }
 }

@@ -1,9 +1,15 @@
-/** What travels between a page's bridge script and the host's router, as JSON text. */
+/** The messages between a page's bridge script and the host's router, sent as JSON. */
 export type PageMessage =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'send'; channel: string; args: unknown[] }
 
 export type HostMessage =
-  | { kind: 'answer'; id: number; value?: unknown }
-  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'response'; id: number; value?: unknown }
+  /** `code` is that of the thrown error, such as "ENOENT". */
+  | { kind: 'failure'; id: number; message: string; code?: string }
   | { kind: 'push'; channel: string; args: unknown[] }
+
+/** Rebuilds the error of a failed request, so that `errorCode` and `isMissing` work on it in the page too. */
+export function errorFromFailure({ message, code }: HostMessage & { kind: 'failure' }): Error {
+  return Object.assign(new Error(message), code && { code })
+}

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
 import { testPage } from '../testing/test-page'
 
-test('a call whose handler throws, or that has none, fails with the reason', async () => {
+test("a request fails with the message and code of its handler's error, or because it has no handler", async () => {
   const { router, request } = testPage()
   router.handle('aot:readFile', () => {
-    throw new Error('invalid path')
+    throw Object.assign(new Error('invalid path'), { code: 'EINVAL' })
   })
-  await expect(request('aot:readFile', '..')).rejects.toThrow('invalid path')
+  await expect(request('aot:readFile', '..')).rejects.toMatchObject({
+    message: 'invalid path',
+    code: 'EINVAL',
+  })
   await expect(request('designer:open', {})).rejects.toThrow('nothing answers "designer:open" yet')
   expect(await request('deployLedger:reveal')).toEqual({ ok: false, reason: 'no deployment ledger yet' })
 })

@@ -1,27 +1,28 @@
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
-import type { PushPayload, RequestCall, Requests, Sends } from './channels'
+import type { PushChannel, PushPayload, RequestCall, RequestChannel, SendChannel } from './channels'
 import type { HostMessage, PageMessage } from './messages'
-import { answerWithoutService } from './without-service'
+import { fallbackResponse } from './without-service'
 
 type Awaitable<T> = T | Promise<T>
-type Answer<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
-// Conditional, so that the compiler settles the channel before it looks at the handler: `ok: true` stays `true`.
-type Handler<C> = C extends string ? (from: ShellWindow, ...args: unknown[]) => Answer<C> : never
+type Response<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
+// Conditional, so that the compiler infers the channel before it checks the handler and doesn't widen `ok: true`.
+type Handler<C> = C extends string ? (from: ShellWindow, ...args: unknown[]) => Response<C> : never
 
 /**
- * Joins pages and services. Arguments arrive as the page sent them, so every handler checks its own;
- * the first one is the window that asked.
+ * Routes messages between pages and services, on the channels of `table.ts`. A handler receives the sender's
+ * window, then the page's arguments unchecked (see `arguments.ts`).
  */
 export interface Router {
-  /** Answers a request channel. One handler a channel. */
-  handle<C extends keyof Requests | (string & {})>(channel: C, handler: Handler<C>): void
+  /** Registers the only handler of a request channel. If it throws, the page's call is rejected. */
+  handle<C extends RequestChannel>(channel: C, handler: Handler<C>): void
   /** Listens to a one-way channel. */
-  on(channel: keyof Sends, listener: (from: ShellWindow, ...args: unknown[]) => void): void
-  push<C extends string>(to: ShellWindow, channel: C, ...payload: PushPayload<C>): void
+  on(channel: SendChannel, listener: (from: ShellWindow, ...args: unknown[]) => void): void
+  push<C extends PushChannel>(to: ShellWindow, channel: C, ...payload: PushPayload<C>): void
   /** Sends to every open window. */
-  broadcast<C extends string>(channel: C, ...payload: PushPayload<C>): void
-  /** Serves the page in this window until it closes. */
+  broadcast<C extends PushChannel>(channel: C, ...payload: PushPayload<C>): void
+  /** Routes the messages of this window's page until it closes. */
   connect(window: ShellWindow): void
 }
 
@@ -33,18 +34,18 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
     if (window.isOpen) window.post(JSON.stringify(message))
   }
 
-  async function answer(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
+  async function respond(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
     try {
       const handler = handlers.get(channel)
-      const value = handler ? await handler(window, ...args) : answerWithoutService(channel)
-      post(window, { kind: 'answer', id, value })
+      const value = handler ? await handler(window, ...args) : fallbackResponse(channel)
+      post(window, { kind: 'response', id, value })
     } catch (error) {
-      post(window, { kind: 'failure', id, message: messageOf(error) })
+      post(window, { kind: 'failure', id, message: messageOf(error), code: errorCode(error) || undefined })
     }
   }
 
   function receive(window: ShellWindow, message: PageMessage) {
-    if (message.kind === 'request') return void answer(window, message)
+    if (message.kind === 'request') return void respond(window, message)
     for (const listener of listeners.get(message.channel) ?? []) {
       try {
         listener(window, ...message.args)

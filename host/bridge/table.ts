@@ -1,24 +1,24 @@
 /**
- * Everything the workbench page can ask of the host: one line per ability, by namespace, member and channel.
+ * The host's API for the workbench page: one line per function, by namespace, member and channel.
  * The page's `tarnForge` object, its type and the host's router all come from this table.
  */
 
-/** The page calls, the host answers. With `fields`, the arguments travel as one record under these names. */
+/** A request with a response. With `fields`, the arguments are sent as one record under these names. */
 export interface RequestMember {
   kind: 'request'
   channel: string
   fields?: readonly string[]
   /** Fields that this member always sends. */
   fixed?: Readonly<Record<string, unknown>>
-  /** A missing or null first argument travels as an empty record. */
+  /** A missing or null first argument is sent as an empty record. */
   orEmpty?: boolean
 }
-/** The page tells the host something; there is no answer. */
+/** A one-way message from the page to the host. */
 interface SendMember {
   kind: 'send'
   channel: string
 }
-/** The page listens to what the host pushes. */
+/** A subscription to messages that the host pushes. */
 interface PushMember {
   kind: 'push'
   channel: string
@@ -325,3 +325,6 @@ export const bridgeTable = {
 /** The two members of `tarnForge` outside every namespace. */
 export const MENU_RELAY_CHANNEL = 'menu:relay'
 export const MENU_COMMAND_CHANNEL = 'menu:command'
+
+/** Used by the bridge script itself; `tarnForge` has no member for it. */
+export const PAGE_ERROR_CHANNEL = 'page:error'

@@ -1,8 +1,9 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import type { RequestChannel } from './channels'
 
 const REASON = 'this build has no such service yet'
 
-/** A service that comes takes its lines away. */
+/** Responses for services that aren't built yet. Remove a service's entries when it is added. */
 const unavailable: Readonly<Record<string, unknown>> = {
   'build:start': { building: false, module: null, lastResult: null, unavailableReason: REASON },
   'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
@@ -15,10 +16,10 @@ const unavailable: Readonly<Record<string, unknown>> = {
   'reportpreview:render': refuse(REASON),
   'term:create': refuse(REASON),
   'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },
-}
+} satisfies Partial<Record<RequestChannel, unknown>>
 
-/** For callers that can tell from the answer itself that nothing is there; every other call fails and says what is missing. */
-export function answerWithoutService(channel: string): unknown {
+/** Returns the "unavailable" response of a channel without a handler, or throws if the channel has none. */
+export function fallbackResponse(channel: string): unknown {
   if (Object.hasOwn(unavailable, channel)) return unavailable[channel]
   throw new Error(`nothing answers "${channel}" yet`)
 }

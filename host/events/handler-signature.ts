@@ -1,20 +1,21 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { delegateHandlerStub, frameworkEventHandlerStub } from '@tarn-forge/scaffolding'
+import { isNonEmptyString } from '../bridge/arguments'
 
 /** Writes the handler that a `HandlerSignatureRequest` asks for; whatever is wrong with it becomes the refusal. */
 export function buildHandlerSignature(request: unknown): IpcResult<{ signature: string }> {
-  if (!isRecord(request) || !isName(request.targetName)) return refuse('signature needs targetName')
+  if (!isRecord(request) || !isNonEmptyString(request.targetName)) return refuse('signature needs targetName')
   const { source, targetName, eventName, family = 'table', delegate, targetKind, delegateParams } = request
   try {
     if (source === 'framework') {
-      if (!isName(eventName)) return refuse('framework signature needs eventName')
+      if (!isNonEmptyString(eventName)) return refuse('framework signature needs eventName')
       return {
         ok: true,
         signature: frameworkEventHandlerStub({ family: `${family}`, event: eventName, targetName }),
       }
     }
-    if (!isName(delegate)) return refuse('delegate signature needs delegate')
+    if (!isNonEmptyString(delegate)) return refuse('delegate signature needs delegate')
     const signature = delegateHandlerStub({
       targetName,
       delegate,
@@ -26,8 +27,6 @@ export function buildHandlerSignature(request: unknown): IpcResult<{ signature: 
     return refuse(messageOf(error))
   }
 }
-
-const isName = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 function isParameter(value: unknown): value is { type: string; name: string } {
   return isRecord(value) && typeof value.type === 'string' && typeof value.name === 'string'

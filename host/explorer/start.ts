@@ -1,4 +1,5 @@
 import { type ErrorResult, messageOf } from '@tarn-forge/common/ipc-result'
+import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createFsOps } from './fs-ops'
 
@@ -27,22 +28,22 @@ export function startExplorerService(
     log: (line) => status.logLine('aot', line),
   })
 
-  router.handle('fsops:list', (_from, folder) => answer(() => ops.list(textOf(folder))))
-  router.handle('fsops:readFile', (_from, file) => answer(() => ops.readFile(textOf(file))))
+  router.handle('fsops:list', (_from, folder) => answer(() => ops.list(pathOrName(folder))))
+  router.handle('fsops:readFile', (_from, file) => answer(() => ops.readFile(pathOrName(file))))
   router.handle('fsops:createFile', (_from, folder, name) =>
-    answer(() => ops.createFile(textOf(folder), textOf(name))),
+    answer(() => ops.createFile(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:createFolder', (_from, folder, name) =>
-    answer(() => ops.createFolder(textOf(folder), textOf(name))),
+    answer(() => ops.createFolder(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:rename', (_from, entry, newName) =>
-    answer(() => ops.rename(textOf(entry), textOf(newName))),
+    answer(() => ops.rename(pathOrName(entry), pathOrName(newName))),
   )
   router.handle('fsops:remove', (_from, entry, permanent) =>
-    answer(() => ops.remove(textOf(entry), permanent === true)),
+    answer(() => ops.remove(pathOrName(entry), permanent === true)),
   )
   router.handle('fsops:reveal', (_from, entry) =>
-    answer<unknown>(async () => shell.reveal(await ops.locate(textOf(entry)))),
+    answer<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
   )
 }
 
@@ -54,7 +55,4 @@ async function answer<T>(work: () => Promise<T>): Promise<ErrorResult<T>> {
   }
 }
 
-function textOf(value: unknown): string {
-  if (typeof value !== 'string') throw new Error('expected a path or name as text')
-  return value
-}
+const pathOrName = (value: unknown) => requireString(value, 'expected a path or name as text')

@@ -1,8 +1,8 @@
 import { isAbsolute, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
 import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
@@ -47,7 +47,7 @@ export function startFilesService(
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    saveText(fsPath, text, typeof openedAs === 'string' ? openedAs : undefined)
+    saveText(fsPath, text, optionalString(openedAs))
     status.logLine('aot', `saved ${fsPath}`)
     const patience = text.length > LARGE_TEXT ? 0 : INDEX_PATIENCE_MS
     return { fsPath, reindexed: await Promise.race([reindex(fsPath), pause(patience, 0)]) }
@@ -86,15 +86,14 @@ export function startFilesService(
 
   router.handle('files:save-as-dialog', async (from, defaultFileName) => {
     if (selfTest) return selftestFilePath(getAotRoot())
-    const name = typeof defaultFileName === 'string' ? defaultFileName : ''
+    const name = optionalString(defaultFileName) ?? ''
     const defaultPath = isAbsolute(name) ? name : join(getAotRoot(), name)
     const fsPath = await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)
     return fsPath ? asInRoot(fsPath) : null
   })
 
   router.handle('files:read', async (_from, fsPath, knownAs) => {
-    if (typeof fsPath !== 'string') throw new Error('files:read needs a path')
-    const text = await readTextFile(fsPath)
+    const text = await readTextFile(requireString(fsPath, 'files:read needs a path'))
     return typeof knownAs === 'string' && textHash(text) === knownAs ? null : text
   })
 
@@ -119,8 +118,6 @@ function selftestFilePath(root: string): string {
 }
 
 function isConfirmQuestion(value: unknown): value is ConfirmQuestion {
-  if (!isRecord(value)) return false
-  const { message, detail, buttons } = value
-  const texts = Array.isArray(buttons) && buttons.length > 0 ? [message, detail, ...buttons] : [null]
-  return texts.every((text) => typeof text === 'string')
+  const { message, detail, buttons } = fieldsOf(value)
+  return isStringArray([message, detail]) && isStringArray(buttons) && buttons.length > 0
 }

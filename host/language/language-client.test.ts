@@ -50,7 +50,7 @@ function startHost(server = SERVER) {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const client = startLanguageService(host, program)
-  onTestFinished(client.stopXppLanguageServer)
+  onTestFinished(host.emitWillQuit)
   const lsp = () => host.status.snapshot().lsp
   return { ...host, client, lsp, log: () => host.status.logTail('lsp').map((line) => line.slice(9)) }
 }

@@ -1,5 +1,6 @@
 import { AUTO_SAVE_ROW, type MenuSpecRow, OPEN_AOT_FOLDER_ROW } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { PushChannel } from '../bridge/channels'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -68,7 +69,7 @@ export function startMenuService(
       case 'cancel-build':
         return cancelBuild()
       case 'resend':
-        return router.push<string>(window, row.channel, ...row.args)
+        return router.push<PushChannel>(window, row.channel, ...row.args)
       case 'forward':
         return router.push(window, 'menu:command', row.channel, ...row.args)
       case 'ignore':

@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { isNonEmptyString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 
 /** What the task center lists, watches and cancels. */
@@ -8,7 +9,7 @@ export function startOperationsService({
 }: Pick<HostContext, 'router' | 'operations'>): void {
   router.handle('lro:list', () => operations.list())
   router.handle('lro:cancel', (_from, opId) => {
-    if (typeof opId !== 'string' || opId === '') return refuse('lro:cancel expects an opId string')
+    if (!isNonEmptyString(opId)) return refuse('lro:cancel expects an opId string')
     if (operations.cancel(opId, 'cancelled from the task center')) return { ok: true }
     return refuse(`no cancellable operation ${opId}`)
   })

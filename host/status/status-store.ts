@@ -30,7 +30,7 @@ export type StatusStore = ReturnType<typeof createStatusStore>
 /** Entries that a log channel keeps. */
 const LOG_LINES = 200
 /** Entries that a reader gets who names no number. */
-export const LOG_TAIL = 80
+const LOG_TAIL = 80
 
 /** Below this many files a new count has begun, so the rate is measured afresh. */
 const RATE_RESTART_FILES = 500

@@ -1,3 +1,5 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { createRootSwitch } from '../aot/root-switch'
 import { createLogFile } from '../log/log-file'
 import { createLroRegistry } from '../operations/lro-registry'
 import { createSettingsFile } from '../settings/settings-file'
@@ -15,12 +17,14 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   const secrets = { lastsForRunOnly: true, values: () => ({}), set() {}, remove() {} }
   const page = testPage()
   const log = createLogFile(dataFolder)
+  const willQuit = createEmitter<[]>()
   let menus: MenuRow[] = []
   const parts: Partial<DesktopShell> = {
     version: '1.2.3',
     dataFolder,
     focusedWindow: () => null,
     windows: () => [page.window],
+    onWillQuit: willQuit.on,
     onWindowOpened: () => () => {},
     setMenu: (rows) => {
       menus = rows
@@ -34,8 +38,11 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     settings: createSettingsFile(dataFolder, secrets),
     status: createStatusStore(log, () => {}),
     operations: createLroRegistry(),
+    rootSwitch: createRootSwitch(),
     log,
     selfTest: false,
+    /** Runs the shutdown steps that the services registered. */
+    emitWillQuit: willQuit.emit,
     /** Clicks a row of the application menu by its label. */
     click(label: string, checked = false) {
       const row = find(menus, (row) => row.label === label)

@@ -1,4 +1,4 @@
-import type { HostMessage } from '../bridge/messages'
+import { errorFromFailure, type HostMessage } from '../bridge/messages'
 import { createRouter } from '../bridge/router'
 import type { ShellWindow } from '../shell/desktop-shell'
 
@@ -14,8 +14,8 @@ export function testPage() {
     post(text) {
       const message = JSON.parse(text) as HostMessage
       if (message.kind === 'push') pushes.push([message.channel, ...message.args])
-      else if (message.kind === 'answer') answers.get(message.id)?.resolve(message.value)
-      else answers.get(message.id)?.reject(new Error(message.message))
+      else if (message.kind === 'response') answers.get(message.id)?.resolve(message.value)
+      else answers.get(message.id)?.reject(errorFromFailure(message))
     },
     onMessage(listener) {
       deliver = listener

@@ -1,5 +1,5 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf } from '../bridge/arguments'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import { isAllowedWebLink, resolveWebClientBaseUrl } from './web-client-base'
@@ -21,7 +21,7 @@ export function startWebLinksService({
   const currentBase = () => resolveWebClientBaseUrl(getActiveProfile(settings))
 
   async function open(request: unknown) {
-    const url = isRecord(request) ? request.url : undefined
+    const { url } = fieldsOf(request)
     if (typeof url !== 'string') return refuse('weblinks:open expects exactly { url: string }')
     const { baseUrl } = currentBase()
     if (!isAllowedWebLink(url, baseUrl)) {

@@ -10,11 +10,10 @@ interface WorkbenchWindows {
   open(): Promise<ShellWindow>
 }
 
-interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'selfTest'> {
-  splash: Splash
-}
-
-export function createWorkbenchWindows({ shell, router, selfTest, splash }: Dependencies): WorkbenchWindows {
+export function createWorkbenchWindows(
+  { shell, router, selfTest }: Pick<HostContext, 'shell' | 'router' | 'selfTest'>,
+  { splash }: { splash: Splash },
+): WorkbenchWindows {
   const address = selfTest ? `${shell.pageAddress}?selftest=1` : shell.pageAddress
   const preload = bridgeScript({ platform: process.platform, runtime: process.versions.node })
 

@@ -1,5 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
@@ -137,7 +137,7 @@ export function createDocuments(): Documents {
     let isGone = false
     const text = await bridge.files.read(fileUriToPath(uri)!, track(model).hash).catch((error) => {
       // Other read errors don't mean that the file was deleted.
-      isGone = /^(ENOENT|ENOTDIR)\b/.test(messageOf(error))
+      isGone = ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
       return null
     })
     if (model.isDisposed()) return

@@ -31,7 +31,8 @@ beforeAll(async () => {
       disk[name] = text
       return { fsPath: `/${name}`, reindexed: 0 }
     }
-    const read = async (name: string) => disk[name] ?? Promise.reject(new Error('ENOENT: no such file'))
+    const read = async (name: string) =>
+      disk[name] ?? Promise.reject(Object.assign(new Error('no such file'), { code: 'ENOENT' }))
     answers['file.save'] = (uri, text) => write(nameOf(uri), text)
     answers['files.read'] = (path) => read(nameOf(path))
     answers['files.autoSave'] = false

@@ -8,7 +8,7 @@ import {
 } from '../table'
 import type { HostConnection } from './host-connection'
 
-/** Filled in by the host when it gives the script to a window. */
+/** Filled in by the host when it injects the script into a window. */
 declare const __TARN_FORGE_HOST__: { platform: string; runtime: string }
 
 type Listener = (...payload: unknown[]) => void

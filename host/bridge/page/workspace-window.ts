@@ -1,4 +1,5 @@
 import { matchesChord } from '@tarn-forge/common/chord'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostConnection } from './host-connection'
 
 const CHORD_TIMEOUT_MS = 1000
@@ -15,7 +16,7 @@ export function syncTitle(host: HostConnection): void {
       const title = `${pageTitle.startsWith(DIRTY_MARK) ? DIRTY_MARK : ''}${workspaceName} — Tarnforge`
       if (document.title === title) return
       document.title = title
-      // A title has no two blanks in a row, whatever the folder is called.
+      // Read it back, because the browser collapses consecutive spaces in a title.
       writtenTitle = document.title
     } else if (writtenTitle !== null) {
       writtenTitle = null
@@ -23,7 +24,7 @@ export function syncTitle(host: HostConnection): void {
     }
   }
 
-  function take(info: unknown) {
+  function setWorkspace(info: unknown) {
     const name = (info as { name?: unknown } | null | undefined)?.name
     workspaceName = typeof name === 'string' ? name : null
     apply()
@@ -40,8 +41,8 @@ export function syncTitle(host: HostConnection): void {
     apply()
   }
 
-  host.listen('workspace:changed', take)
-  host.request('workspace:get', []).then(take, () => {
+  host.listen('workspace:changed', setWorkspace)
+  host.request('workspace:get', []).then(setWorkspace, () => {
     // The title stays the page's own until the first "workspace:changed".
   })
   if (document.head) observe()
@@ -55,16 +56,14 @@ export function installWorkspaceChord(host: HostConnection): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      // The first key's Ctrl may be pressed anew for the second one.
+      // Ctrl may be released and pressed again between the two keys.
       if (event.key === 'Control' || event.key === 'Meta') return
       const isArmed = event.timeStamp - armedAt <= CHORD_TIMEOUT_MS
       armedAt = matchesChord(event, 'Ctrl+K') ? event.timeStamp : Number.NEGATIVE_INFINITY
       if (!isArmed || !matchesChord(event, 'Ctrl+O')) return
       event.preventDefault()
       event.stopPropagation()
-      host.request('workspace:choose', []).catch(() => {
-        // The host says itself why a folder can't be opened.
-      })
+      host.request('workspace:choose', []).catch(reportUnexpected)
     },
     { capture: true },
   )
