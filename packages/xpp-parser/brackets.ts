@@ -3,13 +3,13 @@ import { K } from './kinds'
 import type { Tokens } from './lexer'
 
 /**
- * Which bracket closes which. Knowing it ahead lets the parser tell a container from an attribute at once, and
- * gives a mistake its place: a "(" without a partner is the one to complain about.
+ * Matches brackets before parsing. This lets the parser distinguish a container from an attribute list without
+ * backtracking, and report an error at the bracket that is actually unmatched.
  */
 export class Brackets {
-  /** For an opening bracket, the index of the token that closes it; 0 where none does. Other entries are stale. */
+  /** For an opening bracket, the index of its closing token, or 0 if unmatched. Other entries are stale. */
   partners = new Int32Array(1024)
-  /** How many "{" nothing closes, and how many "}" close nothing. */
+  /** The numbers of unmatched "{" and unmatched "}". */
   unclosed = 0
   unopened = 0
 
@@ -38,7 +38,7 @@ export class Brackets {
           stack[depth++] = at
           break
         case K.brace_close: {
-          // Whatever is still open inside the braces stays without a partner.
+          // Brackets that are still open inside the braces stay unmatched.
           let open = depth - 1
           while (open >= 0 && kinds[stack[open]!] !== K.brace_open) open--
           depth = Math.max(open, 0)
@@ -48,7 +48,7 @@ export class Brackets {
         }
         default: {
           let open = depth - 1
-          const lowest = Math.max(0, depth - NEAR)
+          const lowest = Math.max(0, depth - MAX_MATCH_DISTANCE)
           while (open >= lowest && kinds[stack[open]!] !== kind - 1 && kinds[stack[open]!] !== K.brace_open)
             open--
           if (open >= lowest && kinds[stack[open]!] === kind - 1) {
@@ -62,36 +62,36 @@ export class Brackets {
   }
 }
 
-/** How many open brackets a stray ")" or "]" is held against. */
-const NEAR = 8
+/** How many enclosing open brackets are searched for the partner of a ")" or "]". */
+const MAX_MATCH_DISTANCE = 8
 
 interface OpenBrace {
   indent: number
   isClass: boolean
   isSwitch: boolean
-  /** How many "if" and "try" directly inside could still take an "else", or a "catch". */
+  /** The numbers of "if" and "try" directly in this block that could still take an "else" or a "catch". */
   ifs: number
   tries: number
-  /** Whether the line goes on behind the brace, so that the block should end on it too. */
+  /** Whether code follows the brace on its line, in which case the block should end on that line too. */
   isInline: boolean
-  /** Whether the first line inside stands deeper than the brace; undefined before that line. */
+  /** Whether the first line of the block is indented more than the brace; undefined until that line is reached. */
   isIndented?: boolean
-  /** The first token inside that stands no deeper than the brace: before it, the block should have ended. */
+  /** The first token of the block that is not indented more than the brace. The block should have ended before it. */
   outdented: number
 }
 
 /**
- * Finds the blocks whose "}" is missing, and the "}" too many, by the indentation of the lines. Where only the
- * count of braces were known, a missing one would show at the end of the text, far from its place.
+ * Locates missing and surplus "}" from the indentation. Counting braces alone would report a missing one at the end
+ * of the text, far from where it belongs. Runs only when the braces are unbalanced.
  *
- * A "}" that is missing goes in as a token of no width; one too many becomes a `stray_brace`. What indentation
- * doesn't tell stays as it is.
+ * A missing "}" is inserted as a zero-width token; a surplus one becomes a `stray_brace`. Cases that the
+ * indentation does not decide are left unchanged.
  */
 export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, brackets: Brackets): void {
-  const { kinds, starts, freshLines, count } = tokens
+  const { kinds, starts, firstOnLine, count } = tokens
   let { unclosed, unopened } = brackets
   const insertions: number[] = []
-  // The first entry stands for the text outside all braces.
+  // The first entry represents the top level, outside all braces.
   const open = [openBrace(-1, false)]
   let block = open[0]!
   let statement = 0
@@ -106,7 +106,7 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
 
   for (let at = 0; at < count; at++) {
     const kind = kinds[at]!
-    // The ";" in the header of a "for" ends nothing, but the ":" of a label does.
+    // A ";" in a "for" header does not end a statement, but the ":" of a case label does.
     if (kind === K.paren_open && at > headerEnd) headerEnd = brackets.partners[at]!
     const previous = kinds[at - 1]!
     const isLabel = kinds[statement] === K.case || kinds[statement] === K.default
@@ -114,12 +114,12 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
       at === 0 || (at > headerEnd && (boundaries.has(previous) || (isLabel && previous === K.colon)))
     if (isBoundary) statement = at
     if (kind === K.brace_open) {
-      const line = freshLines[at] ? at : statement
+      const line = firstOnLine[at] ? at : statement
       const indent = indentation(text, lines, starts[line]!)
-      block = openBrace(indent, freshLines[at + 1] === 0, kinds.subarray(statement, at))
+      block = openBrace(indent, firstOnLine[at + 1] === 0, kinds.subarray(statement, at))
       open.push(block)
     } else if (kind === K.brace_close) {
-      const indent = freshLines[at] ? indentation(text, lines, starts[at]!) : undefined
+      const indent = firstOnLine[at] ? indentation(text, lines, starts[at]!) : undefined
       if (indent !== undefined) {
         while (unclosed > 0 && open.length > 2 && block.indent > indent) closeBefore(block.outdented || at)
       }
@@ -131,15 +131,15 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
         block = open[open.length - 1]!
       }
     } else if (unclosed > 0) {
-      // An "else" or "catch" with nothing before it in its block belongs behind that block.
+      // An "else" or "catch" without a matching "if" or "try" in its block means that the block has ended.
       const isOrphan =
         (kind === K.else && block.ifs <= 0) || ((kind === K.catch || kind === K.finally) && block.tries === 0)
       if (isOrphan && open.length > 1) closeBefore(at)
       if (kind === K.if) block.ifs++
       if (kind === K.else) block.ifs--
       if (kind === K.try) block.tries++
-      if (freshLines[at] && isBoundary && !block.outdented && !isFlush(kind, block)) {
-        // One column is no indentation: it is left over where "} while" lost its brace.
+      if (firstOnLine[at] && isBoundary && !block.outdented && !isOftenUnindented(kind, block)) {
+        // One extra column does not count as indentation: it is what remains when "} while" loses its brace.
         const isDeeper = indentation(text, lines, starts[at]!) > block.indent + 1
         block.isIndented ??= isDeeper
         if (!isDeeper && block.isInline) closeBefore(at)
@@ -147,7 +147,7 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
       }
     }
   }
-  // What is still open ends with the text, unless its lines tell better.
+  // Blocks that are still open end at their first outdented line, if any, and otherwise at the end of the text.
   for (const { isClass, isIndented, outdented } of open) {
     if (unclosed > 0 && !isClass && isIndented && outdented) {
       insertions.push(outdented)
@@ -169,17 +169,17 @@ function openBrace(indent: number, isInline: boolean, header = new Uint8Array())
   }
 }
 
-/** After these a statement or a member begins. */
+/** Tokens after which a statement or a member begins. */
 const boundaries = new Set<K>([K.semicolon, K.brace_open, K.brace_close, K.macro_name])
 
-/** What often stands as far left as the braces around it. */
-function isFlush(kind: K, { isSwitch }: OpenBrace): boolean {
+/** Macros and case labels are often written at the indentation of the enclosing braces. */
+function isOftenUnindented(kind: K, { isSwitch }: OpenBrace): boolean {
   return kind === K.macro_name || (isSwitch && (kind === K.case || kind === K.default))
 }
 
 const TAB = 4
 
-/** The column at which the text of the offset's line begins. */
+/** Returns the indentation, in columns, of the line that contains the offset. */
 export function indentation(text: string, lines: LineStarts, offset: number): number {
   const start = lines.startOf(lines.lineAt(offset))
   let end = start
@@ -187,35 +187,35 @@ export function indentation(text: string, lines: LineStarts, offset: number): nu
   return columnBetween(text, start, end)
 }
 
-/** How many columns the text between two offsets of one line takes. */
+/** Returns the width in columns of the text between two offsets on one line. */
 export function columnBetween(text: string, start: number, end: number): number {
   let column = 0
   for (let at = start; at < end; at++) column += text[at] === '\t' ? TAB - (column % TAB) : 1
   return column
 }
 
-function insertClosingBraces(tokens: Tokens, places: number[]): void {
-  places.sort((a, b) => a - b)
+function insertClosingBraces(tokens: Tokens, positions: number[]): void {
+  positions.sort((a, b) => a - b)
   const end = tokens.count
-  while (end + places.length >= tokens.kinds.length) tokens.grow()
-  const { kinds, starts, ends, freshLines } = tokens
+  while (end + positions.length >= tokens.kinds.length) tokens.grow()
+  const { kinds, starts, ends, firstOnLine } = tokens
   let from = end
-  let to = end + places.length
+  let to = end + positions.length
   tokens.count = to
-  while (places.length > 0) {
-    // Everything from the last place on moves up, then its brace goes in before it.
-    const place = places.pop()!
-    for (; from >= place; from--, to--) {
+  while (positions.length > 0) {
+    // Shift the tokens from the last insertion point onwards, then insert the brace before them.
+    const position = positions.pop()!
+    for (; from >= position; from--, to--) {
       kinds[to] = kinds[from]!
       starts[to] = starts[from]!
       ends[to] = ends[from]!
-      freshLines[to] = freshLines[from]!
+      firstOnLine[to] = firstOnLine[from]!
     }
-    const previousEnd = ends[place - 1] ?? 0
+    const previousEnd = ends[position - 1] ?? 0
     kinds[to] = K.brace_close
     starts[to] = previousEnd
     ends[to] = previousEnd
-    freshLines[to] = 0
+    firstOnLine[to] = 0
     to--
   }
 }

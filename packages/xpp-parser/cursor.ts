@@ -1,26 +1,30 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { Brackets, columnBetween, indentation, repairBraces } from './brackets'
 import { type Field, isWord, K, Trait, traits } from './kinds'
-import { type Condition, type Extra, Tokens, tokenize, widened } from './lexer'
+import { copyInto, Tokens, type Trivia, tokenize, type Variant } from './lexer'
+import { MacroContext } from './macro-context'
 import { FIELD_SHIFT, KIND_MASK, MISSING, type NodeColumns, XppTree } from './tree'
 
-/** Nesting beyond this is read without structure: no real code has it, and the call stack has an end. */
+/** Deeper nesting is parsed as a flat token list, to avoid a stack overflow. Real code never reaches it. */
 const MAX_DEPTH = 200
 
-/** A text with more braces out of place is no code that someone is writing. */
+/** A text with more unmatched braces than this is not X++ being edited, so no repair is attempted. */
 const MAX_REPAIRS = 100
 
-/** Scratch columns larger than this are given back after the parse. */
-const KEPT_NODES = 1 << 20
+/** Scratch buffers larger than this are released after the parse. */
+const MAX_RETAINED_NODES = 1 << 20
+
+/** Aborts the attempt to parse a statement without layout. Allocated once, since a stack trace is expensive. */
+const NEEDS_LAYOUT = new Error('the statement does not parse without layout')
 
 /**
- * Reads tokens and writes nodes. The grammar on top of it calls `open` where a node begins, `leaf` for each
- * token, and `close` where the node ends; a node thus takes in everything written since its `open`, and an
- * operator that comes after its left side still gets a node around both.
+ * Reads tokens and writes nodes. The grammar calls `open` where a node begins, `leaf` for each token, and `close`
+ * where the node ends. A node contains everything written since its `open`, so a binary expression can wrap a left
+ * operand that was already written.
  *
- * Nodes are written children first. `finish` turns them round, into the order that a tree is read in.
+ * Nodes are written in post-order; `finish` converts them to the pre-order that `XppTree` uses.
  */
-export class Cursor {
+export abstract class Cursor {
   protected text = ''
   protected tokens = new Tokens()
   /** The index of the next token, and its kind. */
@@ -29,25 +33,31 @@ export class Cursor {
   protected kinds!: Uint8Array
   protected starts!: Int32Array
   protected ends!: Int32Array
-  protected freshLines!: Uint8Array
+  /** 1 for the first token on a line while recovering from an error, otherwise all 0. See `parseWithRecovery`. */
+  protected firstOnLine!: Uint8Array
   protected partners!: Int32Array
-  /** How many "}" close nothing: a "{" is missing somewhere. */
+  /** The number of unmatched "}". Each one means that a "{" is missing somewhere. */
   protected strayBraces = 0
-  /** How many "{" still wait for a "}" that the text lacks, at a place that indentation didn't tell. */
+  /** The number of unclosed "{" whose missing "}" could not be located from the indentation. */
   protected unclosedBraces = 0
   protected depth = 0
   protected errorCount = 0
   /**
-   * The token at which the last error was reported, and the first one on a later line. One mistake gives one
-   * error; what else seems wrong on its line is nearly always a consequence.
+   * The token of the last error, and the first token on a later line. Further errors before that line are
+   * suppressed, because they are nearly always caused by the first.
    */
   private errorPos = -1
   private errorEnd = -1
 
+  private noLineBreaks = new Uint8Array(0)
+  /** The first tokens of statements that failed to parse without layout. Avoids exponential retries. */
+  private readonly failedStatements = new Set<number>()
+  private macroContext?: MacroContext
+
   private brackets = new Brackets()
   private lines?: LineStarts
-  private nextExtra = 0
-  private nextExtraStart = 0
+  private nextTrivia = 0
+  private nextTriviaStart = 0
 
   private count = 0
   private capacity = 0
@@ -56,11 +66,14 @@ export class Cursor {
   private nodeEnds = new Int32Array(0)
   private sizes = new Int32Array(0)
 
-  protected begin(text: string, leaveOut?: Condition): void {
+  /** Resets the grammar's state within a statement, which an aborted attempt leaves behind. */
+  protected abstract resetNesting(): void
+
+  protected begin(text: string, variant?: Variant): void {
     const { tokens, brackets } = this
     this.text = text
     this.lines = undefined
-    tokenize(text, tokens, leaveOut)
+    tokenize(text, tokens, variant)
     brackets.match(tokens)
     this.strayBraces = brackets.unopened
     const unmatched = brackets.unclosed + brackets.unopened
@@ -72,7 +85,11 @@ export class Cursor {
     this.kinds = tokens.kinds
     this.starts = tokens.starts
     this.ends = tokens.ends
-    this.freshLines = tokens.freshLines
+    if (this.noLineBreaks.length !== tokens.kinds.length)
+      this.noLineBreaks = new Uint8Array(tokens.kinds.length)
+    this.firstOnLine = this.noLineBreaks
+    this.failedStatements.clear()
+    this.macroContext = undefined
     this.partners = brackets.partners
     this.pos = 0
     this.kind = this.kinds[0]!
@@ -81,19 +98,19 @@ export class Cursor {
     this.errorPos = -1
     this.errorEnd = -1
     this.count = 0
-    this.nextExtra = -1
-    this.stepExtra()
+    this.nextTrivia = -1
+    this.advanceTrivia()
   }
 
-  /** Puts everything written under one root and makes the tree. */
+  /** Wraps all written nodes in a root node and builds the tree. */
   protected finish(root: K): XppTree {
     this.open()
     this.write(root, 0, this.text.length, this.count + 1)
-    const columns = this.readingOrder()
+    const columns = this.toPreorder()
     const tree = new XppTree(this.text, columns, this.errorCount)
     this.text = ''
-    this.tokens.extras.length = 0
-    if (this.capacity > KEPT_NODES) {
+    this.tokens.trivia.length = 0
+    if (this.capacity > MAX_RETAINED_NODES) {
       this.resizeNodes(0)
       this.tokens = new Tokens()
       this.brackets = new Brackets()
@@ -101,13 +118,48 @@ export class Cursor {
     return tree
   }
 
+  /**
+   * Runs `rule`, which parses one statement or member, with line breaks and indentation hidden from it, so that
+   * layout cannot make valid code an error. If that fails, parses it again with layout visible, to find where the
+   * unfinished statement most likely ends. Nested statements each make this decision for themselves.
+   */
+  protected parseWithRecovery(rule: () => void): void {
+    const { firstOnLine, pos } = this
+    const hasFailed = this.failedStatements.size > 0 && this.failedStatements.has(pos)
+    if (hasFailed || !this.tryWithoutLayout(rule)) {
+      this.failedStatements.add(pos)
+      this.firstOnLine = this.tokens.firstOnLine
+      this.resetNesting()
+      rule.call(this)
+    }
+    this.firstOnLine = firstOnLine
+  }
+
+  /** Returns false, with the cursor rewound, if `rule` meets a syntax error. */
+  private tryWithoutLayout(rule: () => void): boolean {
+    const { pos, count, depth, nextTrivia, errorCount, errorPos, errorEnd, strayBraces, unclosedBraces } =
+      this
+    this.firstOnLine = this.noLineBreaks
+    try {
+      rule.call(this)
+      return true
+    } catch (error) {
+      if (error !== NEEDS_LAYOUT) throw error
+      Object.assign(this, { pos, count, depth, errorCount, errorPos, errorEnd, strayBraces, unclosedBraces })
+      this.kind = this.kinds[pos]!
+      this.nextTrivia = nextTrivia - 1
+      this.advanceTrivia()
+      return false
+    }
+  }
+
   // Reading
 
-  protected next(ahead = 1): K {
+  protected peek(ahead = 1): K {
     return this.kinds[this.pos + ahead]!
   }
 
-  /** Asks anew where the compiler still believes in the kind of an earlier token. */
+  /** Use instead of `this.kind === kind` where TypeScript still narrows `this.kind` to an earlier token's kind. */
   protected isAt(kind: K): boolean {
     return this.kind === kind
   }
@@ -116,12 +168,17 @@ export class Cursor {
     return (traits[this.kind]! & trait) !== 0
   }
 
-  /** Whether the next token is the first on its line. */
-  protected get fresh(): boolean {
-    return this.freshLines[this.pos] === 1
+  /** Whether the next token is the first on its line. Always false while layout is hidden. */
+  protected get atLineStart(): boolean {
+    return this.firstOnLine[this.pos] === 1
   }
 
-  /** The column at which the line of a token begins. */
+  /** Whether the token is the first on its line, even while layout is hidden. For macros and error recovery. */
+  protected startsLine(token: number): boolean {
+    return this.tokens.firstOnLine[token] === 1
+  }
+
+  /** Returns the indentation of the token's line. */
   protected indentAt(token: number): number {
     return indentation(this.text, this.lineStarts, this.starts[token]!)
   }
@@ -131,7 +188,7 @@ export class Cursor {
     return columnBetween(this.text, this.lineStarts.startOf(this.lineStarts.lineAt(start)), start)
   }
 
-  /** Enters one level of nesting, unless there are too many; `leave` goes back. */
+  /** Enters one nesting level, or returns false at the depth limit. Pair with `leave`. */
   protected enter(): boolean {
     if (this.depth >= MAX_DEPTH) return false
     this.depth++
@@ -144,13 +201,13 @@ export class Cursor {
 
   // Writing
 
-  /** Begins a node at the next token and answers the mark that `close` wants. */
+  /** Begins a node at the next token and returns the mark to pass to `close`. */
   protected open(): number {
-    if (this.nextExtraStart < this.starts[this.pos]!) this.writeExtras()
+    if (this.nextTriviaStart < this.starts[this.pos]!) this.writeLeadingTrivia()
     return this.count
   }
 
-  /** Writes the next token as it is, and goes on. */
+  /** Writes the next token as a leaf node and advances. */
   protected leaf(): void {
     this.leafAs(this.kind)
   }
@@ -158,31 +215,31 @@ export class Cursor {
   protected leafAs(kind: K): void {
     const { pos } = this
     const start = this.starts[pos]!
-    if (this.nextExtraStart < start) this.writeExtras()
+    if (this.nextTriviaStart < start) this.writeLeadingTrivia()
     this.write(kind, start, this.ends[pos]!, 1)
     this.kind = this.kinds[pos + 1]!
     this.pos = pos + 1
   }
 
-  /** Passes the next token without a node of its own: only the node around it has its text. */
-  protected pass(): void {
+  /** Advances without writing a node, so that the token belongs directly to the enclosing node. */
+  protected advance(): void {
     this.kind = this.kinds[++this.pos]!
   }
 
   /** Ends a node that holds everything written since `mark`. */
   protected close(kind: K, mark: number): void {
     const { count } = this
-    if (mark === count) this.write(kind, this.gap, this.gap, 1)
+    if (mark === count) this.write(kind, this.lastEnd, this.lastEnd, 1)
     else this.write(kind, this.nodeStarts[mark]!, this.nodeEnds[count - 1]!, count - mark + 1)
   }
 
-  /** As `close`, for a node that may begin with a passed token: `start` is where that one stands. */
+  /** Like `close`, for a node that begins at offset `start` with a token skipped by `advance`. */
   protected closeFrom(start: number, kind: K, mark: number): void {
     const from = mark < this.count ? Math.min(start, this.nodeStarts[mark]!) : start
-    this.write(kind, from, this.gap, this.count - mark + 1)
+    this.write(kind, from, this.lastEnd, this.count - mark + 1)
   }
 
-  /** Names the last node that was written, in the node that will hold it. */
+  /** Sets the field name that the last written node has in its parent. */
   protected tag(field: Field): void {
     this.infos[this.count - 1]! |= field << FIELD_SHIFT
   }
@@ -199,25 +256,34 @@ export class Cursor {
   // Errors
 
   /**
-   * Notes an error before the next token; false when its line has one already. That is the line of the last
-   * token, when the next one begins another.
+   * Records an error before the next token. Returns false if it is suppressed, because a macro could explain it or
+   * the line of `token` already has an error. Throws `NEEDS_LAYOUT` while layout is hidden.
    */
-  protected error(token = this.fresh ? this.pos - 1 : this.pos): boolean {
+  protected error(expected?: K, token = this.startsLine(this.pos) ? this.pos - 1 : this.pos): boolean {
+    if (this.isExplainedByMacro(expected)) return false
+    // Parsing a block again would not move its missing brace: `repairBraces` has already placed it.
+    if (this.firstOnLine === this.noLineBreaks && expected !== K.brace_close) throw NEEDS_LAYOUT
     if (token < this.errorEnd || this.errorPos === this.pos) return false
     this.errorCount++
-    this.blame()
+    this.markErrorLine()
     return true
   }
 
-  private blame(): void {
-    this.errorPos = this.pos
-    this.errorEnd = Math.max(this.pos, this.errorEnd)
-    while (!this.freshLines[this.errorEnd]) this.errorEnd++
+  protected isExplainedByMacro(expected?: K, token = this.pos): boolean {
+    if (!this.tokens.hasMacros) return false
+    this.macroContext ??= new MacroContext(this.tokens, this.partners)
+    return this.macroContext.explainsError(token, expected)
   }
 
-  /** Writes a node of no width for what should stand after the last token. */
+  private markErrorLine(): void {
+    this.errorPos = this.pos
+    this.errorEnd = Math.max(this.pos, this.errorEnd)
+    while (!this.startsLine(this.errorEnd)) this.errorEnd++
+  }
+
+  /** Writes a zero-width missing node after the last token. */
   protected missing(kind: K): void {
-    if (this.error()) this.write(kind | MISSING, this.gap, this.gap, 1)
+    if (this.error(kind)) this.write(kind | MISSING, this.lastEnd, this.lastEnd, 1)
   }
 
   protected accept(kind: K): boolean {
@@ -239,38 +305,39 @@ export class Cursor {
       this.leaf()
       return
     }
-    // Comments behind the last token's line belong to the block as long as they stand deeper than the braces. One
-    // column deeper is where "} // end" lost its brace.
+    // Trailing comments belong to the block while they are indented more than its braces. One extra column does not
+    // count: it is what remains when "} // end" loses its brace.
     const inner = this.indentAt(opening) + 1
     const limit = this.kind === K.brace_close ? this.starts[pos + 1]! : this.starts[pos]!
-    while (this.nextExtraStart < limit) {
-      const isFresh = this.lineStarts.lineAt(this.nextExtraStart) > this.lineStarts.lineAt(this.gap)
-      if (isFresh && indentation(this.text, this.lineStarts, this.nextExtraStart) <= inner) break
-      this.writeExtra()
+    while (this.nextTriviaStart < limit) {
+      const isOnNewLine = this.lineStarts.lineAt(this.nextTriviaStart) > this.lineStarts.lineAt(this.lastEnd)
+      if (isOnNewLine && indentation(this.text, this.lineStarts, this.nextTriviaStart) <= inner) break
+      this.writeTrivia()
     }
     this.missing(K.brace_close)
     if (this.kind !== K.brace_close) {
       if (this.unclosedBraces > 0) this.unclosedBraces--
       return
     }
-    this.pass()
-    this.blame()
+    this.advance()
+    this.markErrorLine()
   }
 
   /**
-   * Puts at least one token into an ERROR node, and more until `stop` says so; whole bracket pairs at a time.
-   * Behind an error at the same place the tokens are only set apart: they belong to that mistake.
+   * Wraps tokens in an ERROR node until `stop` returns true: at least one, and bracket pairs as a whole. If the
+   * error is suppressed, the node is `skipped_text` instead.
    */
   protected skip(stop: () => boolean): void {
     const mark = this.open()
-    const isNew = this.error(this.pos)
+    const isMacroCode = this.isExplainedByMacro()
+    const isNew = this.error(undefined, this.pos)
     do this.skipOne()
     while (this.kind !== K.end_of_file && !stop())
     this.close(isNew ? K.ERROR : K.skipped_text, mark)
-    this.blame()
+    if (!isMacroCode) this.markErrorLine()
   }
 
-  /** Writes one token, or a whole pair of brackets with everything inside, without structure. */
+  /** Writes one token, or a bracket pair with its contents, as a flat list of leaves. */
   protected skipOne(): void {
     const { kind, pos } = this
     const isOpening = kind === K.paren_open || kind === K.bracket_open || kind === K.brace_open
@@ -280,10 +347,10 @@ export class Cursor {
     }
   }
 
-  // The inner working
+  // Internals
 
-  /** Where the last token ended, or the last comment that was written since. */
-  private get gap(): number {
+  /** The end offset of the last token, or of the last comment written after it. */
+  private get lastEnd(): number {
     const token = this.pos > 0 ? this.ends[this.pos - 1]! : 0
     return this.count > 0 ? Math.max(token, this.nodeEnds[this.count - 1]!) : token
   }
@@ -293,25 +360,25 @@ export class Cursor {
     return this.lines
   }
 
-  /** Comments and directives go before the node that begins with the next token, not into it. */
-  private writeExtras(): void {
+  /** Writes pending comments and directives, so that they precede the node that begins with the next token. */
+  private writeLeadingTrivia(): void {
     const limit = this.starts[this.pos]!
-    while (this.nextExtraStart < limit) this.writeExtra()
+    while (this.nextTriviaStart < limit) this.writeTrivia()
   }
 
-  private writeExtra(): void {
-    const { kind, start, end, missing }: Extra = this.tokens.extras[this.nextExtra]!
+  private writeTrivia(): void {
+    const { kind, start, end, missing }: Trivia = this.tokens.trivia[this.nextTrivia]!
     if (missing) {
       this.errorCount++
       this.write(missing | MISSING, end, end, 1)
     }
     this.write(kind, start, end, missing ? 2 : 1)
-    this.stepExtra()
+    this.advanceTrivia()
   }
 
-  private stepExtra(): void {
-    const extra = this.tokens.extras[++this.nextExtra]
-    this.nextExtraStart = extra ? extra.start : Number.MAX_SAFE_INTEGER
+  private advanceTrivia(): void {
+    const item = this.tokens.trivia[++this.nextTrivia]
+    this.nextTriviaStart = item ? item.start : Number.MAX_SAFE_INTEGER
   }
 
   private write(info: number, start: number, end: number, size: number): void {
@@ -326,13 +393,13 @@ export class Cursor {
   private resizeNodes(capacity: number): void {
     const kept = Math.min(capacity, this.capacity)
     this.capacity = capacity
-    this.infos = widened(this.infos.subarray(0, kept), new Uint16Array(capacity))
-    this.nodeStarts = widened(this.nodeStarts.subarray(0, kept), new Int32Array(capacity))
-    this.nodeEnds = widened(this.nodeEnds.subarray(0, kept), new Int32Array(capacity))
-    this.sizes = widened(this.sizes.subarray(0, kept), new Int32Array(capacity))
+    this.infos = copyInto(this.infos.subarray(0, kept), new Uint16Array(capacity))
+    this.nodeStarts = copyInto(this.nodeStarts.subarray(0, kept), new Int32Array(capacity))
+    this.nodeEnds = copyInto(this.nodeEnds.subarray(0, kept), new Int32Array(capacity))
+    this.sizes = copyInto(this.sizes.subarray(0, kept), new Int32Array(capacity))
   }
 
-  private readingOrder(): NodeColumns {
+  private toPreorder(): NodeColumns {
     const { count, infos, nodeStarts, nodeEnds, sizes } = this
     const tree: NodeColumns = {
       infos: new Uint16Array(count),
@@ -341,8 +408,8 @@ export class Cursor {
       sizes: new Int32Array(count),
       parents: new Int32Array(count),
     }
-    // From the last node to the first: the root, its last child, that one's last child and so on. `end` is where
-    // the next child to the left must end.
+    // Walk backwards: the root, its last child, the last child of that, and so on. `end` is the output index at
+    // which the next subtree must end.
     const outer: number[] = []
     let parent = -1
     let end = count

@@ -1,40 +1,68 @@
 import { Field, isWord, K, Trait, traits } from './kinds'
-import type { Condition } from './lexer'
+import type { Variant } from './lexer'
 import { isMacroText } from './macro-text'
 import { followsName, Statements } from './statements'
 import type { XppTree } from './tree'
 
-/** Classes and their members, and the text as a whole. */
+/** Parses the top level of a text, classes and their members. */
 export class XppParser extends Statements {
-  /** The syntax tree of any text. Mistakes become ERROR and missing nodes in it; nothing is ever thrown. */
+  /** Parses any text without throwing. Syntax errors become ERROR and missing nodes. */
   parse(text: string): XppTree {
-    const tree = this.attempt(text)
+    const tree = this.parseVariant(text)
     if (tree.errorCount === 0) return tree
-    if (isMacroText(this.tokens)) return this.flat(text)
-    if (!this.tokens.hasConditions) return tree
-    // Under #if and #ifnot there may be two versions of one piece of code, which fit only one at a time. Each
-    // version must do without errors of its own.
-    const versions = [this.attempt(text, '#ifnot'), this.attempt(text, '#if')]
+    if (isMacroText(this.tokens)) return this.parseAsTokens(text)
+    const { hasConditions, hasNestedComments } = this.tokens
+    if (hasNestedComments) {
+      // What looked like the end of a nested comment may be code after it, such as the string "*/*".
+      const flat = this.parseVariant(text, { flatComments: true })
+      if (flat.errorCount === 0) return flat
+    }
+    if (!hasConditions) return tree
+    // #if and #ifnot may hold alternative versions of the same code, which only parse one at a time. Parse each
+    // version separately and keep the one with more errors, so that both must be valid.
+    const versions = [
+      this.parseVariant(text, { excluded: '#ifnot' }),
+      this.parseVariant(text, { excluded: '#if' }),
+    ]
     const worst = versions.reduce((a, b) => (b.errorCount > a.errorCount ? b : a))
     return worst.errorCount < tree.errorCount ? worst : tree
   }
 
-  private attempt(text: string, leaveOut?: Condition): XppTree {
-    this.begin(text, leaveOut)
-    this.enclosed = 0
-    this.queries = 0
-    this.unmatched = -1
-    while (this.kind !== K.end_of_file) {
-      if (this.kind === K.brace_close || this.kind === K.stray_brace) this.skip(() => true)
-      else if (this.kind === K.using && isWord(this.next())) this.usingDirective()
-      else if (this.beginsDeclaration()) this.member()
-      else this.statement()
-    }
+  private parseVariant(text: string, variant?: Variant): XppTree {
+    this.begin(text, variant)
+    this.resetNesting()
+    this.topLevelItems(K.end_of_file)
     return this.finish(K.source_file)
   }
 
-  /** The tokens of a text that no grammar fits. */
-  private flat(text: string): XppTree {
+  /** Parses any mix of members and statements, up to the token `closing`. */
+  private topLevelItems(closing: K): void {
+    let followsMacro = false
+    while (this.kind !== closing && this.kind !== K.end_of_file) {
+      if (this.kind === K.brace_close || this.kind === K.stray_brace) this.parseWithRecovery(this.strayBrace)
+      else if (this.kind === K.using && isWord(this.peek())) this.parseWithRecovery(this.usingDirective)
+      else if (this.kind === K.brace_open && this.depth === 0 && this.isExplainedByMacro()) {
+        this.bodyAfterMacro()
+        followsMacro = true
+      } else if (this.beginsDeclaration()) this.member()
+      else followsMacro = this.statementOrClause(followsMacro)
+    }
+  }
+
+  /** Parses braces whose header is in a macro: they may be a class body or a block. */
+  private bodyAfterMacro(): void {
+    const mark = this.open()
+    const opening = this.pos
+    this.leaf()
+    this.enter()
+    this.topLevelItems(K.brace_close)
+    this.leave()
+    this.closeBrace(opening)
+    this.close(K.class_body, mark)
+  }
+
+  /** Builds a tree that is only a flat list of tokens. */
+  private parseAsTokens(text: string): XppTree {
     this.begin(text)
     const mark = this.open()
     while (this.kind !== K.end_of_file) this.skipOne()
@@ -42,10 +70,10 @@ export class XppParser extends Statements {
     return this.finish(K.source_file)
   }
 
-  /** Tells members from statements: at the top of a text both may stand. */
+  /** Distinguishes members from statements; both are allowed at the top level. */
   private beginsDeclaration(): boolean {
     const { kinds, partners, pos } = this
-    const next = this.next()
+    const next = this.peek()
     switch (this.kind) {
       case K.bracket_open: {
         const close = partners[pos]!
@@ -55,38 +83,47 @@ export class XppParser extends Statements {
       case K.interface:
         return true
       case K.enum:
-        return isWord(next) && this.next(2) === K.brace_open
+        return isWord(next) && this.peek(2) === K.brace_open
     }
     if (this.has(Trait.modifier)) return isWord(next) || this.has(Trait.memberOnly)
     if (next === K.paren_open) {
-      return this.has(Trait.name) && !this.beginsGuard() && kinds[partners[pos + 1]! + 1] === K.brace_open
+      return (
+        this.has(Trait.name) && !this.beginsKeywordBlock() && kinds[partners[pos + 1]! + 1] === K.brace_open
+      )
     }
     if (this.declares()) return true
     // A method without a body, as in an interface.
     const name = this.typeEnd(pos)
-    if (name === 0 || !isWord(kinds[name]!) || kinds[name + 1] !== K.paren_open || this.freshLines[name])
-      return false
+    if (name === 0 || !isWord(kinds[name]!) || kinds[name + 1] !== K.paren_open) return false
     return kinds[partners[name + 1]! + 1] === K.semicolon
+  }
+
+  private strayBrace(): void {
+    this.skip(() => true)
+  }
+
+  private macroMember(): void {
+    this.standaloneMacro(this.open())
   }
 
   private usingDirective(): void {
     const mark = this.open()
     this.leaf()
-    if (this.next() === K.equals) {
+    if (this.peek() === K.equals) {
       this.name()
       this.leaf()
     }
     this.qualifiedName(K.identifier, K.qualified_name)
-    this.end()
+    this.endStatement()
     this.close(K.using_directive, mark)
   }
 
   private member(): void {
     if (this.enter()) {
-      this.anyMember()
+      this.parseWithRecovery(this.anyMember)
       this.leave()
     } else {
-      this.skipMember()
+      this.parseWithRecovery(this.skipMember)
     }
   }
 
@@ -94,27 +131,29 @@ export class XppParser extends Statements {
     const mark = this.open()
     const start = this.pos
     this.statementStart = start
-    this.attributes()
-    this.modifiers()
-    if ((this.kind === K.class || this.kind === K.interface) && this.next() !== K.paren_open) {
+    do {
+      this.attributes()
+      this.modifiers()
+    } while (this.macroBeforeHeader())
+    if ((this.kind === K.class || this.kind === K.interface) && this.peek() !== K.paren_open) {
       this.classDeclaration(mark)
-    } else if (this.kind === K.enum && this.next(2) === K.brace_open) {
+    } else if (this.kind === K.enum && this.peek(2) === K.brace_open) {
       this.enumDeclaration(mark)
-    } else if (isWord(this.kind) && this.next() === K.paren_open) {
+    } else if (isWord(this.kind) && this.peek() === K.paren_open) {
       this.method(mark)
     } else if (this.has(Trait.name) || this.kind === K.macro_name) {
       this.type()
-      if (this.fresh ? this.isNextMember(start) : !isWord(this.kind) && this.kind !== K.macro_name) {
+      if (this.atLineStart ? this.isNextMember(start) : !isWord(this.kind) && this.kind !== K.macro_name) {
         this.missing(K.identifier)
         this.fields(mark)
-      } else if (this.next() === K.paren_open) {
+      } else if (this.peek() === K.paren_open) {
         this.method(mark)
       } else {
         this.name()
         this.fields(mark)
       }
     } else if (this.pos > start) {
-      // Attributes or modifiers that nothing follows.
+      // Attributes or modifiers without a declaration.
       const isNew = this.error()
       this.close(isNew ? K.ERROR : K.skipped_text, mark)
     } else {
@@ -122,17 +161,29 @@ export class XppParser extends Statements {
     }
   }
 
-  /** Whether the line is no part of the member that the token `start` began, and that has no name yet. */
+  /** Parses a macro use between attributes or modifiers and the rest of a header, if there is one. */
+  private macroBeforeHeader(): boolean {
+    if (this.kind !== K.macro_name) return false
+    const after = this.typeEnd(this.pos)
+    const kind = this.kinds[after]!
+    const isType =
+      isWord(kind) && (followsName.has(this.kinds[after + 1]!) || this.kinds[after + 1] === K.paren_open)
+    if (isType || !(isWord(kind) || kind === K.bracket_open || kind === K.macro_name)) return false
+    this.macroUse()
+    return true
+  }
+
+  /** Whether this line begins a new member instead of naming the one that began at the token `start`. */
   private isNextMember(start: number): boolean {
-    return !isWord(this.kind) || this.beginsMember() || (isWord(this.next()) && !this.isDeeperThan(start))
+    return !isWord(this.kind) || this.beginsMember() || (isWord(this.peek()) && !this.isDeeperThan(start))
   }
 
   private modifiers(): void {
     let hasAccess = false
-    while (this.has(Trait.modifier) && this.next() !== K.paren_open && !this.isModifierName()) {
+    while (this.has(Trait.modifier) && this.peek() !== K.paren_open && !this.isModifierName()) {
       const isAccess = this.has(Trait.access)
-      // A second one on a new line begins the next member; the line above was left unfinished.
-      if (isAccess && hasAccess && this.fresh) return
+      // A second access modifier on a new line begins the next member; the previous line is unfinished.
+      if (isAccess && hasAccess && this.startsLine(this.pos)) return
       hasAccess ||= isAccess
       this.leaf()
     }
@@ -140,7 +191,7 @@ export class XppParser extends Statements {
 
   /** Whether a word such as "client" is the type here, as in `Client client;` or `Client[] clients()`. */
   private isModifierName(): boolean {
-    return this.has(Trait.typeName) && (this.next() === K.bracket_open || followsName.has(this.next(2)))
+    return this.has(Trait.typeName) && (this.peek() === K.bracket_open || followsName.has(this.peek(2)))
   }
 
   private classDeclaration(mark: number): void {
@@ -156,7 +207,12 @@ export class XppParser extends Statements {
         if (isBase) this.tag(Field.superclass)
       } while (this.accept(K.comma))
     }
-    // A header may be all there is.
+    while (
+      (isWord(this.kind) || this.kind === K.macro_name || this.kind === K.comma) &&
+      this.isExplainedByMacro()
+    )
+      this.skipOne()
+    // The text may consist of only the class header.
     if (this.kind !== K.end_of_file) this.classBody()
     this.close(kind, mark)
   }
@@ -169,28 +225,28 @@ export class XppParser extends Statements {
     while (this.kind !== K.brace_close && this.kind !== closing && this.kind !== K.end_of_file) {
       if (this.unclosedBraces > 0 && this.beginsOuterClass(opening)) break
       if (this.kind === K.semicolon) this.leaf()
-      else if (this.kind === K.stray_brace) this.skip(() => true)
-      else if (this.kind === K.using && isWord(this.next())) this.usingDirective()
-      else if (this.kind === K.macro_name && !this.isMacroType()) this.loneMacro(this.open())
+      else if (this.kind === K.stray_brace) this.parseWithRecovery(this.strayBrace)
+      else if (this.kind === K.using && isWord(this.peek())) this.parseWithRecovery(this.usingDirective)
+      else if (this.kind === K.macro_name && !this.isMacroType()) this.parseWithRecovery(this.macroMember)
       else this.member()
     }
     this.closeBody(opening)
     this.close(K.class_body, mark)
   }
 
-  /** Whether a class begins here that stands no deeper than the one that the token `opening` began. */
+  /** Whether a class begins here that is not indented more than the class whose brace is the token `opening`. */
   private beginsOuterClass(opening: number): boolean {
     let at = this.pos
     while (this.kinds[at] === K.bracket_open && this.partners[at]) at = this.partners[at]! + 1
     while (traits[this.kinds[at]!]! & Trait.modifier) at++
     const isClass = this.kinds[at] === K.class || this.kinds[at] === K.interface
-    return isClass && this.fresh && this.indentAt(this.pos) <= this.indentAt(opening)
+    return isClass && this.startsLine(this.pos) && this.indentAt(this.pos) <= this.indentAt(opening)
   }
 
   /** Whether the macro stands for the type, or the modifiers, of a member. */
   private isMacroType(): boolean {
     const after = this.typeEnd(this.pos)
-    return isWord(this.kinds[after]!) && !this.freshLines[after]
+    return isWord(this.kinds[after]!) && !this.startsLine(after)
   }
 
   private enumDeclaration(mark: number): void {
@@ -217,7 +273,8 @@ export class XppParser extends Statements {
   private method(mark: number): void {
     this.name()
     this.tag(Field.name)
-    this.parameters()
+    // A macro in place of the name has taken the parameter list as its arguments.
+    if (this.kind === K.paren_open) this.parameters()
     if (this.kind === K.brace_open) {
       this.block()
       this.tag(Field.body)
@@ -237,8 +294,9 @@ export class XppParser extends Statements {
   }
 
   /**
-   * Reads the "{" of a body and answers what closes it. Where the "{" is missing, there is a body only if the
-   * text has a "}" left over; otherwise the header was just typed, and what follows is another member.
+   * Consumes the "{" of a body and returns the kind of token that will close it. If the "{" is missing, a body is
+   * assumed only when the text has an unmatched "}". Otherwise the header has just been typed, the next member
+   * follows, and the result is undefined.
    */
   private openBody(): K | undefined {
     if (this.accept(K.brace_open)) return K.brace_close
@@ -253,14 +311,14 @@ export class XppParser extends Statements {
     else this.closeBrace(opening)
   }
 
-  /** The rest of a field, behind its first name. */
+  /** Parses the rest of a field declaration, after its first name. */
   private fields(mark: number): void {
     this.fieldValue()
     while (this.accept(K.comma)) {
       this.name()
       this.fieldValue()
     }
-    this.end()
+    this.endStatement()
     this.close(K.field_declaration, mark)
   }
 
@@ -273,13 +331,13 @@ export class XppParser extends Statements {
     this.close(K.initializer, mark)
   }
 
-  /** Text that is no member, up to where the next one may begin. */
+  /** Skips invalid text up to where the next member could begin. */
   private skipMember(): void {
     let skipped = this.kind
     this.skip(() => {
       const isEnd = skipped === K.semicolon || skipped === K.brace_open
       skipped = this.kind
-      return isEnd || this.kind === K.brace_close || this.fresh
+      return isEnd || this.kind === K.brace_close || this.startsLine(this.pos)
     })
   }
 }

@@ -1,22 +1,32 @@
 import { Cursor } from './cursor'
 import { Field, isWord, K, precedence, Trait, traits } from './kinds'
 
-/** Expressions, and the names and types in them. */
+/** Parses expressions, names and types. */
 export abstract class Expressions extends Cursor {
-  /** How many parentheses and brackets stand around: inside, a new line means nothing. */
-  protected enclosed = 0
+  /** The number of enclosing parentheses and square brackets. */
+  protected bracketDepth = 0
 
-  /** How many queries stand around: their clauses go on over several lines. */
-  protected queries = 0
+  /** The number of enclosing queries. */
+  protected queryDepth = 0
+
+  /** Whether the query of a "while select" is being parsed. */
+  protected isLoopHeader = false
 
   /** The first token of the statement or member that is being read. */
   protected statementStart = 0
 
-  /** The innermost bracket around, when nothing closes it; else -1. */
-  protected unmatched = -1
+  /** The token index of the innermost enclosing bracket if it is never closed, otherwise -1. */
+  protected unclosedBracket = -1
 
-  /** What follows the word "select". */
+  /** Parses the query after the keyword "select". */
   protected abstract query(): void
+
+  protected resetNesting(): void {
+    this.bracketDepth = 0
+    this.queryDepth = 0
+    this.isLoopHeader = false
+    this.unclosedBracket = -1
+  }
 
   protected expression(): void {
     if (!this.beginsOperand()) {
@@ -29,8 +39,8 @@ export abstract class Expressions extends Cursor {
     }
   }
 
-  /** An assignment or a call, as it stands in a statement or in the header of a loop. */
-  protected action(): void {
+  /** Parses an assignment or a call, as used in a statement or a "for" header. */
+  protected assignmentOrCall(): void {
     const mark = this.open()
     this.conditional()
     if (this.has(Trait.assignment)) {
@@ -50,12 +60,12 @@ export abstract class Expressions extends Cursor {
   protected list(closing: K, item: () => void): void {
     const opening = this.pos
     const outer = this.enterBracket()
-    if (this.kind !== closing && !this.isAbandoned()) {
+    if (this.kind !== closing && !this.isBracketLeftOpen()) {
       let before: number
       do {
         before = this.pos
         item.call(this)
-        // A comma may stand behind the last value of a container.
+        // Square brackets allow a trailing comma.
       } while (
         this.separator(opening, before) &&
         !(this.isAt(K.bracket_close) && closing === K.bracket_close)
@@ -65,7 +75,7 @@ export abstract class Expressions extends Cursor {
     this.closeBracket(opening, closing)
   }
 
-  /** Closes what the token `opening` began. Text in between that fits nothing becomes an error. */
+  /** Consumes the bracket that closes the token `opening`. Unexpected text before it becomes an error. */
   protected closeBracket(opening: number, closing: K): void {
     const partner = this.partners[opening]!
     if (this.kind !== closing && partner > this.pos) this.skip(() => this.pos >= partner)
@@ -84,23 +94,23 @@ export abstract class Expressions extends Cursor {
     this.closeBracket(opening, K.paren_close)
   }
 
-  /** Reads an opening bracket. `leaveBracket` wants the answer. */
+  /** Consumes an opening bracket. Pass the result to `leaveBracket`. */
   protected enterBracket(): number {
-    const outer = this.unmatched
-    this.unmatched = this.partners[this.pos] ? -1 : this.pos
-    this.enclosed++
+    const outer = this.unclosedBracket
+    this.unclosedBracket = this.partners[this.pos] ? -1 : this.pos
+    this.bracketDepth++
     this.leaf()
     return outer
   }
 
   protected leaveBracket(outer: number): void {
-    this.unmatched = outer
-    this.enclosed--
+    this.unclosedBracket = outer
+    this.bracketDepth--
   }
 
   protected type(): void {
     const mark = this.open()
-    if (this.has(Trait.primitive) && this.next() !== K.dot) {
+    if (this.has(Trait.primitive) && this.peek() !== K.dot) {
       const hasLength = this.hasLength(this.pos)
       this.leafAs(K.primitive_type)
       if (hasLength) this.operand()
@@ -121,7 +131,7 @@ export abstract class Expressions extends Cursor {
     this.close(K.type, mark)
   }
 
-  /** A plain name, or one with dots in it as one node. */
+  /** Parses a simple or dotted name as one node. */
   protected qualifiedName(plain: K, qualified = plain): void {
     if (!this.isQualified(this.pos)) {
       if (isWord(this.kind)) this.leafAs(plain)
@@ -139,13 +149,13 @@ export abstract class Expressions extends Cursor {
   }
 
   /**
-   * Whether the name at `at` goes on with a dot and another name, or with "+" and a .NET type inside it. A dot at
-   * the end of a line is unfinished, unless the next line stands deeper.
+   * Whether the name at `at` continues with "." and another name, or with "+" and a nested .NET type. During
+   * recovery, a dot at the end of a line continues only if the next line is indented more.
    */
   private isQualified(at: number): boolean {
     const { kinds } = this
     if ((kinds[at + 1] !== K.dot && kinds[at + 1] !== K.plus) || !isWord(kinds[at + 2]!)) return false
-    return !this.freshLines[at + 2] || this.indentAt(at + 2) > this.indentAt(at)
+    return !this.firstOnLine[at + 2] || this.indentAt(at + 2) > this.indentAt(at)
   }
 
   protected name(): void {
@@ -154,7 +164,7 @@ export abstract class Expressions extends Cursor {
     else this.missing(K.identifier)
   }
 
-  /** The index of the token behind the type that begins at `at`, or 0 when none does. */
+  /** Returns the index of the token after the type that begins at `from`, or 0 if no type begins there. */
   protected typeEnd(from: number): number {
     const { kinds } = this
     const first = kinds[from]!
@@ -168,19 +178,19 @@ export abstract class Expressions extends Cursor {
     return at
   }
 
-  /** Whether the type is a "str" with its greatest length, a number or a macro: `str 20 name`. */
+  /** Whether the type is a "str" with a maximum length, given as a number or a macro: `str 20 name`. */
   private hasLength(at: number): boolean {
     const { kinds } = this
     if (kinds[at] !== K.str) return false
     if (kinds[at + 1] !== K.macro_name) return kinds[at + 1] === K.integer_literal
-    return isWord(kinds[at + 2]!) && !this.freshLines[at + 2]
+    return isWord(kinds[at + 2]!) && !this.firstOnLine[at + 2]
   }
 
   protected macroUse(): void {
     const mark = this.open()
     this.leaf()
     if (this.isMacroArguments(this.pos)) {
-      // The arguments are any text at all.
+      // Macro arguments can be any text.
       if (this.partners[this.pos]) {
         const list = this.open()
         this.skipOne()
@@ -193,40 +203,37 @@ export abstract class Expressions extends Cursor {
   }
 
   private isMacroArguments(at: number): boolean {
-    return this.kinds[at] === K.paren_open && !this.freshLines[at]
+    return this.kinds[at] === K.paren_open && !this.startsLine(at)
   }
 
   /**
-   * Whether the bracket around was left unfinished at the end of its line: nothing closes it, and the next line
-   * stands no deeper, as the next statement does.
+   * Whether the enclosing bracket was left unfinished on the previous line: it is never closed, and this line is
+   * not indented more.
    */
-  protected isAbandoned(): boolean {
-    return this.unmatched >= 0 && this.fresh && !this.isDeeperThan(this.unmatched)
+  protected isBracketLeftOpen(): boolean {
+    return this.unclosedBracket >= 0 && this.atLineStart && !this.isDeeperThan(this.unclosedBracket)
   }
 
-  /** Whether the next token's line stands deeper than that of an earlier token. */
+  /** Whether the next token's line is indented more than the line of an earlier token. */
   protected isDeeperThan(token: number): boolean {
     return this.indentAt(this.pos) > this.indentAt(token)
   }
 
-  /**
-   * Whether the next line can only be a statement of its own, `Type name` or `name.member =`, so that the
-   * expression before it was left unfinished.
-   */
+  /** Whether the next tokens can only begin a statement, as `Type name` and `name.member =` do. */
   protected beginsStatement(): boolean {
-    if (this.beginsGuard()) return true
+    if (this.beginsKeywordBlock()) return true
     if (this.kind !== K.identifier && !this.has(Trait.primitive) && this.kind !== K.this) return false
     const after = this.pathEnd()
     if (traits[this.kinds[after]!]! & Trait.assignment) return true
-    return this.kinds[after] === K.identifier && !this.freshLines[after]
+    return this.kinds[after] === K.identifier && !this.firstOnLine[after]
   }
 
   /** Whether a statement such as "using (…)" begins here. */
-  protected beginsGuard(): boolean {
-    return guards.has(this.kind) && this.next() === K.paren_open
+  protected beginsKeywordBlock(): boolean {
+    return blockKeywords.has(this.kind) && this.peek() === K.paren_open
   }
 
-  /** The index of the token behind `name.member[1]::value` and the like. */
+  /** Returns the index of the token after a path such as `name.member[1]::value`. */
   private pathEnd(): number {
     const { kinds, partners } = this
     let at = this.pos + 1
@@ -238,9 +245,10 @@ export abstract class Expressions extends Cursor {
   }
 
   protected beginsOperand(): boolean {
-    if (this.has(Trait.operand)) return !(this.fresh && (this.beginsStatement() || this.isAbandoned()))
+    if (this.has(Trait.operand))
+      return !(this.atLineStart && (this.beginsStatement() || this.isBracketLeftOpen()))
     // Intrinsic functions take any name: methodStr(DemoList, delete), enumLiteralStr(DemoMode, default).
-    return isWord(this.kind) && (this.next() === K.comma || this.next() === K.paren_close)
+    return isWord(this.kind) && (this.peek() === K.comma || this.peek() === K.paren_close)
   }
 
   private conditional(): void {
@@ -254,7 +262,7 @@ export abstract class Expressions extends Cursor {
     this.close(K.conditional_expression, mark)
   }
 
-  /** Operators that bind at least as tightly as `level`. */
+  /** Parses a binary expression whose operators have a precedence of at least `level`. */
   private binary(level: number): void {
     const mark = this.open()
     let isMacro = this.kind === K.macro_name
@@ -264,24 +272,28 @@ export abstract class Expressions extends Cursor {
       this.operand()
       this.close(K.macro_sequence, mark)
     }
-    for (let bond = precedence[this.kind]!; bond >= level; bond = precedence[this.kind]!) {
+    for (
+      let operatorLevel = precedence[this.kind]!;
+      operatorLevel >= level;
+      operatorLevel = precedence[this.kind]!
+    ) {
       const takesType = this.kind === K.as || this.kind === K.is
       this.leaf()
       if (takesType) this.type()
-      else if (this.beginsOperand()) this.binary(bond + 1)
+      else if (this.beginsOperand()) this.binary(operatorLevel + 1)
       else this.missing(K.expression)
       this.close(K.binary_expression, mark)
     }
   }
 
-  /** A macro may hold half an expression, so that an operand stands beside it without an operator. */
-  private continuesMacro(behindMacro: boolean): boolean {
-    const isOutside = this.fresh && this.enclosed === 0
-    if (isOutside && this.queries === 0 && !this.isDeeperThan(this.statementStart)) return false
+  /** Whether another operand follows without an operator, which is valid when a macro holds the operator. */
+  private continuesMacro(isAfterMacro: boolean): boolean {
+    const isOutside = this.startsLine(this.pos) && this.bracketDepth === 0
+    if (isOutside && this.queryDepth === 0 && !this.isDeeperThan(this.statementStart)) return false
     if (this.kind === K.macro_name) return true
-    if (!behindMacro) return false
+    if (!isAfterMacro) return false
     if (this.kind !== K.identifier) return this.kind >= K.integer_literal && this.kind <= K.string_literal
-    // On a line of its own behind a query, a name may as well begin the statement that the query governs.
+    // On a new line after a query, a name could also begin the body of a "while select".
     return !isOutside || precedence[this.kinds[this.pathEnd()]!] !== 0
   }
 
@@ -324,7 +336,7 @@ export abstract class Expressions extends Cursor {
         this.prefixed(K.update_expression, mark)
         return
       case K.paren_open:
-        if (this.next() === K.select) {
+        if (this.peek() === K.select) {
           this.selectExpression(mark)
         } else {
           this.parenthesized()
@@ -336,15 +348,16 @@ export abstract class Expressions extends Cursor {
         this.close(K.container_literal, mark)
         break
       case K.new:
-        if (this.namesOperand()) this.newExpression(mark)
+        if (this.isFollowedByName()) this.newExpression(mark)
         else this.leafAs(K.identifier)
         break
       case K.next:
-        if (this.namesOperand() && this.next(2) === K.paren_open) {
+        if (this.isFollowedByName() && (this.peek(2) === K.paren_open || this.peek(2) === K.macro_name)) {
           this.leaf()
           this.name()
           this.tag(Field.name)
-          this.arguments()
+          // A macro may hold the arguments, or have taken them as its own.
+          if (this.isAt(K.paren_open)) this.arguments()
           this.close(K.next_expression, mark)
         } else {
           this.leafAs(K.identifier)
@@ -356,11 +369,11 @@ export abstract class Expressions extends Cursor {
     this.postfix(mark)
   }
 
-  /** Whether "new" and "next" are followed by the name that they want. */
-  private namesOperand(): boolean {
+  /** Whether "new" or "next" is followed by a name, and so is used as a keyword. */
+  private isFollowedByName(): boolean {
     const name = this.pos + 1
-    if (this.freshLines[name] && this.indentAt(name) <= this.indentAt(this.pos)) return false
-    return (traits[this.next()]! & Trait.name) !== 0 || this.next() === K.macro_name
+    if (this.firstOnLine[name] && this.indentAt(name) <= this.indentAt(this.pos)) return false
+    return (traits[this.peek()]! & Trait.name) !== 0 || this.peek() === K.macro_name
   }
 
   private postfix(mark: number): void {
@@ -382,20 +395,22 @@ export abstract class Expressions extends Cursor {
           this.close(K.static_member_expression, mark)
           break
         case K.paren_open:
-          if (this.fresh && this.isNextReceiver()) return
+          if (this.isCompleteValue()) return
+          if ((this.atLineStart && this.isNextReceiver()) || this.beginsLoopBody()) return
           this.tag(Field.function)
           this.arguments()
           this.close(K.call_expression, mark)
           break
         case K.bracket_open:
-          // On a new line it takes a container apart.
-          if (this.fresh) return
+          // During recovery, "[" on a new line begins a container assignment.
+          if (this.atLineStart || this.beginsLoopBody()) return
+          if (this.isCompleteValue() && this.kinds[this.partners[this.pos]! + 1] === K.equals) return
           this.list(K.bracket_close, this.expression)
           this.close(K.index_expression, mark)
           break
         case K.plus_plus:
         case K.minus_minus:
-          if (this.fresh || this.lastKind === K.update_expression) return
+          if (this.atLineStart || this.lastKind === K.update_expression || this.beginsLoopBody()) return
           this.leaf()
           this.close(K.update_expression, mark)
           break
@@ -411,16 +426,38 @@ export abstract class Expressions extends Cursor {
     return isReceiver && !this.isDeeperThan(this.statementStart)
   }
 
+  /**
+   * Whether the next token starts the body of a "while select" although it could also continue the query:
+   * `[a, b] = c`, `++i` or `(a as B).run()`.
+   */
+  protected beginsLoopBody(): boolean {
+    if (!this.isLoopHeader || this.bracketDepth > 0) return false
+    const { kinds, kind } = this
+    if (kind === K.plus_plus || kind === K.minus_minus) return true
+    const closer = this.partners[this.pos]!
+    if (kind === K.bracket_open) return kinds[closer + 1] === K.equals
+    return kinds[closer - 2] === K.as && kinds[closer + 1] === K.dot
+  }
+
+  /** Whether the last node can be neither called nor assigned to. */
+  private isCompleteValue(): boolean {
+    const kind = this.lastKind
+    const isLiteral = (kind >= K.integer_literal && kind <= K.string_literal) || kind === K.boolean_literal
+    return (
+      isLiteral || kind === K.call_expression || kind === K.new_expression || kind === K.update_expression
+    )
+  }
+
   private memberName(): void {
-    if (this.fresh && this.isBehindUnfinishedDot()) this.missing(K.identifier)
+    if (this.atLineStart && this.isAfterUnfinishedDot()) this.missing(K.identifier)
     else this.name()
   }
 
-  /** "customer." at the end of a line that is still being typed must not take the next line's first word. */
-  private isBehindUnfinishedDot(): boolean {
-    if (!isWord(this.kind) || this.isAbandoned()) return true
+  /** Whether the previous line is unfinished, as in "customer.", so that this line is not the member name. */
+  private isAfterUnfinishedDot(): boolean {
+    if (!isWord(this.kind) || this.isBracketLeftOpen()) return true
     if (this.isDeeperThan(this.statementStart)) return false
-    const isCall = this.enclosed === 0 && this.kinds[this.pathEnd()] === K.paren_open
+    const isCall = this.bracketDepth === 0 && this.kinds[this.pathEnd()] === K.paren_open
     return isCall || !this.has(Trait.name) || this.beginsStatement()
   }
 
@@ -463,7 +500,7 @@ export abstract class Expressions extends Cursor {
   }
 
   private argument(): void {
-    if (this.kind !== K.byref || !isWord(this.next())) {
+    if (this.kind !== K.byref || !isWord(this.peek())) {
       this.expression()
       return
     }
@@ -473,7 +510,10 @@ export abstract class Expressions extends Cursor {
     this.close(K.byref_argument, mark)
   }
 
-  /** Whether another item follows, in the list that the token `opening` began, behind the one at `item`. */
+  /**
+   * Consumes the separator after the list item that began at the token `item`. Returns whether another item
+   * follows.
+   */
   private separator(opening: number, item: number): boolean {
     if (this.accept(K.comma)) return true
     const partner = this.partners[opening]!
@@ -486,7 +526,7 @@ export abstract class Expressions extends Cursor {
     return this.accept(K.comma)
   }
 
-  /** The rest of an expression that is nested too deeply, token by token. */
+  /** Parses an expression beyond the depth limit as a flat list of tokens. */
   private flatExpression(): void {
     do this.skipOne()
     while (!endsExpression.has(this.kind))
@@ -501,11 +541,11 @@ export abstract class Expressions extends Cursor {
     this.close(K.type_arguments, mark)
   }
 
-  /** The index behind a `<…>` that holds nothing but types, or 0: then it is "less than". */
+  /** Returns the index after a `<…>` that contains only types, or 0 if the "<" is a comparison. */
   private typeArgumentsEnd(from: number): number {
     const { kinds } = this
     let depth = 0
-    for (let at = from; at < from + LONGEST_TYPE; at++) {
+    for (let at = from; at < from + MAX_TYPE_TOKENS; at++) {
       const kind = kinds[at]!
       if (kind === K.less) depth++
       else if (kind === K.greater) depth--
@@ -528,18 +568,18 @@ export abstract class Expressions extends Cursor {
   /** Whether the brackets at `at` belong to a .NET array type: `[]` or `[,]`. */
   private isRank(at: number): boolean {
     const { kinds } = this
-    if (kinds[at] !== K.bracket_open || this.freshLines[at] || !this.partners[at]) return false
+    if (kinds[at] !== K.bracket_open || this.firstOnLine[at] || !this.partners[at]) return false
     let inside = at + 1
     while (kinds[inside] === K.comma) inside++
     return kinds[inside] === K.bracket_close
   }
 }
 
-/** In tokens; a search without end would be slow in a text full of "<". */
-const LONGEST_TYPE = 100
+/** Limits the lookahead for type arguments, which would be quadratic in a text full of "<". */
+const MAX_TYPE_TOKENS = 100
 
-/** Words that are statements before a "(", with the statement that they govern behind it, and names elsewhere. */
-export const guards = new Set<K>([K.changecompany, K.changesite, K.unchecked, K.using])
+/** Words that begin a statement with a body when "(" follows, and are names elsewhere. */
+export const blockKeywords = new Set<K>([K.changecompany, K.changesite, K.unchecked, K.using])
 
 const endsExpression = new Set<K>([
   K.comma,

@@ -8,9 +8,8 @@ export { XppNode, XppTree } from './tree'
 const parser = new XppParser()
 
 /**
- * The syntax tree of any text: a whole class with its methods, a class header alone, a single method, or bare
- * statements. It never throws. Mistakes are ERROR nodes around text that fits nothing, and missing nodes of no
- * width where something should stand.
+ * Parses any text: a whole class, a class header, a single method or bare statements. Never throws. Syntax errors
+ * become ERROR nodes around unexpected text, and zero-width missing nodes where something was expected.
  */
 export function parseXpp(text: string): XppTree {
   return parser.parse(text)

@@ -1,12 +1,12 @@
 /**
- * Every kind of token and syntax node, in one list: a token that stands in the tree keeps its number.
- * A member's name is the node type that the tree reports, except for punctuation (`punctuation` below).
- * The order matters: tokens before nodes, and words in groups (`isWord`, `isNamed`).
+ * All token and node kinds, in one enum so that a token keeps its number as a leaf of the tree. A member name is
+ * the node type that the tree reports, except for those in `punctuation`. The order matters: tokens come before
+ * nodes, and `isWord` and `isNamed` test ranges.
  */
 export enum K {
   end_of_file,
   unknown_text,
-  /** A "}" that closes nothing. */
+  /** An unmatched "}". */
   stray_brace,
   /** A string without its closing quote mark; it ends with its line. */
   open_string,
@@ -54,7 +54,7 @@ export enum K {
   caret,
   tilde,
   bang,
-  // These three only ever stand in the tree as missing.
+  // These three occur only as missing nodes.
   quote,
   comment_end,
   macro_end,
@@ -68,7 +68,7 @@ export enum K {
 
   identifier,
 
-  // Words of the data statements: names everywhere else.
+  // Keywords in data statements, names everywhere else.
   asc,
   avg,
   by,
@@ -110,7 +110,7 @@ export enum K {
   validtimestate,
   where,
 
-  // Words with a meaning in a few places, where the next token tells; names elsewhere.
+  // Contextual keywords: the next token decides whether they are keywords or names.
   at,
   breakpoint,
   byref,
@@ -292,7 +292,7 @@ export enum K {
   macro_sequence,
 }
 
-/** Names by which a node gives one of its children. */
+/** Field names, by which a child can be looked up in its parent. */
 export enum Field {
   none,
   name,
@@ -301,7 +301,7 @@ export enum Field {
   function,
 }
 
-/** The names of the syntax nodes, punctuation and keywords apart. */
+/** The name of a token or node kind. */
 export type NodeType = keyof typeof K
 export type FieldName = Exclude<keyof typeof Field, 'none'>
 
@@ -370,7 +370,7 @@ export function isWord(kind: K): boolean {
   return kind >= K.identifier && kind < K.ERROR
 }
 
-/** Nodes that mean something by themselves: no punctuation, keywords, comments or macro directives. */
+/** Whether the kind is a named node, as opposed to punctuation, a keyword, a comment or a macro directive. */
 export function isNamed(kind: K): boolean {
   return (
     kind > K.macro_directive ||
@@ -382,7 +382,7 @@ export function isNamed(kind: K): boolean {
   )
 }
 
-/** What a token may be or begin, as bits. */
+/** Properties of token kinds, as bit flags. */
 export enum Trait {
   /** A name outside data statements. */
   name = 1,
@@ -392,13 +392,13 @@ export enum Trait {
   primitive = 8,
   assignment = 16,
   findOption = 32,
-  /** May go on with a data statement behind its table variable, joins apart. */
+  /** May follow the table variable of a data statement. Excludes joins. */
   clause = 64,
   /** A modifier that no statement can begin with: here a class member begins. */
   memberOnly = 128,
   /** May name a type. */
   typeName = 256,
-  /** Says who may use a member. */
+  /** An access modifier that excludes the others. "internal" can be combined with "protected". */
   access = 512,
 }
 
@@ -434,7 +434,7 @@ mark(Trait.memberOnly, [
   K.public,
   K.static,
 ])
-mark(Trait.access, [K.internal, K.private, K.protected, K.public])
+mark(Trait.access, [K.private, K.protected, K.public])
 mark(Trait.modifier, [
   ...[K.abstract, K.delegate, K.final, K.internal, K.private, K.protected, K.public, K.static],
   ...[K.client, K.const, K.display, K.edit, K.readonly, K.server],

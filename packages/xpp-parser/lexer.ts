@@ -1,56 +1,69 @@
+import { createBlockCommentScanner } from '@tarn-forge/common/block-comments'
 import { K, keywords } from './kinds'
 
-/** The tokens of a text as columns of numbers: a megabyte of X++ has some 200,000 of them. */
+/** The tokens of a text, stored in parallel typed arrays because a megabyte of X++ has about 200,000 of them. */
 export class Tokens {
   count = 0
   kinds = new Uint8Array(1024)
   starts = new Int32Array(1024)
   ends = new Int32Array(1024)
   /** 1 for the first token on its line. */
-  freshLines = new Uint8Array(1024)
+  firstOnLine = new Uint8Array(1024)
 
-  /** Comments and macro directives: they may stand between any two tokens, and the grammar never sees them. */
-  readonly extras: Extra[] = []
+  /** Comments and macro directives. They can occur between any two tokens and are hidden from the grammar. */
+  readonly trivia: Trivia[] = []
   /** Whether `#if` or `#ifnot` occurred. */
   hasConditions = false
+  hasMacros = false
+  hasNestedComments = false
 
   grow(): void {
     const capacity = this.kinds.length * 2
-    this.kinds = widened(this.kinds, new Uint8Array(capacity))
-    this.starts = widened(this.starts, new Int32Array(capacity))
-    this.ends = widened(this.ends, new Int32Array(capacity))
-    this.freshLines = widened(this.freshLines, new Uint8Array(capacity))
+    this.kinds = copyInto(this.kinds, new Uint8Array(capacity))
+    this.starts = copyInto(this.starts, new Int32Array(capacity))
+    this.ends = copyInto(this.ends, new Int32Array(capacity))
+    this.firstOnLine = copyInto(this.firstOnLine, new Uint8Array(capacity))
   }
 }
 
-export interface Extra {
+export interface Trivia {
   kind: K.comment | K.macro_directive
   start: number
   end: number
-  /** What should have closed it, where that is missing. */
+  /** The closing delimiter, if it is missing. */
   missing?: K
 }
 
-export function widened<T extends Uint8Array | Uint16Array | Int32Array>(from: T, to: T): T {
+export function copyInto<T extends Uint8Array | Uint16Array | Int32Array>(from: T, to: T): T {
   to.set(from)
   return to
 }
 
-/** Which of two alternative pieces of code to leave out: the lines after `#if`, or those after `#ifnot`. */
-export type Condition = '#if' | '#ifnot'
+/** The conditional sections to exclude: those under `#if`, or those under `#ifnot`. */
+type Condition = '#if' | '#ifnot'
 
-/** Reads all tokens of the text into `tokens`; the last one is `end_of_file`. Takes any text. */
-export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): void {
-  const { extras } = tokens
+/** An alternative reading of an ambiguous text. */
+export interface Variant {
+  excluded?: Condition
+  /** Ends every block comment at its first closing delimiter. */
+  flatComments?: boolean
+}
+
+/** Tokenizes any text into `tokens`. The last token is `end_of_file`. */
+export function tokenize(text: string, tokens: Tokens, { excluded, flatComments }: Variant = {}): void {
+  const { trivia } = tokens
   const search = new ForwardSearch(text)
+  const blockCommentEnd = createBlockCommentScanner(text)
   const length = text.length
-  let { kinds, starts, ends, freshLines } = tokens
+  let { kinds, starts, ends, firstOnLine } = tokens
   let capacity = kinds.length - 1
   let count = 0
   let at = 0
-  let fresh = 1
-  extras.length = 0
+  let atLineStart = 1
+  trivia.length = 0
   tokens.hasConditions = false
+  tokens.hasMacros = false
+  tokens.hasNestedComments = false
 
   while (at < length) {
     const start = at
@@ -58,21 +71,21 @@ export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): vo
     let kind: K
     switch (c < 128 ? charClasses[c]! : nonAsciiClass(c)) {
       case Char.newline:
-        fresh = 1
+        atLineStart = 1
         at++
         continue
-      case Char.blank:
+      case Char.space:
         at++
         continue
       case Char.letter: {
-        // Keywords are found by a hash over the letters in lower case; the bit 32 makes letters lower.
+        // Keywords are looked up by a case-insensitive hash; `| 32` lowercases an ASCII letter.
         let hash = c | 32
         let next = text.charCodeAt(++at)
         while (next < 128 ? charClasses[next]! <= Char.digit : isLetter(next)) {
           hash = (Math.imul(hash, 31) + (next | 32)) | 0
           next = text.charCodeAt(++at)
         }
-        kind = at - start <= longestKeyword ? wordKind(text, start, at, hash) : K.identifier
+        kind = at - start <= maxKeywordLength ? wordKind(text, start, at, hash) : K.identifier
         break
       }
       case Char.digit:
@@ -88,14 +101,16 @@ export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): vo
           const next = text.charCodeAt(at + 1)
           if (next === SLASH) {
             at = lineEnd(text, at)
-            extras.push({ kind: K.comment, start, end: at })
+            trivia.push({ kind: K.comment, start, end: at })
             continue
           }
           if (next === STAR) {
-            // A comment that nothing closes ends with its line, so that the rest of the text stays code.
-            const close = search.find('*/', at + 2)
-            at = close < 0 ? lineEnd(text, at) : close + 2
-            extras.push({
+            // An unterminated comment ends with its line, so that the rest of the text is still parsed as code.
+            const firstClose = search.find('*/', at + 2)
+            const close = firstClose < 0 ? -1 : flatComments ? firstClose + 2 : blockCommentEnd(at)
+            tokens.hasNestedComments ||= close > firstClose + 2
+            at = close < 0 ? lineEnd(text, at) : close
+            trivia.push({
               kind: K.comment,
               start,
               end: at,
@@ -132,43 +147,47 @@ export function tokenize(text: string, tokens: Tokens, leaveOut?: Condition): vo
       case Char.hash: {
         const nameEnd = wordEnd(text, at + 1)
         const directive = directives.get(text.slice(at + 1, nameEnd).toLowerCase())
-        if (directive !== undefined && (directive >= Directive.end || isAfterBlanks(text, nameEnd, DOT))) {
-          const extra = readDirective(text, start, nameEnd, directive, search)
+        if (
+          directive !== undefined &&
+          (directive >= Directive.end || isNextAfterSpaces(text, nameEnd, DOT))
+        ) {
+          const item = readDirective(text, start, nameEnd, directive, search)
           if (directive === Directive.condition) {
             tokens.hasConditions = true
-            const isLeftOut = text.slice(start, nameEnd).toLowerCase() === leaveOut
-            if (isLeftOut || isNever(text.slice(start, extra.end))) extra.end = conditionEnd(text, extra.end)
+            const isExcluded = text.slice(start, nameEnd).toLowerCase() === excluded
+            if (isExcluded || isNever(text.slice(start, item.end))) item.end = conditionEnd(text, item.end)
           }
-          extras.push(extra)
-          at = extra.end
+          trivia.push(item)
+          at = item.end
           continue
         }
         at = nameEnd
+        tokens.hasMacros = true
         kind = at > start + 1 ? K.macro_name : K.unknown_text
         break
       }
       default:
-        // One token for a whole run: binary content is full of them.
+        // Merge a run of unknown characters into one token; binary content is full of them.
         do at++
         while (at < length && classOf(text.charCodeAt(at)) === Char.unknown)
         kind = K.unknown_text
     }
     if (count === capacity) {
       tokens.grow()
-      ;({ kinds, starts, ends, freshLines } = tokens)
+      ;({ kinds, starts, ends, firstOnLine } = tokens)
       capacity = kinds.length - 1
     }
     kinds[count] = kind
     starts[count] = start
     ends[count] = at
-    freshLines[count] = fresh
-    fresh = 0
+    firstOnLine[count] = atLineStart
+    atLineStart = 0
     count++
   }
   kinds[count] = K.end_of_file
   starts[count] = length
   ends[count] = length
-  freshLines[count] = 1
+  firstOnLine[count] = 1
   tokens.count = count
 }
 
@@ -180,12 +199,12 @@ const SLASH = 47
 const BACKSLASH = 92
 const NEWLINE = 10
 
-// Word characters come first: the loop over a word asks for `<= Char.digit`.
+// Word characters come first, so that `<= Char.digit` tests for them.
 enum Char {
   letter,
   digit,
   newline,
-  blank,
+  space,
   single,
   operator,
   quote,
@@ -250,7 +269,7 @@ const charClasses = Uint8Array.from({ length: 128 }, (_, code) => {
   if (/[a-z_]/i.test(char)) return Char.letter
   if (/\d/.test(char)) return Char.digit
   if (char === '\n') return Char.newline
-  if (/\s/.test(char)) return Char.blank
+  if (/\s/.test(char)) return Char.space
   if ('{}()[];,?~'.includes(char)) return Char.single
   if (singles[code] !== undefined) return Char.operator
   if (char === '"' || char === "'") return Char.quote
@@ -263,15 +282,15 @@ function codes(kinds: Record<string, K>): Partial<Record<number, K>> {
 }
 
 function operatorKind(first: number, second: number): K {
-  // Most operators stand before a blank or a name.
+  // Fast path: most operators are followed by a space or a name.
   if (second < 33 || charClasses[second] !== Char.operator) return singles[first]!
   return doubles.get(first * 128 + second) ?? singles[first]!
 }
 
 function nonAsciiClass(code: number): Char {
   if (isLetter(code)) return Char.letter
-  // Invisible characters come with text pasted from web pages.
-  return /[\s\p{Cf}]/u.test(String.fromCharCode(code)) ? Char.blank : Char.unknown
+  // Treat invisible format characters as spaces; they come with text pasted from web pages.
+  return /[\s\p{Cf}]/u.test(String.fromCharCode(code)) ? Char.space : Char.unknown
 }
 
 function classOf(code: number): Char {
@@ -302,7 +321,7 @@ function lineEnd(text: string, at: number): number {
 
 // Keywords
 
-const longestKeyword = Math.max(...keywords.map((word) => word?.length ?? 0))
+const maxKeywordLength = Math.max(...keywords.map((word) => word?.length ?? 0))
 const BUCKETS = 1024
 const buckets: K[][] = Array.from({ length: BUCKETS }, () => [])
 keywords.forEach((word, kind) => {
@@ -332,7 +351,7 @@ const date = /\d{1,2}\\\d{1,2}\\\d{1,4}/y
 const number = /0x[\da-f]+[ul]*|(\d+(\.(?=e[+-]?\d|[^.\p{L}_]|$)\d*)?|\.\d+)(e[+-]?\d+)?[ul]*/iuy
 
 function numberEnd(text: string, at: number): number {
-  // Nearly all numbers are a few digits.
+  // Fast path: nearly all numbers are plain digits.
   let end = at
   let c = text.charCodeAt(end)
   while (isDigit(c)) c = text.charCodeAt(++end)
@@ -348,13 +367,13 @@ function numberKind(text: string, start: number, end: number): K {
     if (isDigit(c)) continue
     if (c === BACKSLASH) return K.date_literal
     if (c === 45 && at === start + 4) return K.datetime_literal
-    // Everything else but "0x" and the suffixes "u" and "l" makes it a real number.
+    // Any non-digit other than the "x" of "0x" and the suffixes "u" and "l" makes it a real number.
     return 'xXuUlL'.includes(text[at]!) ? K.integer_literal : K.real_literal
   }
   return K.integer_literal
 }
 
-/** The end of the string that begins at `at`, or -1 when its line ends first. A doubled quote mark goes on with it. */
+/** Returns the end of the string at `at`, or -1 if its line ends first. A doubled quote is an escape. */
 function stringEnd(text: string, at: number): number {
   const quote = text.charCodeAt(at)
   for (let end = at + 1; end < text.length; end++) {
@@ -369,7 +388,7 @@ function stringEnd(text: string, at: number): number {
   return -1
 }
 
-/** The end of the verbatim string whose quote mark stands at `at`, or -1. A doubled quote mark goes on with it. */
+/** Returns the end of the verbatim string whose quote is at `at`, or -1. A doubled quote is an escape. */
 function verbatimEnd(text: string, at: number, search: ForwardSearch): number {
   const quote = text[at]!
   let end = search.find(quote, at + 1)
@@ -387,7 +406,7 @@ enum Directive {
   condition,
   /** Takes a name and all text up to `#endmacro`. */
   text,
-  /** Stands alone. */
+  /** Takes no arguments. */
   end,
   /** Takes the rest of its line. */
   line,
@@ -417,36 +436,50 @@ function readDirective(
   wordEndsAt: number,
   directive: Directive,
   search: ForwardSearch,
-): Extra {
-  const extra: Extra = { kind: K.macro_directive, start, end: wordEndsAt }
-  if (directive === Directive.end) return extra
-  if (directive === Directive.line) return { ...extra, end: lineEnd(text, start) }
-  const nameEnd = wordEnd(text, skipBlanks(text, text.indexOf('.', wordEndsAt) + 1))
-  extra.end = nameEnd
+): Trivia {
+  const item: Trivia = { kind: K.macro_directive, start, end: wordEndsAt }
+  if (directive === Directive.end) return item
+  if (directive === Directive.line) return { ...item, end: lineEnd(text, start) }
+  const nameEnd = wordEnd(text, skipSpaces(text, text.indexOf('.', wordEndsAt) + 1))
+  item.end = nameEnd
   if (directive === Directive.text) {
-    const end = search.find('#endmacro', nameEnd)
-    if (end >= 0) extra.end = end + '#endmacro'.length
-    else if (text.slice(start, wordEndsAt).toLowerCase() !== '#macro') extra.missing = K.macro_end
-  } else if (directive !== Directive.name && isAfterBlanks(text, nameEnd, 40)) {
+    const end = macroBodyEnd(nameEnd, search)
+    if (end >= 0) item.end = end
+    else if (text.slice(start, wordEndsAt).toLowerCase() !== '#macro') item.missing = K.macro_end
+  } else if (directive !== Directive.name && isNextAfterSpaces(text, nameEnd, 40)) {
     const close = valueEnd(text, text.indexOf('(', nameEnd))
     if (close < 0) {
-      extra.end = lineEnd(text, nameEnd)
-      extra.missing = K.paren_close
+      item.end = lineEnd(text, nameEnd)
+      item.missing = K.paren_close
     } else {
-      extra.end = close
+      item.end = close
     }
   }
-  return extra
+  return item
 }
 
-/** The end of a macro's value, from its "(" on: parentheses that pair up on the line belong to the value. */
+const MACRO_END = /#endmacro|\bendmacro\b/gi
+const MACRO_DELIMITER = /#(?:endmacro|(?:local|global)?macro\s*\.)/gi
+
+/** Returns the offset after the `#endmacro` that ends a macro body, or -1. The "#" is optional. */
+function macroBodyEnd(from: number, search: ForwardSearch): number {
+  let end = search.match(MACRO_END, from)
+  if (end && !end[0].startsWith('#')) {
+    // The bare word is only part of the body, a comment for example, if the body also has a regular end.
+    const delimiter = search.match(MACRO_DELIMITER, end.index)
+    if (delimiter?.[0].toLowerCase() === '#endmacro') end = delimiter
+  }
+  return end ? end.index + end[0].length : -1
+}
+
+/** Returns the end of the macro value whose "(" is at `open`, or -1. The value may contain balanced parentheses. */
 function valueEnd(text: string, open: number): number {
   const end = lineEnd(text, open)
   let depth = 0
   let first = -1
   for (let at = open; at < end; at++) {
     const c = text[at]
-    // A parenthesis in quote marks is text: #define.Close(')')
+    // Skip a quoted parenthesis, as in #define.Close(')').
     if ((c === '"' || c === "'") && text[at + 2] === c) at += 2
     if (c === '(') depth++
     if (c !== ')') continue
@@ -454,18 +487,18 @@ function valueEnd(text: string, open: number): number {
     if (--depth === 0) return at + 1
   }
   if (first >= 0) return first
-  // A value over several lines. Where code comes before the next ")", the own one is missing instead.
+  // The value may span lines. If code punctuation comes before the next ")", the closing ")" is missing.
   const rest = /[(){};#]/g
   rest.lastIndex = end
   return rest.exec(text)?.[0] === ')' ? rest.lastIndex : -1
 }
 
-/** `#if.never` is how old code is put aside: nothing defines that name, and any text may follow. */
+/** `#if.never` is the idiom for disabling old code: the name is never defined, so any text may follow. */
 function isNever(condition: string): boolean {
   return /^#if\s*\.\s*never$/i.test(condition)
 }
 
-/** The end of the `#endif` that belongs to the condition ending at `from`. */
+/** Returns the end of the `#endif` that matches the condition ending at `from`. */
 function conditionEnd(text: string, from: number): number {
   const marks = /#(if|ifnot)\s*\.|#endif/gi
   marks.lastIndex = from
@@ -476,37 +509,37 @@ function conditionEnd(text: string, from: number): number {
   return text.length
 }
 
-function skipBlanks(text: string, from: number): number {
+function skipSpaces(text: string, from: number): number {
   let at = from
   while (text[at] === ' ' || text[at] === '\t') at++
   return at
 }
 
-function isAfterBlanks(text: string, from: number, code: number): boolean {
-  return text.charCodeAt(skipBlanks(text, from)) === code
+function isNextAfterSpaces(text: string, from: number, code: number): boolean {
+  return text.charCodeAt(skipSpaces(text, from)) === code
 }
 
 /**
- * Searches that move forward through the text. What isn't found once is never searched again: a text full of
- * openings without ends would take for ever otherwise.
+ * Searches from increasing offsets. A failed search is never repeated, which keeps a text full of unterminated
+ * constructs from taking quadratic time.
  */
 class ForwardSearch {
-  private readonly absent = new Set<string>()
+  private readonly absent = new Set<string | RegExp>()
 
   constructor(private readonly text: string) {}
 
-  /** The place of `wanted` at or after `from`, letters in any case, or -1. */
+  /** Returns the offset of `wanted` at or after `from`, or -1. */
   find(wanted: string, from: number): number {
-    if (this.absent.has(wanted)) return -1
-    let found: number
-    if (wanted === '#endmacro') {
-      const pattern = /#endmacro/gi
-      pattern.lastIndex = from
-      found = pattern.exec(this.text)?.index ?? -1
-    } else {
-      found = this.text.indexOf(wanted, from)
-    }
+    const found = this.absent.has(wanted) ? -1 : this.text.indexOf(wanted, from)
     if (found < 0) this.absent.add(wanted)
+    return found
+  }
+
+  /** Returns the first match of a global pattern at or after `from`. */
+  match(pattern: RegExp, from: number): RegExpExecArray | null {
+    pattern.lastIndex = from
+    const found = this.absent.has(pattern) ? null : pattern.exec(this.text)
+    if (!found) this.absent.add(pattern)
     return found
   }
 }

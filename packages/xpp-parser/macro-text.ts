@@ -2,8 +2,8 @@ import { isWord, K } from './kinds'
 import type { Tokens } from './lexer'
 
 /**
- * Whether the text is what a macro holds: a piece of code with placeholders, as in `where %1.RecId == %2`, the rest
- * of a statement, or a list of names. It goes into statements elsewhere, and only there it is X++.
+ * Whether the text is the body of a macro: code with placeholders such as `where %1.RecId == %2`, the tail of a
+ * statement, or a list of names. Such text is valid X++ only once it is expanded into a statement.
  */
 export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
   let hasPlaceholder = false
@@ -14,7 +14,7 @@ export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
     if (kind === K.class || kind === K.interface) return false
     const isPlaceholder =
       kind === K.percent && kinds[at + 1] === K.integer_literal && starts[at + 1] === ends[at]
-    // Behind a value it is the remainder of a division: total %2.
+    // After a value, "%" is the remainder operator: total %2.
     hasPlaceholder ||= isPlaceholder && !values.has(kinds[at - 1]!)
     hasComma ||= kind === K.comma
     isList &&= isWord(kind) ? at === 0 || !isWord(kinds[at - 1]!) : kind === K.comma || kind === K.dot
@@ -22,7 +22,7 @@ export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
   return hasPlaceholder || (hasComma && isList) || continuations.has(kinds[0]!)
 }
 
-/** What goes on with a statement, and begins none. */
+/** Tokens that can continue a statement but not begin one. */
 const continuations = new Set<K>([
   ...[K.and_and, K.or_or, K.comma],
   ...[K.join, K.exists, K.notexists, K.outer, K.where],

@@ -1,29 +1,29 @@
 import { Expressions } from './expressions'
 import { isWord, K, precedence, Trait, traits } from './kinds'
 
-/** The data statements that are built into the language, and the queries in them. */
+/** Parses the SQL-like data statements and their queries. */
 export abstract class Queries extends Expressions {
-  /** Ends a statement: its ";". */
-  protected abstract end(): void
+  /** Consumes the ";" that ends a statement. */
+  protected abstract endStatement(): void
 
   protected query(): void {
-    this.queries++
+    this.queryDepth++
     this.source()
     this.joins()
-    this.queries--
+    this.queryDepth--
   }
 
   protected selectStatement(mark: number): void {
     this.leaf()
     this.query()
-    this.end()
+    this.endStatement()
     this.close(K.select_statement, mark)
   }
 
   protected deleteFrom(mark: number): void {
     this.leaf()
     this.query()
-    this.end()
+    this.endStatement()
     this.close(K.delete_from_statement, mark)
   }
 
@@ -38,13 +38,13 @@ export abstract class Queries extends Expressions {
     }
     if (this.kind === K.macro_name) this.macroUse()
     else if (this.expect(K.select)) this.query()
-    this.end()
+    this.endStatement()
     this.close(K.insert_recordset_statement, mark)
   }
 
   protected updateRecordset(mark: number): void {
     this.leaf()
-    this.queries++
+    this.queryDepth++
     this.findOptions()
     this.fieldItem()
     this.findOptions()
@@ -54,15 +54,15 @@ export abstract class Queries extends Expressions {
     }
     this.clauses()
     this.joins()
-    this.queries--
-    this.end()
+    this.queryDepth--
+    this.endStatement()
     this.close(K.update_recordset_statement, mark)
   }
 
   private source(): void {
     this.findOptions()
     const mark = this.open()
-    // Either the fields and then "from", or the table variable at once.
+    // Either a field list, "from" and the table variable, or only the table variable.
     let isList = this.accept(K.star)
     if (!isList) {
       this.fieldItem()
@@ -71,7 +71,7 @@ export abstract class Queries extends Expressions {
         this.fieldItem()
       }
     }
-    if (isList || (this.kind === K.from && !this.beginsAction())) {
+    if (isList || (this.kind === K.from && !this.beginsVariableUse())) {
       this.close(K.field_list, mark)
       if (this.expect(K.from)) this.fieldItem()
     }
@@ -81,7 +81,7 @@ export abstract class Queries extends Expressions {
   private joins(): void {
     for (;;) {
       const hasWord = this.kind === K.exists || this.kind === K.notexists || this.kind === K.outer
-      if (hasWord ? this.next() !== K.join : !this.isClause(K.join)) return
+      if (hasWord ? this.peek() !== K.join : !this.isClause(K.join)) return
       const mark = this.open()
       if (hasWord) this.leaf()
       this.leaf()
@@ -106,14 +106,14 @@ export abstract class Queries extends Expressions {
         this.close(kind, mark)
       } else if (this.isClause(K.index)) {
         this.leaf()
-        if (isWord(this.next()) || this.next() === K.macro_name) this.accept(K.hint)
+        if (isWord(this.peek()) || this.peek() === K.macro_name) this.accept(K.hint)
         this.name()
         this.close(K.index_clause, mark)
       } else if (this.kind === K.macro_name) {
         // "#Where && vehicle.Rate > 0": the macro holds the beginning of a condition.
         if (precedence[this.kinds[this.typeEnd(this.pos)]!]) this.expression()
         else this.macroUse()
-      } else if (this.has(Trait.findOption) && !this.fresh) {
+      } else if (this.has(Trait.findOption) && !this.atLineStart) {
         this.findOptions()
         if (this.has(Trait.findOption)) this.leaf()
       } else {
@@ -124,21 +124,21 @@ export abstract class Queries extends Expressions {
 
   /** Whether the word begins a clause here; it could also be a variable that begins the next statement. */
   private isClause(word: K): boolean {
-    return this.kind === word && this.next() !== K.semicolon && !this.beginsAction()
+    return this.kind === word && this.peek() !== K.semicolon && !this.beginsVariableUse()
   }
 
   /** Whether a name begins a statement here, such as `order.insert()`, `from = 1` or `index++`. */
-  private beginsAction(): boolean {
-    const next = this.next()
+  private beginsVariableUse(): boolean {
+    const next = this.peek()
     if (next === K.bracket_open) return this.kind !== K.where
-    return (traits[next]! & Trait.assignment) !== 0 || behindVariable.has(next)
+    return (traits[next]! & Trait.assignment) !== 0 || followsVariable.has(next)
   }
 
   private findOptions(): void {
     while (this.has(Trait.findOption)) {
-      const next = this.next()
+      const next = this.peek()
       // A field may have an option's name: select Reverse from journal.
-      if (next === K.from && isWord(this.next(2)) && !(traits[this.next(2)]! & Trait.clause)) return
+      if (next === K.from && isWord(this.peek(2)) && !(traits[this.peek(2)]! & Trait.clause)) return
       const mark = this.open()
       if (this.kind === K.crosscompany && next === K.colon) {
         this.leaf()
@@ -165,25 +165,25 @@ export abstract class Queries extends Expressions {
    */
   private fieldItem(): void {
     if (this.kind >= K.integer_literal && this.kind <= K.string_literal) this.leaf()
-    else if (this.fresh && this.isNextStatement()) this.missing(K.identifier)
+    else if (this.atLineStart && this.isNextStatement()) this.missing(K.identifier)
     else this.fieldPath()
   }
 
   private isNextStatement(): boolean {
     if (this.has(Trait.name)) return this.beginsStatement()
-    return isWord(this.kind) && !behindField.has(this.next())
+    return isWord(this.kind) && !followsField.has(this.peek())
   }
 
   private fieldPath(): void {
     const mark = this.open()
     this.name()
     for (;;) {
-      if (this.kind === K.dot && (isWord(this.next()) || this.next() === K.macro_name)) {
+      if (this.kind === K.dot && (isWord(this.peek()) || this.peek() === K.macro_name)) {
         this.leaf()
         this.name()
-      } else if (this.kind === K.bracket_open && !this.fresh) {
+      } else if (this.kind === K.bracket_open && !this.atLineStart && !this.beginsLoopBody()) {
         this.list(K.bracket_close, this.expression)
-      } else if (this.kind === K.paren_open && !this.fresh) {
+      } else if (this.kind === K.paren_open && !this.atLineStart && !this.beginsLoopBody()) {
         this.list(K.paren_close, this.fieldItem)
       } else {
         break
@@ -194,7 +194,7 @@ export abstract class Queries extends Expressions {
 
   private orderItem(): void {
     this.fieldItem()
-    if ((this.kind === K.asc || this.kind === K.desc) && !this.beginsAction()) this.leaf()
+    if ((this.kind === K.asc || this.kind === K.desc) && !this.beginsVariableUse()) this.leaf()
   }
 
   private setItem(): void {
@@ -210,7 +210,7 @@ export abstract class Queries extends Expressions {
   }
 }
 
-const behindField = new Set<K>([K.comma, K.from, K.paren_close])
+const followsField = new Set<K>([K.comma, K.from, K.paren_close])
 
-/** Behind a name these tell that a statement works on a variable, as an assignment does. */
-export const behindVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])
+/** After a name, these tokens show that it is used as a variable and not as a query keyword. */
+export const followsVariable = new Set<K>([K.dot, K.double_colon, K.plus_plus, K.minus_minus])

@@ -1,12 +1,12 @@
-import { guards } from './expressions'
+import { blockKeywords } from './expressions'
 import { Field, isWord, K, precedence, Trait, traits } from './kinds'
-import { behindVariable, Queries } from './queries'
+import { followsVariable, Queries } from './queries'
 
-/** Statements, and the pieces of declarations that occur in them. */
+/** Parses statements, and the parts of declarations that also occur in statements. */
 export abstract class Statements extends Queries {
   protected statement(): void {
     if (this.enter()) {
-      this.anyStatement()
+      this.parseWithRecovery(this.anyStatement)
       this.leave()
     } else {
       this.flatStatement()
@@ -23,21 +23,47 @@ export abstract class Statements extends Queries {
   }
 
   protected statements(closing = K.brace_close): void {
+    let followsMacro = false
     while (this.kind !== K.brace_close && this.kind !== closing && this.kind !== K.end_of_file) {
-      // A brace is missing above, and here something goes on that is no part of the block.
+      // An earlier "}" is missing and this token cannot be part of the block, so the block ends here.
       if (this.unclosedBraces > 0 && (followsBlock(this.kind) || this.beginsMember())) return
-      this.statement()
+      followsMacro = this.statementOrClause(followsMacro)
     }
   }
 
-  /** Ends a statement. A ";" is missed where the last token ended; other text up to it fits nothing. */
-  protected end(): void {
+  /**
+   * Parses the next statement of a block and returns whether it may be part of one that a macro started. The macro
+   * may hold an "if" or a "try", so "else", "catch" and "finally" are accepted after it.
+   */
+  protected statementOrClause(followsMacro: boolean): boolean {
+    const start = this.pos
+    if (followsMacro && followsBlock(this.kind)) {
+      this.parseWithRecovery(this.clause)
+      return true
+    }
+    this.statement()
+    if (!this.tokens.hasMacros) return false
+    const isMacroBody = followsMacro && this.isExplainedByMacro(undefined, start)
+    return isMacroBody || this.hasOwnMacro(start)
+  }
+
+  /** Whether a macro use occurs between the token `start` and the cursor, outside nested blocks. */
+  private hasOwnMacro(start: number): boolean {
+    for (let at = start; at < this.pos; at++) {
+      if (this.kinds[at] === K.macro_name) return true
+      if (this.kinds[at] === K.brace_open) at = this.partners[at] || this.pos
+    }
+    return false
+  }
+
+  /** Consumes the closing ";". Reports it as missing after the last token, or skips unexpected text before it. */
+  protected endStatement(): void {
     if (this.kind === K.semicolon) {
       this.leaf()
-    } else if (this.fresh || endsStatement(this.kind)) {
+    } else if (this.atLineStart || endsStatement(this.kind)) {
       this.missing(K.semicolon)
     } else {
-      this.skip(() => this.fresh || this.kind === K.semicolon || endsStatement(this.kind))
+      this.skip(() => this.atLineStart || this.kind === K.semicolon || endsStatement(this.kind))
       this.accept(K.semicolon)
     }
   }
@@ -54,7 +80,7 @@ export abstract class Statements extends Queries {
   }
 
   protected arraySize(): void {
-    if (this.kind !== K.bracket_open || this.fresh) return
+    if (this.kind !== K.bracket_open || this.atLineStart) return
     const mark = this.open()
     const opening = this.pos
     const outer = this.enterBracket()
@@ -66,35 +92,35 @@ export abstract class Statements extends Queries {
     this.close(K.array_size, mark)
   }
 
-  /** Whether a class member begins with the next token, going by what no statement can begin with. */
+  /** Whether a class member begins here, judging by modifiers that cannot begin a statement. */
   protected beginsMember(): boolean {
     let at = this.pos
     while (this.kinds[at] === K.bracket_open && this.partners[at]) at = this.partners[at]! + 1
     return (traits[this.kinds[at]!]! & Trait.memberOnly) !== 0 && isWord(this.kinds[at + 1]!)
   }
 
-  /** Whether the next tokens declare a variable or, with a body behind the parameters, a function. */
+  /** Returns what the next tokens declare: a variable, a local function, or nothing. */
   protected declares(): false | 'variable' | 'function' {
-    const { kinds, freshLines, pos } = this
+    const { kinds, firstOnLine, pos } = this
     const name = this.typeEnd(pos)
     if (name === 0 || !(traits[kinds[name]!]! & Trait.name)) return false
     const after = kinds[name + 1]!
     if (after === K.paren_open) {
       const close = this.partners[name + 1]!
-      const isGuard = freshLines[name] && guards.has(kinds[name]!)
-      return close > 0 && kinds[close + 1] === K.brace_open && !isGuard ? 'function' : false
+      const isBlockKeyword = this.startsLine(name) && blockKeywords.has(kinds[name]!)
+      return close > 0 && kinds[close + 1] === K.brace_open && !isBlockKeyword ? 'function' : false
     }
-    // A name left alone on its line is no type for the next line's first word, unless that stands deeper or would
-    // be no statement by itself.
+    // During recovery, a name alone on its line is the type of the first word of the next line only if that line is
+    // indented more or could not be a statement by itself.
     const isBareName = after === K.comma || (after === K.semicolon && kinds[name] === K.identifier)
-    const isUnfinished = freshLines[name] && !this.has(Trait.primitive) && !isBareName
+    const isUnfinished = firstOnLine[name] && !this.has(Trait.primitive) && !isBareName
     if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
       return 'variable'
     }
-    if (behindVariable.has(after) || traits[after]! & Trait.assignment) return false
-    // Here something is missing: the ";", or a good deal in "stray int x".
-    return traits[kinds[name]!]! & Trait.primitive && !freshLines[name + 1] ? false : 'variable'
+    if (followsVariable.has(after) || traits[after]! & Trait.assignment) return false
+    // The text is invalid. Assume a declaration without its ";", except for a stray word as in "stray int x".
+    return traits[kinds[name]!]! & Trait.primitive && !firstOnLine[name + 1] ? false : 'variable'
   }
 
   private anyStatement(): void {
@@ -104,7 +130,7 @@ export abstract class Statements extends Queries {
       case K.identifier:
       case K.this:
       case K.super:
-        this.declarationOrAction(mark)
+        this.declarationOrExpression(mark)
         break
       case K.brace_open:
         this.block()
@@ -125,7 +151,9 @@ export abstract class Statements extends Queries {
         this.leaf()
         if (this.isAt(K.select)) {
           this.leaf()
+          this.isLoopHeader = true
           this.query()
+          this.isLoopHeader = false
           this.body()
           this.close(K.while_select_statement, mark)
         } else {
@@ -141,7 +169,7 @@ export abstract class Statements extends Queries {
         this.leaf()
         this.body()
         if (this.expect(K.while)) this.parenthesized()
-        this.end()
+        this.endStatement()
         this.close(K.do_statement, mark)
         break
       case K.switch:
@@ -164,18 +192,18 @@ export abstract class Statements extends Queries {
         this.close(K.default_label, mark)
         break
       case K.break:
-        this.word(K.break_statement, mark)
+        this.keywordStatement(K.break_statement, mark)
         break
       case K.continue:
-        this.word(K.continue_statement, mark)
+        this.keywordStatement(K.continue_statement, mark)
         break
       case K.ttsbegin:
       case K.ttscommit:
       case K.ttsabort: {
-        // The word is no node of its own: whoever asks what stands there learns of the statement.
+        // The keyword gets no node of its own, so a hover over it shows the statement.
         const start = this.starts[this.pos]!
-        this.pass()
-        this.end()
+        this.advance()
+        this.endStatement()
         this.closeFrom(start, K.tts_statement, mark)
         break
       }
@@ -203,26 +231,26 @@ export abstract class Statements extends Queries {
         this.macroStatement(mark)
         break
       default:
-        if (!this.wordStatement(mark)) this.declarationOrAction(mark)
+        if (!this.contextualKeywordStatement(mark)) this.declarationOrExpression(mark)
     }
   }
 
-  /** Statements whose first word is a name in other places; false when it is one here. */
-  private wordStatement(mark: number): boolean {
-    const next = this.next()
-    const isAlone = next === K.semicolon || next === K.brace_close || this.freshLines[this.pos + 1] === 1
+  /** Parses a statement whose keyword is not reserved. Returns false if the word is used as a name here. */
+  private contextualKeywordStatement(mark: number): boolean {
+    const next = this.peek()
+    const isAlone = next === K.semicolon || next === K.brace_close || this.firstOnLine[this.pos + 1] === 1
     switch (this.kind) {
       case K.retry:
-        return isAlone && this.word(K.retry_statement, mark)
+        return isAlone && this.keywordStatement(K.retry_statement, mark)
       case K.breakpoint:
-        return isAlone && this.word(K.breakpoint_statement, mark)
+        return isAlone && this.keywordStatement(K.breakpoint_statement, mark)
       case K.pause:
-        return isAlone && this.word(K.pause_statement, mark)
+        return isAlone && this.keywordStatement(K.pause_statement, mark)
       case K.next:
-        if (!isWord(next) || this.next(2) === K.paren_open || this.freshLines[this.pos + 1]) return false
+        if (!isWord(next) || this.peek(2) === K.paren_open || this.firstOnLine[this.pos + 1]) return false
         this.leaf()
         this.name()
-        this.end()
+        this.endStatement()
         this.close(K.next_record_statement, mark)
         return true
       case K.flush:
@@ -230,11 +258,11 @@ export abstract class Statements extends Queries {
         this.leaf()
         do this.name()
         while (this.accept(K.comma))
-        this.end()
+        this.endStatement()
         this.close(K.flush_statement, mark)
         return true
       case K.window:
-        // The older "window 80, 20 at 1, 1" set the size of what "print" writes into.
+        // The legacy statement "window 80, 20 at 1, 1" sets the size of the "print" window.
         if (next !== K.integer_literal) return false
         this.printStatement(mark)
         return true
@@ -246,7 +274,7 @@ export abstract class Statements extends Queries {
       case K.changesite:
       case K.unchecked:
         if (next !== K.paren_open) return false
-        this.guarded(this.kind === K.unchecked ? K.unchecked_statement : K.changecompany_statement, mark)
+        this.keywordBlock(this.kind === K.unchecked ? K.unchecked_statement : K.changecompany_statement, mark)
         return true
       case K.using:
         if (next !== K.paren_open) return false
@@ -259,7 +287,7 @@ export abstract class Statements extends Queries {
 
   /** Whether "print" is the statement here; a variable or a method may have that name too. */
   private printsValue(): boolean {
-    const next = this.next()
+    const next = this.peek()
     if (next === K.plus_plus || next === K.minus_minus) return false
     if (next !== K.paren_open && next !== K.bracket_open) return (traits[next]! & Trait.operand) !== 0
     const behind = this.kinds[this.partners[this.pos + 1]! + 1]!
@@ -274,11 +302,11 @@ export abstract class Statements extends Queries {
       do this.expression()
       while (this.accept(K.comma))
     }
-    this.end()
+    this.endStatement()
     this.close(K.print_statement, mark)
   }
 
-  private declarationOrAction(mark: number): void {
+  private declarationOrExpression(mark: number): void {
     const declared = this.declares()
     if (declared === 'variable') {
       this.variables(mark)
@@ -291,29 +319,31 @@ export abstract class Statements extends Queries {
       this.tag(Field.body)
       this.close(K.local_function, mark)
     } else if (this.has(Trait.operand)) {
-      this.actionStatement(mark)
+      this.expressionStatement(mark)
     } else {
-      // A member in the middle of a method goes as a whole line, other text up to the next word.
+      // Skip a misplaced member header to the end of its line, and other text up to the next word.
       const isMember = this.has(Trait.memberOnly)
-      this.skip(() => this.fresh || this.kind === K.semicolon || (!isMember && endsStatement(this.kind)))
+      this.skip(
+        () => this.atLineStart || this.kind === K.semicolon || (!isMember && endsStatement(this.kind)),
+      )
       this.accept(K.semicolon)
     }
   }
 
-  private actionStatement(mark: number): void {
-    this.action()
+  private expressionStatement(mark: number): void {
+    this.assignmentOrCall()
     if (this.kind !== K.semicolon && this.lastKind === K.identifier && this.isSingle(mark) && this.error()) {
-      // A name by itself is no statement that merely lacks its end.
+      // Report a lone name as a syntax error, not as a statement with a missing ";".
       this.close(K.ERROR, mark)
       return
     }
-    this.end()
+    this.endStatement()
     this.close(K.expression_statement, mark)
   }
 
   private variables(mark: number): void {
     this.variableList()
-    this.end()
+    this.endStatement()
     this.close(K.variable_declaration, mark)
   }
 
@@ -325,8 +355,8 @@ export abstract class Statements extends Queries {
 
   private variable(): void {
     const mark = this.open()
-    // On a line of its own "total = 0" is a name with its value; "total.run()" and "Amount total" are statements.
-    const isStatement = this.fresh && !this.freshLines[this.pos + 1] && !followsName.has(this.next())
+    // At the start of a line, "total = 0" continues the declaration; "total.run()" and "Amount total" do not.
+    const isStatement = this.atLineStart && !this.firstOnLine[this.pos + 1] && !followsName.has(this.peek())
     if (isStatement) this.missing(K.identifier)
     else this.name()
     this.arraySize()
@@ -341,9 +371,9 @@ export abstract class Statements extends Queries {
       return
     }
     this.attributes()
-    if (isWord(this.next())) this.accept(K.byref)
+    if (isWord(this.peek())) this.accept(K.byref)
     this.type()
-    if (this.fresh && this.beginsMember()) this.missing(K.identifier)
+    if (this.atLineStart && this.beginsMember()) this.missing(K.identifier)
     else this.name()
     this.arraySize()
     if (this.accept(K.equals)) this.expression()
@@ -363,7 +393,7 @@ export abstract class Statements extends Queries {
 
   /** A value, or `name = value`. */
   private attributeArgument(): void {
-    if (isWord(this.kind) && this.next() === K.equals) this.action()
+    if (isWord(this.kind) && this.peek() === K.equals) this.assignmentOrCall()
     else this.expression()
   }
 
@@ -371,30 +401,29 @@ export abstract class Statements extends Queries {
   private macroStatement(mark: number): void {
     const after = this.typeEnd(this.pos)
     const next = this.kinds[after]!
-    const isFresh = this.freshLines[after] === 1
-    if (!isFresh && this.declares()) {
-      this.declarationOrAction(mark)
-    } else if (behindVariable.has(next) || traits[next]! & Trait.assignment || precedence[next]) {
-      this.actionStatement(mark)
+    if (!this.startsLine(after) && this.declares()) {
+      this.declarationOrExpression(mark)
+    } else if (followsVariable.has(next) || traits[next]! & Trait.assignment || precedence[next]) {
+      this.expressionStatement(mark)
     } else {
-      this.loneMacro(mark)
+      this.standaloneMacro(mark)
     }
   }
 
-  protected loneMacro(mark: number): void {
+  protected standaloneMacro(mark: number): void {
     this.macroUse()
     this.accept(K.semicolon)
     this.close(K.macro_statement, mark)
   }
 
-  /** The statement that another one governs. */
+  /** Parses the body of an "if", a loop or a similar statement. */
   private body(): void {
     if (withoutStatement.has(this.kind)) this.missing(K.block)
     else this.statement()
   }
 
   private ifStatement(first: number): void {
-    // "else if" goes round in a loop: generated code has chains of hundreds.
+    // Parse "else if" iteratively: generated code has chains of hundreds.
     const marks = [first]
     for (;;) {
       this.leaf()
@@ -415,11 +444,11 @@ export abstract class Statements extends Queries {
     const opening = this.pos
     if (this.kind === K.paren_open) {
       const outer = this.enterBracket()
-      // A header that ends with its line, unfinished, takes nothing from the next one.
-      if (!this.isAbandoned()) this.forStart()
-      if (this.expect(K.semicolon) || !this.isAbandoned()) {
+      // An unfinished header must not consume the next line.
+      if (!this.isBracketLeftOpen()) this.forStart()
+      if (this.expect(K.semicolon) || !this.isBracketLeftOpen()) {
         if (!this.isAt(K.semicolon) && !this.isAt(K.paren_close)) this.expression()
-        if (this.expect(K.semicolon) || !this.isAbandoned()) this.actions()
+        if (this.expect(K.semicolon) || !this.isBracketLeftOpen()) this.assignmentOrCallList()
       }
       this.leaveBracket(outer)
       this.closeBracket(opening, K.paren_close)
@@ -432,43 +461,42 @@ export abstract class Statements extends Queries {
 
   private forStart(): void {
     if (this.declares() === 'variable') this.headerVariables()
-    else this.actions()
+    else this.assignmentOrCallList()
   }
 
-  /** Variables declared in a header, whose own punctuation ends them. */
+  /** Parses variables declared in a statement header, without a closing ";". */
   private headerVariables(): void {
     const mark = this.open()
     this.variableList()
     this.close(K.variable_declaration, mark)
   }
 
-  private actions(): void {
+  private assignmentOrCallList(): void {
     if (!this.has(Trait.operand)) return
-    do this.action()
+    do this.assignmentOrCall()
     while (this.accept(K.comma) && this.has(Trait.operand))
   }
 
   private tryStatement(mark: number): void {
     this.leaf()
     this.body()
-    while (this.kind === K.catch) {
-      const clause = this.open()
-      this.leaf()
-      if (this.isAt(K.paren_open)) this.list(K.paren_close, this.caught)
-      this.body()
-      this.close(K.catch_clause, clause)
-    }
-    if (this.kind === K.finally) {
-      const clause = this.open()
-      this.leaf()
-      this.body()
-      this.close(K.finally_clause, clause)
-    }
+    while (this.kind === K.catch) this.clause()
+    if (this.kind === K.finally) this.clause()
     this.close(K.try_statement, mark)
   }
 
+  /** Parses a "catch" or "finally" with its body, or an "else" whose "if" is in a macro. */
+  private clause(): void {
+    const mark = this.open()
+    const keyword = this.kind
+    this.leaf()
+    if (keyword === K.catch && this.isAt(K.paren_open)) this.list(K.paren_close, this.catchArgument)
+    this.body()
+    if (keyword !== K.else) this.close(keyword === K.catch ? K.catch_clause : K.finally_clause, mark)
+  }
+
   /** An enum value, a variable, a table variable, or a type with the name of a new variable. */
-  private caught(): void {
+  private catchArgument(): void {
     const name = this.typeEnd(this.pos)
     if (name > 0 && traits[this.kinds[name]!]! & Trait.name) this.headerVariables()
     else this.expression()
@@ -486,7 +514,7 @@ export abstract class Statements extends Queries {
     this.close(K.using_statement, mark)
   }
 
-  private guarded(kind: K, mark: number): void {
+  private keywordBlock(kind: K, mark: number): void {
     this.leaf()
     this.parenthesized()
     this.body()
@@ -496,22 +524,22 @@ export abstract class Statements extends Queries {
   private jump(kind: K, mark: number): void {
     const word = this.pos
     this.leaf()
-    // Behind "if (done) return" the next line stands further left than the word, and no deeper than its line.
+    // After "if (done) return", a line that starts left of the keyword and is not indented is a new statement.
     const isNextStatement =
-      this.fresh && this.indentAt(this.pos) < this.columnOf(word) && !this.isDeeperThan(word)
+      this.atLineStart && this.indentAt(this.pos) < this.columnOf(word) && !this.isDeeperThan(word)
     if (!isNextStatement && this.beginsOperand()) this.expression()
-    this.end()
+    this.endStatement()
     this.close(kind, mark)
   }
 
-  private word(kind: K, mark: number): true {
+  private keywordStatement(kind: K, mark: number): true {
     this.leaf()
-    this.end()
+    this.endStatement()
     this.close(kind, mark)
     return true
   }
 
-  /** A statement that is nested too deeply, token by token. */
+  /** Parses a statement beyond the depth limit as a flat list of tokens. */
   private flatStatement(): void {
     const mark = this.open()
     let last: K
@@ -523,14 +551,14 @@ export abstract class Statements extends Queries {
   }
 }
 
-/** What can't belong to the statement before it, even on the same line. */
+/** Whether the token cannot continue the previous statement, even on the same line. */
 function endsStatement(kind: K): boolean {
   return isWord(kind) || endings.has(kind)
 }
 
 const endings = new Set<K>([K.brace_open, K.brace_close, K.end_of_file, K.plus_plus, K.minus_minus])
 
-/** What may stand behind a name that is being declared. */
+/** Tokens that can follow a declared name. */
 export const followsName = new Set<K>([K.comma, K.semicolon, K.equals, K.bracket_open, K.paren_close])
 
 function followsBlock(kind: K): boolean {

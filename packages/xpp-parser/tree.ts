@@ -1,14 +1,14 @@
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import { Field, type FieldName, isNamed, K, type NodeType, typeNames } from './kinds'
 
-// What a node is, packed into 16 bits: its kind, whether it is missing, its field in the parent.
+// A node's info is packed into 16 bits: its kind, whether it is missing, and its field name in the parent.
 export const KIND_MASK = 0x1ff
 export const MISSING = 0x200
 export const FIELD_SHIFT = 10
 
 /**
- * The nodes of a tree as columns of numbers, a parent before its children. A text of 5 MB has millions of
- * nodes; as objects they would need a gigabyte.
+ * The nodes of a tree in pre-order, stored in parallel typed arrays. A 5 MB text has millions of nodes, which would
+ * need a gigabyte as objects.
  */
 export interface NodeColumns {
   infos: Uint16Array
@@ -47,7 +47,7 @@ export class XppTree {
     }
   }
 
-  /** The smallest node that holds the character at the offset; the root behind the last character. */
+  /** Returns the smallest node that contains the character at the offset, or the root at the end of the text. */
   nodeAtOffset(offset: number): XppNode {
     const { starts, ends, sizes } = this.columns
     let node = 0
@@ -65,8 +65,8 @@ export class XppTree {
 }
 
 /**
- * A view of one node, made when it is asked for: two views of one node are different objects with the same
- * `index`. Nodes are numbered in source order, a parent before its children.
+ * A lightweight view of one node, created on demand. Compare nodes by `index`, not by identity. Nodes are numbered
+ * in pre-order.
  */
 export class XppNode {
   constructor(
@@ -78,7 +78,7 @@ export class XppNode {
     return this.tree.columns.infos[this.index]!
   }
 
-  /** The node's type, such as "if_statement"; of punctuation and keywords the text itself, in lower case. */
+  /** The node type, such as "if_statement". For punctuation and keywords it is their text in lower case. */
   get type(): string {
     return typeNames[this.info & KIND_MASK]!
   }
@@ -141,7 +141,7 @@ export class XppNode {
     return null
   }
 
-  /** The nearest node of the type, from this one outwards. */
+  /** Returns this node or its nearest ancestor of the given type. */
   closest(type: NodeType): XppNode | null {
     const { infos, parents } = this.tree.columns
     for (let at = this.index; at >= 0; at = parents[at]!) {
@@ -151,15 +151,19 @@ export class XppNode {
   }
 
   /**
-   * This node and everything below it, depth first in source order; with types, only the nodes of those types.
-   * It needs no recursion, so that no depth of nesting can hurt, and no node is made for those passed over.
+   * Yields this node and its descendants in pre-order, limited to the given types if there are any. It is
+   * iterative, so deep nesting cannot overflow the stack, and it allocates nothing for nodes that do not match.
    */
   *descendants(...types: NodeType[]): Generator<XppNode, void, void> {
     const { infos, sizes } = this.tree.columns
     const end = this.index + sizes[this.index]!
     const wanted = new Uint8Array(KIND_MASK + 1).fill(types.length === 0 ? 1 : 0)
     for (const type of types) wanted[K[type]] = 1
-    for (let at = nextOf(wanted, infos, this.index, end); at < end; at = nextOf(wanted, infos, at + 1, end)) {
+    for (
+      let at = findNextOfKind(wanted, infos, this.index, end);
+      at < end;
+      at = findNextOfKind(wanted, infos, at + 1, end)
+    ) {
       yield new XppNode(this.tree, at)
     }
   }
@@ -171,8 +175,8 @@ export class XppNode {
   }
 }
 
-/** A loop of its own: inside a generator it would run at half the speed. */
-function nextOf(wanted: Uint8Array, infos: Uint16Array, from: number, end: number): number {
+/** This loop is a separate function because it runs at half the speed inside a generator. */
+function findNextOfKind(wanted: Uint8Array, infos: Uint16Array, from: number, end: number): number {
   let at = from
   while (at < end && !wanted[infos[at]! & KIND_MASK]) at++
   return at
