@@ -1,4 +1,4 @@
 import { build } from './build.mjs'
 
-/** Before the first test in the real window: what it starts is built from the sources as they are now. */
+/** Vitest global setup: rebuilds the application, if it is out of date, before the window tests. */
 export const setup = () => build({ ifStale: true })

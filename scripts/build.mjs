@@ -4,7 +4,7 @@ import { bundleForNode, bundleForPage } from './bundle.mjs'
 import { projectRoot, withLock } from './project.mjs'
 
 const outDir = join(projectRoot, 'dist', 'app')
-const stamp = join(outDir, '.built')
+const buildMarker = join(outDir, '.built')
 
 const programs = {
   main: 'host/main.ts',
@@ -22,7 +22,7 @@ export async function build({ ifStale = false, page = true } = {}) {
 async function buildAll(page) {
   console.log('Building…')
   const started = new Date()
-  rmSync(stamp, { force: true })
+  rmSync(buildMarker, { force: true })
   const vite = page ? import('vite').then(({ build }) => build({ logLevel: 'warn' })) : undefined
   await Promise.all([
     bundleForNode(programs, outDir),
@@ -31,13 +31,13 @@ async function buildAll(page) {
     vite,
   ])
   if (!page) return
-  writeFileSync(stamp, '')
-  // What changes during a build may have been read before.
-  utimesSync(stamp, started, started)
+  writeFileSync(buildMarker, '')
+  // Date the marker at the start of the build, so that files edited during the build count as newer.
+  utimesSync(buildMarker, started, started)
 }
 
 function isFresh() {
-  const built = statSync(stamp, { throwIfNoEntry: false })
+  const built = statSync(buildMarker, { throwIfNoEntry: false })
   if (!built) return false
   const sources = [
     'host',
@@ -60,5 +60,5 @@ function newestChange(path) {
   )
 }
 
-// Compared by name: the checkout may be reached through a link, which this module's own address doesn't show.
+// Compare only the file name: if the checkout is reached through a link, argv and import.meta.url differ.
 if (basename(process.argv[1] ?? '') === 'build.mjs') await build()

@@ -7,7 +7,7 @@ import { projectRoot } from './project.mjs'
 const isFromNpm = (id) =>
   !id.startsWith('.') && !id.startsWith('/') && !/^[a-z]:[\\/]/i.test(id) && !id.startsWith('@tarn-forge/')
 
-/** Bundles Node programs: `entries` maps the name of each to its source file; they land in `outDir` as `<name>.mjs`. */
+/** Bundles Node programs into `outDir/<name>.mjs`. `entries` maps each name to its source file. */
 export async function bundleForNode(entries, outDir) {
   const bundle = await rolldown({ input: entries, platform: 'node', external: isFromNpm, cwd: projectRoot })
   await bundle.write({
@@ -20,7 +20,7 @@ export async function bundleForNode(entries, outDir) {
   await bundle.close()
 }
 
-/** Imports as Vite has them: `?raw` gives a file's text; a style sheet alone belongs to the page, not to a script. */
+/** Handles CSS imports: `?raw` gives the file's text, as in Vite. Plain imports are dropped; the page loads those. */
 const styleSheets = {
   name: 'style-sheets',
   resolveId: (id, importer) => (id.endsWith('.css?raw') ? resolve(dirname(importer), id) : null),
@@ -34,7 +34,7 @@ const styleSheets = {
   },
 }
 
-/** Bundles one script that a page runs as it stands, without modules. */
+/** Bundles one self-contained classic script (not a module) for injection into a page. */
 export async function bundleForPage(source, file) {
   const bundle = await rolldown({
     input: source,

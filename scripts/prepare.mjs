@@ -1,4 +1,4 @@
-// What every command needs before anything else. Imports nothing from npm: it may not be there yet.
+// The first step of every command. It imports no npm packages, because they may not be installed yet.
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
@@ -14,30 +14,31 @@ export async function prepare(buildOptions = { ifStale: true }) {
   await ensureBrowser()
 }
 
-const installedStamp = join(projectRoot, 'node_modules', '.installed')
+const installMarker = join(projectRoot, 'node_modules', '.installed')
 
 /** Whether the installed packages are those of the lock file, compiled for this Node. */
-const hasPackages = () =>
-  existsSync(installedStamp) && readFileSync(installedStamp, 'utf8') === wantedPackages()
+const hasPackages = () => existsSync(installMarker) && readFileSync(installMarker, 'utf8') === lockFileHash()
 
-const wantedPackages = () =>
+const lockFileHash = () =>
   createHash('sha256')
     .update(readFileSync(join(projectRoot, 'package-lock.json')))
     .update(process.version)
     .digest('hex')
 
 async function installPackages() {
-  if (hasPackages()) return // another start has just done it
+  if (hasPackages()) return // Another process installed them while this one waited for the lock.
   console.log('Installing packages…')
-  // Not `npm ci`: that empties the folder first, under the feet of a workbench that runs from it.
-  // npm is a script of its own kind on every system; the shell finds the right one.
+  // Not `npm ci`: it empties node_modules first, which would break a running instance. The shell is needed because
+  // npm is a .cmd file on Windows.
   const npm = spawn('npm install --no-audit --no-fund', { cwd: projectRoot, stdio: 'inherit', shell: true })
   const code = await new Promise((resolve) => npm.on('exit', resolve))
-  if (code === 0) writeFileSync(installedStamp, wantedPackages())
+  if (code === 0) writeFileSync(installMarker, lockFileHash())
   else fail('The packages could not be installed; npm says why above.')
 }
 
-/** The browser draws the windows. On Debian and Ubuntu, root gets it through apt; elsewhere this says what to install. */
+/**
+ * Checks that a browser is installed. As root on Debian or Ubuntu, installs Chromium; otherwise exits with advice.
+ */
 async function ensureBrowser() {
   const { findBrowser, missingBrowserMessage } = await import(
     pathToFileURL(join(projectRoot, 'dist', 'app', 'find-browser.mjs')).href

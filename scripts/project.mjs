@@ -1,55 +1,55 @@
-// Imports nothing from npm: the packages may not be there yet.
+// This file imports no npm packages, because they may not be installed yet.
 import { mkdirSync, rmSync, statSync, utimes } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export const projectRoot = fileURLToPath(new URL('..', import.meta.url))
 
-/** Who works shows it by touching the lock; a process that died doesn't. */
-const BEAT_MS = 1_000
-const DEAD_MS = 20_000
-/** For a moment, Windows refuses everyone a folder that is just being removed. */
-const MOST_REFUSALS = 50
+/** The lock's owner touches it at this interval. A lock that has not been touched for STALE_LOCK_MS is taken over. */
+const HEARTBEAT_MS = 1_000
+const STALE_LOCK_MS = 20_000
+/** Windows briefly reports EPERM for a folder that is being removed. */
+const MAX_EPERM_RETRIES = 50
 
-/** Does work that another process may be doing just now: two at once would each read what the other has half written. */
+/** Runs `work` under a cross-process lock named after the activity, such as "building". */
 export async function withLock(activity, work) {
   const lock = join(projectRoot, 'dist', activity)
   mkdirSync(join(projectRoot, 'dist'), { recursive: true })
-  for (let turn = 0; !take(lock); turn++) {
-    if (turn === 10) console.log(`Another process is ${activity} here already…`)
+  for (let attempt = 0; !tryAcquire(lock); attempt++) {
+    if (attempt === 10) console.log(`Another process is ${activity} here already…`)
     await new Promise((resolve) => setTimeout(resolve, 100))
   }
-  const beat = setInterval(() => utimes(lock, new Date(), new Date(), () => {}), BEAT_MS)
+  const heartbeat = setInterval(() => utimes(lock, new Date(), new Date(), () => {}), HEARTBEAT_MS)
   try {
     return await work()
   } finally {
-    clearInterval(beat)
-    free(lock)
+    clearInterval(heartbeat)
+    release(lock)
   }
 }
 
-let refusals = 0
-function take(lock) {
+let epermCount = 0
+function tryAcquire(lock) {
   try {
-    return tryToTake(lock)
+    return createLockFolder(lock)
   } catch (error) {
-    if (error.code !== 'EPERM' || ++refusals > MOST_REFUSALS) throw error
+    if (error.code !== 'EPERM' || ++epermCount > MAX_EPERM_RETRIES) throw error
     return false
   }
 }
 
-function tryToTake(lock) {
+function createLockFolder(lock) {
   try {
     mkdirSync(lock)
     return true
   } catch (error) {
     if (error.code !== 'EEXIST') throw error
   }
-  const lastBeat = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
-  if (Date.now() - lastBeat > DEAD_MS) free(lock)
+  const lastHeartbeat = statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+  if (Date.now() - lastHeartbeat > STALE_LOCK_MS) release(lock)
   return false
 }
 
-function free(lock) {
+function release(lock) {
   rmSync(lock, { recursive: true, force: true, maxRetries: 10 })
 }

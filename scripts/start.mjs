@@ -1,4 +1,4 @@
-// npm start: the application as its users have it. npm run dev: the same, with the page from a development server.
+// npm start: runs the built application. npm run dev: the same, with the page served by Vite.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { prepare } from './prepare.mjs'
@@ -18,14 +18,14 @@ const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs
   stdio: 'inherit',
   env: environment,
 })
-// The host ends itself in good order; this process only waits for it. Windows tells every process of a console
-// by itself, and `kill` would end the host there without a word.
+// Forward signals so that the host shuts down cleanly. Windows sends them to every process of the console anyway,
+// and `kill` would terminate the host there without a clean shutdown.
 const isWindows = process.platform === 'win32'
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => isWindows || host.kill(signal))
-// npm passes a signal on to its shell alone, which ends without a word to this process. In Windows there are no
-// such signals, and a process keeps the number of its parent.
-const shell = process.ppid
+// npm forwards signals only to its shell, which exits without passing them on. Detect that by the changed parent
+// process id. This doesn't apply to Windows, where the id never changes.
+const shellPid = process.ppid
 if (process.env.npm_lifecycle_event && !isWindows) {
-  setInterval(() => process.ppid === shell || host.kill('SIGTERM'), 500)
+  setInterval(() => process.ppid === shellPid || host.kill('SIGTERM'), 500)
 }
 host.on('exit', (code) => process.exit(code ?? 1))

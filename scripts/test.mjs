@@ -1,4 +1,4 @@
-// npm test: types, style and every test, the ones in the real window included. Arguments go to the test runner.
+// npm test: checks types and style, then runs all tests, including the window tests. Arguments go to Vitest.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { prepare } from './prepare.mjs'
@@ -11,6 +11,6 @@ const run = (program, args = [], shell = false) => {
   if (status !== 0) process.exit(status ?? 1)
 }
 run('npm run --silent check', [], true)
-// Without a shell, which would take the name of a test apart.
+// No shell here: it would split test names that contain spaces.
 const vitest = join(projectRoot, 'node_modules', 'vitest', 'vitest.mjs')
 run(process.execPath, [vitest, 'run', ...process.argv.slice(2)])

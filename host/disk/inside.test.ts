@@ -10,46 +10,48 @@ test.each([
   ['C:\\AOT', 'C:\\AOT', ''],
   ['C:\\AOT', 'C:\\AOT2\\Foo.xml', null],
   ['C:\\AOT', 'D:\\AOT\\Foo.xml', null],
-])('in Windows, seen from %s, %s is %j', (root, path, way) =>
-  expect(relativeInside(root, path, win32)).toBe(way),
+])('on Windows, relative to %s, %s is %j', (root, path, relative) =>
+  expect(relativeInside(root, path, win32)).toBe(relative),
 )
 
 test.each([
   ['/aot', '/aot/..hidden/x', '..hidden/x'],
   ['/aot', '/aot/../etc', null],
   ['/', '/etc', 'etc'],
-])('seen from %s, %s is %j', (root, path, way) => expect(relativeInside(root, path, posix)).toBe(way))
+])('relative to %s, %s is %j', (root, path, relative) =>
+  expect(relativeInside(root, path, posix)).toBe(relative),
+)
 
-test('a path may take steps back as long as it stays inside', () => {
+test('".." is allowed as long as the path stays inside the root', () => {
   expect(resolveInside('/aot', 'a/../b', posix)).toBe('/aot/b')
   expect(() => resolveInside('/aot', '..', posix)).toThrow('path escapes the workspace root: ..')
   expect(() => resolveInside('/aot', '/etc/passwd', posix)).toThrow('path escapes the workspace root: /etc/')
 })
 
-test('a link is where it leads', async () => {
+test('links are resolved before the containment check', async () => {
   const folder = tempFolder({ 'root/a/x': '', 'secret/y': '' })
   const root = join(folder, 'root')
   symlinkSync(join(root, 'a'), join(root, 'inner'), 'junction')
   symlinkSync(join(folder, 'secret'), join(root, 'outer'), 'junction')
-  const answers = await Promise.all(
+  const results = await Promise.all(
     ['', 'a/x', 'inner/x', 'a/new/er', 'outer', 'outer/y', 'outer/new'].map((path) =>
       isRealPathInside(root, join(root, path)),
     ),
   )
-  expect(answers).toEqual([true, true, true, true, false, false, false])
+  expect(results).toEqual([true, true, true, true, false, false, false])
 })
 
-test('a package that is only linked into the metadata root belongs to it', async () => {
+test('a package that is linked into the metadata root counts as inside it', async () => {
   const folder = tempFolder({ 'AOT/Own/x': '', 'repository/Fleet/Car.xml': '', 'other/x': '' })
   const root = join(folder, 'AOT')
   symlinkSync(join(folder, 'nowhere'), join(root, 'Broken'), 'junction')
   symlinkSync(join(folder, 'repository', 'Fleet'), join(root, 'Linked'), 'junction')
-  const ways = await Promise.all(
+  const relativePaths = await Promise.all(
     ['AOT/Own/x', 'repository/Fleet/Car.xml', 'repository/Fleet/new/Bus.xml', 'repository', 'other/x'].map(
       (path) => relativeToMetadataRoot(root, join(folder, path)),
     ),
   )
-  expect(ways).toEqual([
+  expect(relativePaths).toEqual([
     join('Own', 'x'),
     join('Linked', 'Car.xml'),
     join('Linked', 'new', 'Bus.xml'),

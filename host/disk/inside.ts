@@ -3,46 +3,49 @@ import { readdir, realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 
-// The last argument is the system whose rules hold: separators, drives, and whether letter case counts.
+// The `pathApi` parameter selects the platform's path rules (separators, drives, case sensitivity) for tests.
 
-/** The way from the root to the path, "" for the root itself; null when the path lies outside. */
-export function relativeInside(root: string, path: string, rules: PlatformPath = nodePath): string | null {
-  const way = rules.relative(rules.resolve(root), rules.resolve(path))
-  const leaves = way === '..' || way.startsWith(`..${rules.sep}`) || rules.isAbsolute(way)
-  return leaves ? null : way
+/** Returns the path relative to the root: "" for the root itself, null if the path is outside. */
+export function relativeInside(root: string, path: string, pathApi: PlatformPath = nodePath): string | null {
+  const relative = pathApi.relative(pathApi.resolve(root), pathApi.resolve(path))
+  const isOutside =
+    relative === '..' || relative.startsWith(`..${pathApi.sep}`) || pathApi.isAbsolute(relative)
+  return isOutside ? null : relative
 }
 
-/** Whether the path lies inside the root; the root itself counts only when asked. */
-export function isInside(root: string, path: string, rootCounts = false, rules?: PlatformPath): boolean {
-  const way = relativeInside(root, path, rules)
-  return way !== null && (rootCounts || way !== '')
+/** Returns whether the path is inside the root. The root itself counts only with `includeRoot`. */
+export function isInside(root: string, path: string, includeRoot = false, pathApi?: PlatformPath): boolean {
+  const relative = relativeInside(root, path, pathApi)
+  return relative !== null && (includeRoot || relative !== '')
 }
 
 /**
- * The way from the metadata root to a file, also when its package is only linked there: many keep their packages in a
- * repository and open them from it. Null when there is none, or no metadata root ("").
+ * Returns a file's path relative to the metadata root, or null if it is outside or there is no root (""). It also
+ * finds packages that are kept elsewhere, typically in a repository, and linked into the root.
  */
 export async function relativeToMetadataRoot(root: string, path: string): Promise<string | null> {
   if (!root) return null
-  return relativeInside(root, path) ?? wayOverLink(root, path).catch(() => null)
+  return relativeInside(root, path) ?? relativeThroughLink(root, path).catch(() => null)
 }
 
-async function wayOverLink(root: string, path: string): Promise<string | null> {
-  const target = await whereItLeads(path)
+async function relativeThroughLink(root: string, path: string): Promise<string | null> {
+  const target = await resolveLinks(path)
   const entries = await readdir(root, { withFileTypes: true })
   const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)
   for (const link of ['', ...links]) {
     const linked = await realpath(nodePath.join(root, link)).catch(() => null)
-    const below = linked && relativeInside(linked, target)
-    if (below) return nodePath.join(link, below)
+    const inPackage = linked && relativeInside(linked, target)
+    if (inPackage) return nodePath.join(link, inPackage)
   }
   return null
 }
 
-/** The absolute path; fails when it leaves the root. Links are not followed: see `isRealPathInside`. */
-export function resolveInside(root: string, relPath: string, rules: PlatformPath = nodePath): string {
-  const path = rules.resolve(root, relPath)
-  if (!isInside(root, path, true, rules)) throw pathEscapeError(relPath)
+/**
+ * Returns the absolute path, and throws if it is outside the root. Links are not followed: see `isRealPathInside`.
+ */
+export function resolveInside(root: string, relPath: string, pathApi: PlatformPath = nodePath): string {
+  const path = pathApi.resolve(root, relPath)
+  if (!isInside(root, path, true, pathApi)) throw pathEscapeError(relPath)
   return path
 }
 
@@ -50,34 +53,34 @@ export function pathEscapeError(relPath: string): Error {
   return new Error(`path escapes the workspace root: ${relPath}`)
 }
 
-/** Whether the path still lies inside the root when every link on the way has been followed. */
+/** Returns whether the path is inside the root after resolving all symbolic links. */
 export async function isRealPathInside(root: string, path: string): Promise<boolean> {
-  const [realRoot, realPath] = await Promise.all([whereItLeads(root), whereItLeads(path)])
+  const [realRoot, realPath] = await Promise.all([resolveLinks(root), resolveLinks(path)])
   return isInside(realRoot, realPath, true)
 }
 
 /**
- * The path in the letter case that the disk has, as long as no link is on the way. Windows opens a file under any
- * spelling, but a document, an index and a list know it by one.
+ * Returns the path in the letter case that it has on disk; a path that contains links is returned unchanged.
+ * Windows accepts any case, but documents and the index need one spelling per file.
  */
 export function withDiskCasing(path: string): string {
   try {
     const real = realpathSync.native(path)
     return nodePath.relative(real, path) === '' ? real : path
   } catch {
-    // What isn't there yet may have a folder that is.
+    // The file may not exist yet; correct the case of its folder.
     const folder = nodePath.dirname(path)
     return folder === path ? path : nodePath.join(withDiskCasing(folder), nodePath.basename(path))
   }
 }
 
-/** What isn't there yet leads to where it would be made. */
-async function whereItLeads(path: string): Promise<string> {
+/** Like `realpath`, but the last segments of the path need not exist yet. */
+async function resolveLinks(path: string): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {
     const folder = nodePath.dirname(path)
     if (!isMissing(error) || folder === path) throw error
-    return nodePath.join(await whereItLeads(folder), nodePath.basename(path))
+    return nodePath.join(await resolveLinks(folder), nodePath.basename(path))
   }
 }

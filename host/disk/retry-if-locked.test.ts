@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { retryIfLocked } from './retry-if-locked'
 
-/** Fails with the code so many times. */
+/** Returns an operation that throws `code` for its first `times` calls, and then returns the number of calls. */
 function failing(code: string, times: number) {
   let calls = 0
   return () => {
@@ -15,7 +15,7 @@ test.each([
   ['win32', 'EPERM', 100, 'EPERM'],
   ['win32', 'ENOENT', 1, 'ENOENT'],
   ['linux', 'EPERM', 1, 'EPERM'],
-] as const)('in %s, after %s %i times: %s', (platform, code, times, outcome) => {
+] as const)('on %s, after %s %i times: %s', (platform, code, times, outcome) => {
   const run = () => retryIfLocked(failing(code, times), platform)
   if (typeof outcome === 'number') expect(run()).toBe(outcome)
   else expect(run).toThrow(outcome)

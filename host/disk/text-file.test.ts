@@ -3,8 +3,8 @@ import { decodeText, readTextFile } from './text-file'
 
 test.each([
   ['a byte-order mark', [0xef, 0xbb, 0xbf, 0x61], 'a'],
-  ['letters outside ASCII', [0xc3, 0xa9], 'é'],
-  ['nothing', [], ''],
+  ['non-ASCII text', [0xc3, 0xa9], 'é'],
+  ['an empty file', [], ''],
 ])('%s is read', (_what, bytes, text) => expect(decodeText(Buffer.from(bytes), 'x')).toBe(text))
 
 test.each([

@@ -5,4 +5,4 @@ test.each([
   ['K:\\AosService\\PackagesLocalDirectory ', 'K:\\AosService\\PackagesLocalDirectory'],
   ['"C:\\My Models" ', 'C:\\My Models'],
   [undefined, ''],
-])('the variable %j names the path %j', (value, path) => expect(pathFromEnvValue(value)).toBe(path))
+])('the variable %j gives the path %j', (value, path) => expect(pathFromEnvValue(value)).toBe(path))

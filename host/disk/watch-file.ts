@@ -3,28 +3,28 @@ import { basename, dirname } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 
-/** One save gives several notices; this long after the last of them the file is quiet. */
-const QUIET_MS = 150
+/** One save causes several file system events. */
+const DEBOUNCE_MS = 150
 
 /**
- * Calls back once after every change of the file, for as long as the process runs. The file is watched by its name in
- * the folder: it may not be there yet, and every save puts a new one in its place.
+ * Calls `onChange` once after each change of the file, for the lifetime of the process. It watches the folder,
+ * because the file may not exist yet and every save replaces it.
  */
-export function watchFile(path: string, changed: () => void): void {
+export function watchFile(path: string, onChange: () => void): void {
   const name = basename(path)
-  const debounce = createDebounce(changed, QUIET_MS)
+  const debounce = createDebounce(onChange, DEBOUNCE_MS)
   let watcher: FSWatcher
   try {
     watcher = watch(dirname(path), { persistent: false }, (_event, changedName) => {
-      // Some systems don't say which file changed.
+      // Some systems don't report which file changed.
       if (changedName !== null && changedName !== name) return
       debounce.schedule()
     })
   } catch (error) {
-    // The system's watches may be used up. The file serves all the same; only notices are missing.
+    // The system's limit on watchers may be reached. The file remains usable without change notifications.
     console.warn(`changes of ${name} will not be noticed: ${messageOf(error)}`)
     return
   }
-  // The folder can vanish while the application runs.
+  // The folder may be deleted while the application runs.
   watcher.on('error', () => watcher.close())
 }

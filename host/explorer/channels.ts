@@ -2,7 +2,7 @@ import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 
 export interface FsEntry {
   name: string
-  /** Whatever is no folder is a "file", links included. */
+  /** Everything that is not a folder is a "file", including links. */
   kind: 'dir' | 'file'
 }
 
@@ -14,15 +14,15 @@ export interface ExplorerRequests {
   'fsops:createFile': (folder: string, name: string) => ErrorResult
   'fsops:createFolder': (folder: string, name: string) => ErrorResult
   'fsops:rename': (entry: string, newName: string) => ErrorResult
-  /** Into the recycle bin, unless `permanent` is true. */
+  /** Moves the entry to the recycle bin, unless `permanent` is true. */
   'fsops:remove': (entry: string, permanent?: boolean) => ErrorResult<{ trashed: boolean }>
   'fsops:reveal': (entry: string) => ErrorResult
 }
 export interface FolderChange {
   parent: string
-  /** The name of an entry that the folder no longer has. */
+  /** The name of the entry that was removed from the folder. */
   removed?: string
-  /** Absolute paths, when an entry of the folder has another name now. */
+  /** The old and new absolute paths of an entry that was renamed. */
   renamed?: { from: string; to: string }
 }
 

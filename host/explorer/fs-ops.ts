@@ -23,14 +23,14 @@ interface FsOpsDeps {
   trash(path: string): Promise<void>
   /** Takes paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
-  /** Looks for every change under the metadata root. */
+  /** Rescans the whole metadata root. */
   reindexAll(): Promise<unknown>
-  /** Told of every changed folder, relative to the browse root. */
+  /** Called for every changed folder; `parent` is relative to the browse root. */
   onChanged(change: FolderChange): void
   log(line: string): void
 }
 
-/** What the explorer does with files. Every operation fails with a text for the user. */
+/** The explorer's file operations. Their errors carry a message for the user. */
 interface FsOps {
   list(folder: string): Promise<{ entries: FsEntry[] }>
   readFile(file: string): Promise<{ content: string }>
@@ -43,7 +43,7 @@ interface FsOps {
   locate(entry: string): Promise<string>
 }
 
-/** The largest file that is read for the page. */
+/** The size of the largest file that the page may read, in bytes. */
 const READ_CAP = 10 * 1024 * 1024
 
 const byName = new Intl.Collator().compare
@@ -57,33 +57,33 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     return root
   }
 
-  /** For what is read or entered: a link counts as what it leads to. */
-  async function open(relPath: string): Promise<string> {
+  /** Resolves a path to read or list. If it is a link, its target must be inside the root. */
+  async function resolveFollowingLinks(relPath: string): Promise<string> {
     const root = browseRoot()
     const path = resolveInside(root, relPath)
     if (!(await isRealPathInside(root, path))) throw pathEscapeError(relPath)
     return path
   }
 
-  /** For what is renamed, removed or shown: a link is an entry of its own. */
-  async function locate(relPath: string, rootRefusal?: string) {
+  /** Resolves a path to rename, remove or reveal. If it is a link, its target doesn't matter. */
+  async function locate(relPath: string, errorIfRoot?: string) {
     const root = browseRoot()
     const path = resolveInside(root, relPath)
     const isRoot = relativeInside(root, path) === ''
-    if (isRoot && rootRefusal) throw new Error(rootRefusal)
+    if (isRoot && errorIfRoot) throw new Error(errorIfRoot)
     if (!isRoot && !(await isRealPathInside(root, dirname(path)))) throw pathEscapeError(relPath)
     return { path, parent: (relativeInside(root, dirname(path)) ?? '').replaceAll(sep, '/') }
   }
 
-  async function finish(change: FolderChange, touched: string[], isStructural: boolean) {
+  async function publishChange(change: FolderChange, touched: string[], isStructural: boolean) {
     await reindex(touched, isStructural)
     deps.onChanged(change)
   }
 
-  /** Only starts it. */
+  /** Starts re-indexing without waiting for it to finish. */
   async function reindex(touched: string[], isStructural: boolean) {
-    const ways = await Promise.all(touched.map((path) => relativeToMetadataRoot(deps.aotRoot(), path)))
-    const relPaths = ways.flatMap((way) => way || [])
+    const candidates = await Promise.all(touched.map((path) => relativeToMetadataRoot(deps.aotRoot(), path)))
+    const relPaths = candidates.flatMap((relPath) => relPath || [])
     if (relPaths.length === 0) return
     const run = isStructural ? deps.reindexAll() : deps.reindexFiles(relPaths)
     run.catch((error) => deps.log(`re-index of ${relPaths.join(', ')} failed: ${messageOf(error)}`))
@@ -91,15 +91,15 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
 
   return {
     async list(folder) {
-      const entries = await readdir(await open(folder), { withFileTypes: true })
-      const shown = entries
+      const entries = await readdir(await resolveFollowingLinks(folder), { withFileTypes: true })
+      const visible = entries
         .filter(({ name }) => !name.startsWith('.'))
         .map((entry): FsEntry => ({ name: entry.name, kind: entry.isDirectory() ? 'dir' : 'file' }))
-      return { entries: shown.sort(foldersFirst) }
+      return { entries: visible.sort(foldersFirst) }
     },
 
     async readFile(file) {
-      const path = await open(file)
+      const path = await resolveFollowingLinks(file)
       const found = await stat(path)
       if (!found.isFile()) throw new Error('not a file')
       if (found.size > READ_CAP) throw new Error('file too large to open here')
@@ -108,18 +108,18 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
 
     async createFile(folder, name) {
       checkName(name)
-      const path = join(await open(folder), name)
+      const path = join(await resolveFollowingLinks(folder), name)
       await writeFile(path, '', { flag: 'wx' })
       deps.log(`explorer: created file ${path}`)
-      await finish({ parent: folder }, [path], false)
+      await publishChange({ parent: folder }, [path], false)
     },
 
     async createFolder(folder, name) {
       checkName(name)
-      const path = join(await open(folder), name)
+      const path = join(await resolveFollowingLinks(folder), name)
       await mkdir(path)
       deps.log(`explorer: created folder ${path}`)
-      await finish({ parent: folder }, [path], true)
+      await publishChange({ parent: folder }, [path], true)
     },
 
     async rename(entry, newName) {
@@ -129,7 +129,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
       retryIfLocked(() => renameSync(path, target))
       deps.log(`explorer: renamed ${path} -> ${target}`)
-      await finish({ parent, renamed: { from: path, to: target } }, [path, target], true)
+      await publishChange({ parent, renamed: { from: path, to: target } }, [path, target], true)
     },
 
     async remove(entry, permanent) {
@@ -143,7 +143,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
         })
         deps.log(`explorer: moved to recycle bin: ${path}`)
       }
-      await finish({ parent, removed: basename(path) }, [path], true)
+      await publishChange({ parent, removed: basename(path) }, [path], true)
       return { trashed: !permanent }
     },
 
@@ -156,12 +156,12 @@ function checkName(name: string) {
   if (refusal) throw new Error(refusal)
 }
 
-/** An entry that gets its own name in another letter case finds itself there in Windows. */
+/** On Windows, a rename that only changes letter case finds the entry itself at the target; that is no conflict. */
 async function isTaken(target: string, entry: string): Promise<boolean> {
   try {
-    const there = await lstat(target)
+    const existing = await lstat(target)
     const isOtherCase = target !== entry && target.toLowerCase() === entry.toLowerCase()
-    return !isOtherCase || there.ino !== (await lstat(entry)).ino
+    return !isOtherCase || existing.ino !== (await lstat(entry)).ino
   } catch (error) {
     if (isMissing(error)) return false
     throw error

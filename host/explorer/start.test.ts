@@ -45,7 +45,7 @@ test('folders come first, then files by name; hidden ones stay hidden', async ()
   ])
 })
 
-test('every change is announced and reaches the index when it touches the metadata', async () => {
+test('every change is broadcast, and re-indexed if it is under the metadata root', async () => {
   const { root, request, pushes, reindexFiles, reindexAot } = setUp({ 'AOT/Pkg/a': '', 'docs/a': '' })
   const changes = () => pushes.splice(0).map(([, change]) => (change as FolderChange).parent)
 
@@ -101,9 +101,9 @@ test.each([
   expect(readdirSync(outside)).toEqual(['secret'])
 })
 
-test('every page hears the new name of what was renamed, and the name of what was removed', async () => {
+test('the broadcast names the renamed or removed entry', async () => {
   const { root, request, pushes } = setUp({ 'docs/a/x': '' })
-  await request('fsops:rename', 'docs/a', 'A') // the same entry to Windows
+  await request('fsops:rename', 'docs/a', 'A') // On Windows both names refer to the same entry.
   const renamed = { from: join(root, 'docs/a'), to: join(root, 'docs/A') }
   await request('fsops:remove', 'docs/A')
   expect(pushes).toEqual([
@@ -112,7 +112,7 @@ test('every page hears the new name of what was renamed, and the name of what wa
   ])
 })
 
-test('a link is removed without what it leads to', async () => {
+test('removing a link keeps its target', async () => {
   const outside = tempFolder({ secret: '' })
   const { root, request } = setUp({ a: '' })
   symlinkSync(outside, join(root, 'out'), 'junction')
@@ -128,7 +128,7 @@ test('without a recycle bin nothing is removed', async () => {
   expect(pushes).toEqual([])
 })
 
-test('the next operation acts in the folder that the settings name by then', async () => {
+test('each operation uses the current workspace folder', async () => {
   const { root, request, settings, reveal } = setUp({ 'a/x': '' })
   mkdirSync(join(root, 'other'))
   writeFileSync(join(root, 'other', 'x'), '')

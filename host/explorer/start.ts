@@ -9,7 +9,7 @@ interface Dependencies {
   getAotRoot(): string
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
-  /** The sweep that finds every added, changed and removed file. */
+  /** Rescans the metadata root for added, changed and removed files. */
   reindexAot(): Promise<unknown>
 }
 

@@ -5,12 +5,12 @@ import type { HostContext } from '../host-context'
 import { flagSetting } from '../settings/envelope'
 import type { ShellWindow } from '../shell/desktop-shell'
 
-/** The Auto Save switch: a setting that the menu and every page show. */
+/** The Auto Save setting, kept in sync with the menu and all pages. */
 export interface AutoSave {
   isEnabled(): boolean
-  /** A failure is shown over the window. */
-  set(enabled: boolean, over: ShellWindow): void
-  toggle(over: ShellWindow): void
+  /** A failure is shown in a message box owned by the `owner` window. */
+  set(enabled: boolean, owner: ShellWindow): void
+  toggle(owner: ShellWindow): void
 }
 
 export function createAutoSave({
@@ -20,27 +20,27 @@ export function createAutoSave({
   status,
 }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>): AutoSave {
   const isEnabled = () => flagSetting(settings.load(), 'autoSave')
-  let announced = isEnabled()
+  let lastPublished = isEnabled()
 
   function showInMenu(enabled: boolean) {
     const row = shell.menuRow(AUTO_SAVE_ROW)
     if (row) row.checked = enabled
   }
 
-  function announce(enabled: boolean) {
-    announced = enabled
+  function publish(enabled: boolean) {
+    lastPublished = enabled
     showInMenu(enabled)
     router.broadcast('files:auto-save-changed', enabled)
     status.logLine('aot', `auto save ${enabled ? 'enabled' : 'disabled'}`)
   }
 
-  function set(enabled: boolean, over: ShellWindow) {
+  function set(enabled: boolean, owner: ShellWindow) {
     try {
       settings.update((all) => {
         all.autoSave = enabled
       })
     } catch (error) {
-      showInMenu(announced) // the click has already turned the row's mark
+      showInMenu(lastPublished) // Undo the check mark that the click toggled.
       const message = 'Auto Save could not be switched'
       const options = {
         type: 'error' as const,
@@ -49,16 +49,16 @@ export function createAutoSave({
         detail: messageOf(error),
         buttons: ['OK'],
       }
-      shell.showMessage(options, over).catch(reportUnexpected)
+      shell.showMessage(options, owner).catch(reportUnexpected)
       return
     }
-    announce(enabled)
+    publish(enabled)
   }
 
-  // The settings editor and a hand edit turn the same switch.
+  // The setting can also be changed in the settings editor or by editing the file.
   settings.onChanged(() => {
-    if (isEnabled() !== announced) announce(!announced)
+    if (isEnabled() !== lastPublished) publish(!lastPublished)
   })
 
-  return { isEnabled, set, toggle: (over) => set(!isEnabled(), over) }
+  return { isEnabled, set, toggle: (owner) => set(!isEnabled(), owner) }
 }

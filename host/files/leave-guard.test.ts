@@ -2,8 +2,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { guardUnsavedText } from './leave-guard'
 
-/** Answers the guard of a window whose page answers the question so. */
-function guarded(run: (script: string) => Promise<unknown>, pressed = 1) {
+/** Returns the leave guard of a window whose page evaluates scripts with `run`. */
+function createGuard(run: (script: string) => Promise<unknown>, pressed = 1) {
   let guard = async () => true
   const window: Partial<ShellWindow> = {
     run,
@@ -25,16 +25,16 @@ const page = (answer: () => Promise<unknown>) => (script: string) =>
   script === 'true' ? Promise.resolve(true) : answer()
 
 test.each([
-  ['has nothing to ask yet', undefined, true],
-  ['lets go', true, true],
-  ['keeps its text', false, false],
+  ['is still starting', undefined, true],
+  ['allows closing', true, true],
+  ['vetoes closing', false, false],
 ])('a page that %s', async (_what, answer, mayLeave) =>
-  expect(await guarded(page(async () => answer))()).toBe(mayLeave),
+  expect(await createGuard(page(async () => answer))()).toBe(mayLeave),
 )
 
 test('two clicks on the close button ask once', async () => {
   const ask = vi.fn(async () => false)
-  const mayLeave = guarded(page(ask))
+  const mayLeave = createGuard(page(ask))
   expect(await Promise.all([mayLeave(), mayLeave()])).toEqual([false, false])
   expect(ask).toHaveBeenCalledTimes(1)
   await mayLeave()
@@ -44,8 +44,8 @@ test('two clicks on the close button ask once', async () => {
 test.each([
   [0, true],
   [1, false],
-])('when the page breaks, its user decides: button %i', async (pressed, leaves) => {
-  const mayLeave = guarded(
+])('when the check throws, the user decides: button %i', async (pressed, leaves) => {
+  const mayLeave = createGuard(
     page(() => Promise.reject(new Error('x is not a function'))),
     pressed,
   )
@@ -55,7 +55,7 @@ test.each([
 test('a page that hangs can be closed', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const leaves = guarded(() => new Promise(() => {}))()
+  const leaves = createGuard(() => new Promise(() => {}))()
   await vi.advanceTimersByTimeAsync(10_000)
   expect(await leaves).toBe(true)
 })

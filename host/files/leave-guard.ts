@@ -2,30 +2,30 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
 import type { LeaveQuestion } from './channels'
 
-const QUESTION: keyof LeaveQuestion = '__tarnForgeMayLeave'
-/** A page that has not moved for so long hangs for good: nobody can reach its text, and only closing ends it. */
-const HANGS_MS = 10_000
+const PAGE_FUNCTION: keyof LeaveQuestion = '__tarnForgeMayLeave'
+/** A page that doesn't respond for this long is treated as hung, and may be closed without a prompt. */
+const UNRESPONSIVE_TIMEOUT_MS = 10_000
 
-/** From now on no window closes or reloads before its page has been asked about unsaved text. */
+/** Makes every window that opens from now on prompt about unsaved changes before it closes or reloads. */
 export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>): void {
   shell.onWindowOpened((window) => {
-    // Whoever clicks again while the question is open gets the same answer.
-    let asking: Promise<boolean> | undefined
+    // Further close requests share the prompt that is already open.
+    let pendingPrompt: Promise<boolean> | undefined
     window.setLeaveGuard(() => {
-      asking ??= mayLeave(window).finally(() => {
-        asking = undefined
+      pendingPrompt ??= mayLeave(window).finally(() => {
+        pendingPrompt = undefined
       })
-      return asking
+      return pendingPrompt
     })
   })
 
   async function mayLeave(window: ShellWindow): Promise<boolean> {
     try {
-      if (!(await moves(window))) return true
-      // A page that is still starting, or has no documents, has no such function.
-      return (await window.run(`window.${QUESTION}?.()`)) !== false
+      if (!(await isResponsive(window))) return true
+      // The function doesn't exist while the page is starting or if it has no documents.
+      return (await window.run(`window.${PAGE_FUNCTION}?.()`)) !== false
     } catch (error) {
-      // The page is broken. It may still hold text, and its user must still be able to close it.
+      // The check failed, so there may be unsaved changes. Let the user decide whether to close.
       const question = {
         type: 'warning' as const,
         title: 'Tarnforge',
@@ -40,7 +40,7 @@ export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 's
   }
 }
 
-function moves(window: ShellWindow): Promise<unknown> {
-  const hangs = new Promise((resolve) => setTimeout(resolve, HANGS_MS, false).unref())
-  return Promise.race([window.run('true'), hangs])
+function isResponsive(window: ShellWindow): Promise<unknown> {
+  const timeout = new Promise((resolve) => setTimeout(resolve, UNRESPONSIVE_TIMEOUT_MS, false).unref())
+  return Promise.race([window.run('true'), timeout])
 }

@@ -27,27 +27,27 @@ function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> 
 }
 
 const isWindows = process.platform === 'win32'
-/** URIs write the letter of a drive small. */
-const asInUris = (path: string) => path.replace(/^[A-Z]:/, (drive) => drive.toLowerCase())
+/** Canonical URIs use a lower-case drive letter. */
+const lowerCaseDrive = (path: string) => path.replace(/^[A-Z]:/, (drive) => drive.toLowerCase())
 
 test.each(['C#', '50%25', ...(isWindows ? [] : ['what?']), 'é b', 'a+b&c'])(
-  'a file in the folder %s is the one that changes',
+  'a file is saved in a folder named %s',
   async (name) => {
     const path = `AOT/${name}/Foo.xml`
     const { root, save, reindexFiles, textOf } = setUp({ [path]: 'old' })
-    expect(await save(path, 'new')).toEqual({ fsPath: asInUris(join(root, path)), reindexed: 1 })
+    expect(await save(path, 'new')).toEqual({ fsPath: lowerCaseDrive(join(root, path)), reindexed: 1 })
     expect(textOf(path)).toBe('new')
     expect(reindexFiles.mock.calls).toEqual([[[join(name, 'Foo.xml')]]])
   },
 )
 
-test('a URI with a forgotten "#" still names its file', async () => {
+test('an unescaped "#" in a URI is part of the path', async () => {
   const { root, request, textOf } = setUp({ 'C#/Foo.xml': 'old' })
   await request('file:save', `file://${root}/C#/Foo.xml`, 'new')
   expect(textOf('C#/Foo.xml')).toBe('new')
 })
 
-test('only files under the metadata root are indexed, and a missing index fails no save', async () => {
+test('only files under the metadata root are indexed, and a missing index does not fail the save', async () => {
   const { save, reindexFiles, status, textOf } = setUp({ 'AOT2/a': '', 'AOT/a': '' })
   expect(await save('AOT2/a', 'x')).toMatchObject({ reindexed: 0 })
   expect(reindexFiles).not.toHaveBeenCalled()
@@ -64,7 +64,7 @@ test('a save does not wait for an index that is busy', async () => {
   expect(await save('AOT/a', 'x')).toMatchObject({ reindexed: 0 })
 })
 
-test('what is no file, or has no folder, is not saved', async () => {
+test('saving fails for a non-file URI or a missing folder', async () => {
   const { request, save } = setUp()
   await expect(request('file:save', 'untitled:Untitled-1', 'x')).rejects.toThrow(
     'cannot save non-file URI: untitled:Untitled-1',
@@ -88,7 +88,7 @@ test('the backup of an interrupted save is logged at the next start', async () =
     .toMatchObject([{ level: 'warn', msg: expect.stringMatching(/AOT.Foo\.xml .* in .*tarn-forge-save-1$/) }])
 })
 
-test('text that somebody else wrote meanwhile is not overwritten', async () => {
+test('a file that another program has changed is not overwritten', async () => {
   const { save, textOf } = setUp({ 'Foo.xml': 'theirs\r\n' })
   await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toThrow('Foo.xml has changed on disk')
   expect(textOf('Foo.xml')).toBe('theirs\r\n')
@@ -98,7 +98,7 @@ test('text that somebody else wrote meanwhile is not overwritten', async () => {
   expect(textOf('Foo.xml')).toBe('mine again')
 })
 
-test('a byte-order mark survives an open and a save; what is no UTF-8 is not opened', async () => {
+test('a byte-order mark survives an open and a save; non-UTF-8 and huge files are not opened', async () => {
   const { root, request, save, textOf } = setUp(
     { 'Labels.txt': '\uFEFFa' },
     {
@@ -116,13 +116,13 @@ test('a byte-order mark survives an open and a save; what is no UTF-8 is not ope
   await expect(request('files:read', old)).rejects.toThrow('Old.xpo is too large to open here')
 })
 
-test('a text that the page has already is not sent again', async () => {
+test('text that the page already has is not sent again', async () => {
   const { root, request } = setUp({ 'Foo.xml': 'a\r\n' })
   const read = (known: string) => request('files:read', join(root, 'Foo.xml'), textHash(known))
   expect([await read('a\n'), await read('b\n')]).toEqual([null, 'a\r\n'])
 })
 
-test('dialogs propose a place in the metadata root, and Escape is the last button', async () => {
+test('dialogs propose a path in the metadata root, and Escape is the last button', async () => {
   const chooseSavePath = vi.fn(async () => null)
   const showMessage = vi.fn(async () => 2)
   const { root, request, window } = setUp({}, { chooseSavePath, showMessage })
@@ -140,7 +140,7 @@ test('dialogs propose a place in the metadata root, and Escape is the last butto
   await expect(request('files:confirm', { message: 'm' })).rejects.toThrow('files:confirm needs')
 })
 
-test('Auto Save is one switch for every page, wherever it is turned', async () => {
+test('Auto Save changes are broadcast, whether made in the menu or in the settings', async () => {
   const { request, autoSave, settings, pushes, window } = setUp()
   autoSave.toggle(window)
   expect(await request('files:auto-save')).toBe(true)

@@ -1,5 +1,5 @@
 import { isAbsolute, join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
@@ -12,7 +12,7 @@ import { guardUnsavedText } from './leave-guard'
 import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
 
-/** What the file service needs of the metadata index. */
+/** The file service's dependencies on the metadata index. */
 interface Index {
   /** "" while there is no metadata root. */
   getAotRoot(): string
@@ -21,11 +21,11 @@ interface Index {
 }
 
 /**
- * The page shows the document as unsaved until the answer comes. A usual element is indexed in 5 ms; a busy index
- * and large texts take longer than a save may.
+ * How long a save waits for re-indexing; the document stays marked as unsaved until then. A typical element takes
+ * 5 ms. Saves of large texts don't wait at all.
  */
-const INDEX_PATIENCE_MS = 100
-const LARGE_TEXT = 250_000
+const REINDEX_WAIT_MS = 100
+const LARGE_TEXT_LENGTH = 250_000
 
 const OPEN_FILTERS = [
   { name: 'X++ source', extensions: ['xpp', 'xpo'] },
@@ -33,7 +33,7 @@ const OPEN_FILTERS = [
   { name: 'All files', extensions: ['*'] },
 ]
 
-/** The one way in which the pages' documents reach the disk, the dialogs that choose files, and Auto Save. */
+/** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
   { getAotRoot, reindexFiles }: Index,
@@ -43,17 +43,17 @@ export function startFilesService(
   if (!selfTest) guardUnsavedText(shell)
   startSaveRecovery(host)
 
-  router.handle('file:save', async (_from, uri, text, openedAs) => {
+  router.handle('file:save', async (_from, uri, text, expectedHash) => {
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    saveText(fsPath, text, optionalString(openedAs))
+    saveText(fsPath, text, optionalString(expectedHash))
     status.logLine('aot', `saved ${fsPath}`)
-    const patience = text.length > LARGE_TEXT ? 0 : INDEX_PATIENCE_MS
-    return { fsPath, reindexed: await Promise.race([reindex(fsPath), pause(patience, 0)]) }
+    const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS
+    return { fsPath, reindexed: await Promise.race([reindex(fsPath), delay(waitMs, 0)]) }
   })
 
-  /** How many files the index took in. The text is safe already, so a failure here is no failure of the save. */
+  /** Returns the number of files indexed. The file is already saved, so a failure here is only logged. */
   async function reindex(fsPath: string): Promise<number> {
     const relPath = await relativeToMetadataRoot(getAotRoot(), fsPath)
     if (!relPath) return 0
@@ -68,14 +68,17 @@ export function startFilesService(
   router.handle('files:open-dialog', async (from) => {
     if (selfTest) return openForSelfTest()
     const fsPath = await shell.chooseFile({ title: 'Open File', filters: OPEN_FILTERS }, from)
-    return fsPath ? { fsPath: asInRoot(fsPath), content: await readTextFile(fsPath) } : null
+    return fsPath ? { fsPath: withRootCasing(fsPath), content: await readTextFile(fsPath) } : null
   })
 
-  /** Windows takes the root in any letter case, but only under its own spelling is a file the explorer's document. */
-  function asInRoot(fsPath: string): string {
+  /**
+   * Rewrites the path with the root's own letter case, so that on Windows it matches the explorer's path for that
+   * file.
+   */
+  function withRootCasing(fsPath: string): string {
     const root = getAotRoot()
-    const way = root && relativeInside(root, fsPath)
-    return way ? join(root, way) : fsPath
+    const relPath = root && relativeInside(root, fsPath)
+    return relPath ? join(root, relPath) : fsPath
   }
 
   async function openForSelfTest() {
@@ -89,12 +92,12 @@ export function startFilesService(
     const name = optionalString(defaultFileName) ?? ''
     const defaultPath = isAbsolute(name) ? name : join(getAotRoot(), name)
     const fsPath = await shell.chooseSavePath({ title: 'Save As', defaultPath, filters: OPEN_FILTERS }, from)
-    return fsPath ? asInRoot(fsPath) : null
+    return fsPath ? withRootCasing(fsPath) : null
   })
 
-  router.handle('files:read', async (_from, fsPath, knownAs) => {
+  router.handle('files:read', async (_from, fsPath, knownHash) => {
     const text = await readTextFile(requireString(fsPath, 'files:read needs a path'))
-    return typeof knownAs === 'string' && textHash(text) === knownAs ? null : text
+    return typeof knownHash === 'string' && textHash(text) === knownHash ? null : text
   })
 
   router.handle('files:confirm', async (from, question) => {
@@ -112,7 +115,7 @@ export function startFilesService(
   return { autoSave }
 }
 
-/** The file that the dialogs answer while the application checks itself. */
+/** The path that the file dialogs return during the self-test. */
 function selftestFilePath(root: string): string {
   return join(root, '_filelifecycle-selftest.xpp')
 }

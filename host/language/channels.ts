@@ -1,17 +1,17 @@
 import type { Diagnostic } from 'vscode-languageserver'
 
-/** What the server finds in one document; positions count from 0. */
+/** The diagnostics of one document; positions are zero-based. */
 export interface PublishedDiagnostics {
   uri: string
   diagnostics: XppDiagnostic[]
 }
 
-/** Its severity is that of an error unless given. */
+/** The severity defaults to error. */
 export interface XppDiagnostic extends Pick<Diagnostic, 'range' | 'severity' | 'source' | 'code'> {
   message: string
 }
 
-// Methods, parameters and answers are those of the Language Server Protocol.
+// Methods, parameters and results are those of the Language Server Protocol.
 export interface LanguageRequests {
   'xpp-lsp:request': (method: string, params: object) => unknown
 }
@@ -20,6 +20,6 @@ export interface LanguageSends {
 }
 export interface LanguagePushes {
   'xpp-lsp:publishDiagnostics': (params: PublishedDiagnostics) => void
-  /** The server is a new one, which knows none of the documents that are open. */
+  /** The server was restarted; pages must send their open documents again. */
   'xpp-lsp:restarted': () => void
 }

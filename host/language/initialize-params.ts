@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 
-/** What the language server is told first: the metadata root as its one folder, and where its index is. */
+/** Builds the "initialize" parameters: the metadata root as the only workspace folder, and the path of the index. */
 export function buildInitializeParams(root: string, indexDbPath: string) {
   const uri = pathToFileURL(root).href
   return {

@@ -7,7 +7,7 @@ import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { startLanguageService } from './start'
 
-// Answers every request with what it was asked; some methods do what real servers do at their worst.
+// A fake server that echoes requests. Some methods simulate failures.
 const SERVER = `
 let root
 let input = Buffer.alloc(0)
@@ -27,7 +27,7 @@ function send(message) {
 }
 function handle({ id, method, params }) {
   if (method === 'crash') process.exit(3)
-  else if (method === 'complain') console.error('[xpp-ls] failed to attach to index DB')
+  else if (method === 'failToAttach') console.error('[xpp-ls] failed to attach to index DB')
   else if (method === 'refuse') send({ id, error: { code: 1, message: 'no such thing' } })
   else if (method === 'initialize') {
     root = params.rootUri
@@ -55,15 +55,15 @@ function startHost(server = SERVER) {
   return { ...host, client, lsp, log: () => host.status.logTail('lsp').map((line) => line.slice(9)) }
 }
 
-/** Real processes take real time, whatever the clock of the test says. */
-async function until(isSo: () => boolean) {
-  while (!isSo()) await nextTurn()
+/** Polls without timers, so that it also works while the test uses a fake clock. */
+async function until(condition: () => boolean) {
+  while (!condition()) await nextTurn()
 }
 
 const fleet = { root: '/fleet', configId: null }
 const ships = { root: '/ships', configId: null }
 
-test('pages reach the server, and hear what it finds', async () => {
+test('requests, notifications and diagnostics are relayed', async () => {
   const { client, request, send, pushes, lsp } = startHost()
   await expect(request('xpp-lsp:request', 'textDocument/hover', {})).rejects.toThrow('not running')
   client.startXppLanguageServer(fleet)
@@ -84,11 +84,11 @@ test('pages reach the server, and hear what it finds', async () => {
   )
   expect(lsp()).toMatchObject({ state: 'connected', dbAttached: true, languageFeatures: 'full' })
 
-  send('xpp-lsp:notify', 'complain', {})
+  send('xpp-lsp:notify', 'failToAttach', {})
   await until(() => lsp().dbAttached === false)
 })
 
-test('a root switch puts a new server on the new root, and the end of the old one is no failure', async () => {
+test('a root switch restarts the server without reporting the old one as failed', async () => {
   const { client, request, pushes, lsp, log } = startHost()
   client.startXppLanguageServer(fleet)
   await until(() => lsp().state === 'connected')
@@ -109,7 +109,7 @@ test('a root switch puts a new server on the new root, and the end of the old on
   ])
 })
 
-test('a server that dies is started anew, and the pages announce their documents to it', async () => {
+test('a crashed server is restarted and the pages are notified', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { client, send, pushes, lsp, log } = startHost()
   client.startXppLanguageServer(fleet)
@@ -123,7 +123,7 @@ test('a server that dies is started anew, and the pages announce their documents
   expect(log().slice(-3)).toEqual(['down: exit code 3', 'attaching (retry 1)', 'connected (dbAttached=null)'])
 })
 
-test('a server that never comes up is tried three times', async () => {
+test('a server that fails to start is tried three times', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { client, lsp, log } = startHost("console.error('no such module'); process.exit(1)")
   client.startXppLanguageServer(fleet)

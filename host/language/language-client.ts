@@ -13,17 +13,17 @@ import type { HostContext } from '../host-context'
 import type { PublishedDiagnostics } from './channels'
 import { buildInitializeParams } from './initialize-params'
 
-/** The line to the X++ language server, a child process. */
+/** The connection to the X++ language server, which runs as a child process. */
 export interface LanguageClient {
   startXppLanguageServer(target: MetadataRoot): void
-  /** Puts a new server on another root. The pages then announce their documents to it. */
+  /** Restarts the server on another root, and asks the pages to send their open documents again. */
   restartXppLanguageServer(target: MetadataRoot): void
   stopXppLanguageServer(): void
-  /** Tells the server that the index at this path is complete, or another one than before. */
+  /** Notifies the server that the index at this path is complete or has been replaced. */
   notifyIndexReady(dbPath: string): void
-  /** Fails with the server's error answer, and when the server ends before it answers. */
+  /** Rejects with the server's error, or when the server exits before it responds. */
   request(method: string, params: unknown): Promise<unknown>
-  /** Lost while no server runs. */
+  /** The notification is dropped if no server is running. */
   notify(method: string, params: unknown): void
 }
 
@@ -32,12 +32,12 @@ interface Server {
   connection: MessageConnection
 }
 
-/** Automatic restarts of servers that die before they answer "initialize". */
+/** The maximum number of automatic restarts of a server that exits before it responds to "initialize". */
 const MAX_BOOT_RESTARTS = 2
-/** A server that lived so long isn't started again: what ended it may end the next one at any time too. */
+/** A server that exits after running this long is not restarted automatically. */
 const BOOT_STABLE_MS = 30_000
 const BACK_OFF_MS = 2000
-const STDERR_TAIL = 1000
+const STDERR_TAIL_LENGTH = 1000
 
 export function createLanguageClient(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
@@ -47,7 +47,7 @@ export function createLanguageClient(
   let server: Server | null = null
   let isIndexReady = false
   let bootRestarts = 0
-  let backOff: NodeJS.Timeout | undefined
+  let restartTimer: NodeJS.Timeout | undefined
 
   function spawnServer() {
     const { root } = target
@@ -63,7 +63,7 @@ export function createLanguageClient(
 
     let stderrTail = ''
     createInterface({ input: child.stderr }).on('line', (line) => {
-      stderrTail = `${stderrTail}${line}\n`.slice(-STDERR_TAIL)
+      stderrTail = `${stderrTail}${line}\n`.slice(-STDERR_TAIL_LENGTH)
       if (line.trim() !== '') console.error(`[xpp-lsp][stderr] ${line}`)
       if (line.includes('failed to attach') && server === started) status.lspDbAttachFailed(line)
     })
@@ -71,7 +71,7 @@ export function createLanguageClient(
       const code = outcome === 'exited' ? exitCode : null
       if (outcome === 'not-started') console.error(`[xpp-lsp] server did not start: ${reason}`)
       connection.dispose()
-      // One that was stopped ends in good order: there is nothing to tell.
+      // The server was stopped on purpose, so its exit is not a failure.
       if (server !== started) return
       server = null
       console.error(`[xpp-lsp] server exited with code ${code}`)
@@ -80,7 +80,7 @@ export function createLanguageClient(
         console.error(`[xpp-lsp] stderr tail: ${stderrTail}`)
         status.logLine('lsp', `stderr tail: ${stderrTail}`)
       }
-      if (Date.now() - spawnedAt < BOOT_STABLE_MS) restartLater()
+      if (Date.now() - spawnedAt < BOOT_STABLE_MS) scheduleRestart()
     })
 
     connection.onError(([error]) => console.error('[xpp-lsp] connection', error))
@@ -95,24 +95,24 @@ export function createLanguageClient(
 
   async function initialize({ connection }: Server, root: string) {
     const params = buildInitializeParams(root, indexDbPath(shell.dataFolder, target))
-    const answer = await connection.sendRequest('initialize', params)
+    const response = await connection.sendRequest('initialize', params)
     await connection.sendNotification('initialized', {})
-    const level = languageFeaturesIn(answer)
+    const level = languageFeaturesIn(response)
     bootRestarts = 0
     status.lspConnected(isIndexReady || null)
     status.lspLanguageFeatures(level)
     console.log(`[xpp-lsp] server initialized (workspace: ${root}, language features: ${level ?? 'unknown'})`)
   }
 
-  function restartLater() {
+  function scheduleRestart() {
     if (bootRestarts >= MAX_BOOT_RESTARTS) return
     bootRestarts++
-    const wait = BACK_OFF_MS * bootRestarts
-    console.error(`[xpp-lsp] restarting in ${wait}ms (attempt ${bootRestarts})`)
-    backOff = setTimeout(() => {
+    const delayMs = BACK_OFF_MS * bootRestarts
+    console.error(`[xpp-lsp] restarting in ${delayMs}ms (attempt ${bootRestarts})`)
+    restartTimer = setTimeout(() => {
       spawnServer()
       router.broadcast('xpp-lsp:restarted')
-    }, wait)
+    }, delayMs)
   }
 
   const client: LanguageClient = {
@@ -128,7 +128,7 @@ export function createLanguageClient(
       router.broadcast('xpp-lsp:restarted')
     },
     stopXppLanguageServer() {
-      clearTimeout(backOff)
+      clearTimeout(restartTimer)
       const stopped = server
       server = null
       stopped?.connection.dispose()
@@ -145,15 +145,15 @@ export function createLanguageClient(
       return server.connection.sendRequest(method, params)
     },
     notify(method, params) {
-      // A server that is just ending can't be told anything any more; its end is reported elsewhere.
+      // Sending fails while the server is exiting; the exit handler reports that.
       server?.connection.sendNotification(method, params).catch(() => {})
     },
   }
   return client
 }
 
-function languageFeaturesIn(answer: unknown) {
-  const xpp = isRecord(answer) ? answer.xpp : undefined
+function languageFeaturesIn(response: unknown) {
+  const xpp = isRecord(response) ? response.xpp : undefined
   const level = isRecord(xpp) ? xpp.languageFeatures : undefined
   return level === 'full' || level === 'degraded-no-binding' ? level : null
 }

@@ -3,7 +3,7 @@ import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createLanguageClient, type LanguageClient } from './language-client'
 
-/** Gives every page the language server, message by message. */
+/** Relays messages between the pages and the language server. */
 export function startLanguageService(
   host: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program = builtFile('language-server.mjs'),

@@ -30,7 +30,7 @@ test('a record is one compact line with its keys in order', () => {
   expect(lines(log.currentFile())).toHaveLength(1)
 })
 
-test('a full file makes way, two backups stay', () => {
+test('a full file is rotated and two backups are kept', () => {
   const dataFolder = tempFolder()
   const folder = `${dataFolder}/Logs`
   const name = logFileNameFor(new Date())
@@ -52,7 +52,7 @@ test('a full file makes way, two backups stay', () => {
   expect(lines(`${folder}/${name}.2`)).toEqual([expect.stringContaining('longer than')])
 })
 
-test('a failure costs one record, told on the console', () => {
+test('a record that cannot be written goes to the console, and logging recovers', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = tempFolder({ Logs: 'a file where the folder should be' })
   const log = createLogFile(folder)
@@ -67,7 +67,7 @@ test('a failure costs one record, told on the console', () => {
   expect(existsSync(log.currentFile())).toBe(true)
 })
 
-test('operation names sort by age', () => {
+test('operation ids are numbered in order', () => {
   const log = createLogFile(tempFolder())
   const names = Array.from({ length: 3 }, log.newOpId)
   expect(names).toEqual([

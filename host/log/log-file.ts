@@ -11,10 +11,10 @@ export interface LogRecord {
   opId?: string
 }
 
-/** The host's structured log: one JSON object a line, one file a day. Nothing here ever fails its caller. */
+/** The host's structured log: one JSON object per line, one file per day. Its methods never throw. */
 export interface LogFile {
   record(record: LogRecord): void
-  /** Makes the name of an operation; names sort by the order in which a process made them. */
+  /** Returns a new operation id, made of a per-process counter and a random suffix. */
   newOpId(): string
   /** Today's file; it need not exist yet. */
   currentFile(): string
@@ -22,7 +22,7 @@ export interface LogFile {
 
 const DEFAULT_MAX_BYTES = 5 * 1024 * 1024
 
-/** The files lie in the folder "Logs" of the data folder. */
+/** The log files are in the "Logs" subfolder of the data folder. */
 export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES): LogFile {
   const folder = join(dataFolder, 'Logs')
   const machine = hostname()
@@ -54,7 +54,7 @@ export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES):
         appendFileSync(file.path, line)
         file.bytes += length
       } catch (error) {
-        // The next record looks again: the folder may have been deleted, or a backup locked for a moment.
+        // Reopen the file for the next record: the folder may have been deleted, or a backup briefly locked.
         active = null
         console.warn(`[logger] file logging failed, falling back to console: ${error}`)
         console.warn(`[${channel}] ${msg}`)
@@ -74,7 +74,7 @@ export function logFileNameFor(time: Date): string {
   return `tarn-forge-${time.toISOString().slice(0, 10)}.jsonl`
 }
 
-/** A day keeps its active file and two backups, ".1" the newer one. */
+/** Keeps two backups per day; ".1" is the newer one. */
 function rotate(path: string) {
   if (statSync(`${path}.1`, { throwIfNoEntry: false })) renameSync(`${path}.1`, `${path}.2`)
   renameSync(path, `${path}.1`)

@@ -1,44 +1,44 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
 import { onTeardown } from './on-teardown'
 import { tempFolder } from './temp-folder'
 
 interface RunningApplication extends RunningHost {
-  /** The main window's page, with a person's keyboard and mouse. */
+  /** The main window's page; its keyboard and mouse produce real input events. */
   page: Page
   /** Every workbench page that is open now. */
   pages(): Promise<Page[]>
 }
 
 interface RunningHost {
-  /** The browser that the host draws its windows with, and the number of its process. */
+  /** The browser that renders the windows. */
   browser: Browser
   browserPid: number
   dataFolder: string
   host: ChildProcess
   /** What the host has printed so far. */
   output(): string
-  /** Completes with the host's exit code. */
+  /** Resolves with the host's exit code. */
   exited: Promise<number | null>
 }
 
 interface Options {
   /** The metadata root; the application's own sample folder unless given. */
   aotRoot?: string
-  /** What the data folder holds before the start: `settings.json`, say. */
+  /** Files to put in the data folder before the start, for example `settings.json`. */
   dataFiles?: Record<string, string>
   /** The data folder of an earlier start. */
   dataFolder?: string
   env?: Record<string, string>
 }
 
-const START_MS = 30_000
+const START_TIMEOUT_MS = 30_000
 
-/** Starts the built application as a user would, up to a workbench that takes input. It ends with its test or test file. */
+/** Starts the built application and waits until the workbench accepts input. It is stopped at teardown. */
 export async function startApplication(options?: Options): Promise<RunningApplication> {
   const started = await startHost(options)
   const { browser } = started
@@ -50,12 +50,12 @@ export async function startApplication(options?: Options): Promise<RunningApplic
     return open.filter((_, index) => hasWorkbench[index])
   }
   const page = await waitFor(started, 'the workbench', async () => (await pages())[0])
-  await page.waitForSelector('#editor-groups .editor-group.active', { timeout: START_MS })
+  await page.waitForSelector('#editor-groups .editor-group.active', { timeout: START_TIMEOUT_MS })
   await dismissSplash(browser)
   return { ...started, page, pages }
 }
 
-/** Starts the built application in a data folder of its own and joins its browser. */
+/** Starts the built application with its own data folder and connects to its browser. */
 export async function startHost({
   aotRoot,
   dataFiles,
@@ -82,17 +82,17 @@ export async function startHost({
   })
 
   const started = { dataFolder, host, output: () => output, exited }
-  const joined = await waitFor(started, 'the browser', () => connectToBrowser(dataFolder))
-  onTeardown(() => joined.browser.disconnect())
-  return { ...started, ...joined }
+  const connection = await waitFor(started, 'the browser', () => connectToBrowser(dataFolder))
+  onTeardown(() => connection.browser.disconnect())
+  return { ...started, ...connection }
 }
 
-/** For the host's environment: the application itself opens no port; a test's browser does. */
+/** Environment variables that make the browser open a debugging port, which it normally does not. */
 export const REMOTE_DEBUGGING_ENV = { XPP_BROWSER_ARGS: '--remote-debugging-port=0' }
 
 const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsActivePort')
 
-/** Fails until the browser of this data folder is up. */
+/** Rejects if the browser that uses this data folder is not listening yet. */
 export async function connectToBrowser(
   dataFolder: string,
 ): Promise<{ browser: Browser; browserPid: number }> {
@@ -103,15 +103,17 @@ export async function connectToBrowser(
   return { browser, browserPid: processInfo.find(({ type }) => type === 'browser')!.id }
 }
 
-/** Clicks the splash away once it can be, and answers what it said last. */
+/** Waits until the splash can be dismissed, clicks it, and returns its last status text. */
 export async function dismissSplash(browser: Browser): Promise<string | null | undefined> {
-  // The workbench's window may be there before the splash has its page.
-  const target = await browser.waitForTarget((open) => open.url().startsWith('data:'), { timeout: START_MS })
+  // The workbench window may open before the splash has loaded.
+  const target = await browser.waitForTarget((open) => open.url().startsWith('data:'), {
+    timeout: START_TIMEOUT_MS,
+  })
   const splash = await target.page()
   const body = await splash?.waitForSelector('body.done')
   const text = await body?.$eval('#status', ({ textContent }) => textContent)
   await body?.click().catch(() => {
-    // The splash is gone before the mouse button is up again.
+    // The splash closes on mouse-down, so the mouse-up may fail.
   })
   return text
 }
@@ -119,15 +121,15 @@ export async function dismissSplash(browser: Browser): Promise<string | null | u
 async function waitFor<T>(
   { host, output }: Pick<RunningHost, 'host' | 'output'>,
   what: string,
-  look: () => T | undefined | Promise<T | undefined>,
+  probe: () => T | undefined | Promise<T | undefined>,
 ): Promise<T> {
-  const end = Date.now() + START_MS
-  while (Date.now() < end && host.exitCode === null) {
+  const deadline = Date.now() + START_TIMEOUT_MS
+  while (Date.now() < deadline && host.exitCode === null) {
     const found = await Promise.resolve()
-      .then(look)
+      .then(probe)
       .catch(() => undefined)
     if (found) return found
-    await pause(50)
+    await delay(50)
   }
   throw new Error(`${what} did not come up; the host printed:\n${output()}`)
 }

@@ -1,8 +1,8 @@
 import { afterAll, onTestFinished, TestRunner } from 'vitest'
 
-/** Runs at the end of the test that asks for it; outside of a test, at the end of the file. The newest comes first. */
-export function onTeardown(undo: () => unknown): void {
-  const run = async () => void (await undo())
+/** Runs `cleanup` after the current test, or after the file when called outside a test. The newest runs first. */
+export function onTeardown(cleanup: () => unknown): void {
+  const run = async () => void (await cleanup())
   if (TestRunner.getCurrentTest()) onTestFinished(run)
   else afterAll(run)
 }

@@ -9,8 +9,8 @@ import { tempFolder } from './temp-folder'
 import { testPage } from './test-page'
 
 /**
- * What services build on, with one page and real settings in a temporary folder. The shell shows nothing:
- * it keeps its menu, and does what the test hands over.
+ * A `HostContext` for tests, with one fake page and real settings in a temporary folder. The fake shell only
+ * records the menu; pass any other shell functions that the test needs.
  */
 export function testHost(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
   const dataFolder = tempFolder({ 'settings.json': JSON.stringify(settings) })
@@ -19,7 +19,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   const log = createLogFile(dataFolder)
   const willQuit = createEmitter<[]>()
   let menus: MenuRow[] = []
-  const parts: Partial<DesktopShell> = {
+  const fakeShell: Partial<DesktopShell> = {
     version: '1.2.3',
     dataFolder,
     focusedWindow: () => null,
@@ -34,7 +34,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   }
   return {
     ...page,
-    shell: parts as DesktopShell,
+    shell: fakeShell as DesktopShell,
     settings: createSettingsFile(dataFolder, secrets),
     status: createStatusStore(log, () => {}),
     operations: createLroRegistry(),

@@ -2,11 +2,11 @@ import { errorFromFailure, type HostMessage } from '../bridge/messages'
 import { createRouter } from '../bridge/router'
 import type { ShellWindow } from '../shell/desktop-shell'
 
-/** A router with one page that needs no browser: tests ask a service the way the workbench does. */
+/** A router connected to one fake page, so that tests can call services as the workbench does, without a browser. */
 export function testPage() {
   let deliver = (_message: string) => {}
-  let requests = 0
-  const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let lastRequestId = 0
+  const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const pushes: unknown[][] = []
 
   const window: Partial<ShellWindow> = {
@@ -14,8 +14,8 @@ export function testPage() {
     post(text) {
       const message = JSON.parse(text) as HostMessage
       if (message.kind === 'push') pushes.push([message.channel, ...message.args])
-      else if (message.kind === 'response') answers.get(message.id)?.resolve(message.value)
-      else answers.get(message.id)?.reject(errorFromFailure(message))
+      else if (message.kind === 'response') pendingRequests.get(message.id)?.resolve(message.value)
+      else pendingRequests.get(message.id)?.reject(errorFromFailure(message))
     },
     onMessage(listener) {
       deliver = listener
@@ -42,9 +42,9 @@ export function testPage() {
       deliver(JSON.stringify({ kind: 'send', channel, args }))
     },
     request(channel: string, ...args: unknown[]): Promise<unknown> {
-      const id = ++requests
+      const id = ++lastRequestId
       return new Promise((resolve, reject) => {
-        answers.set(id, { resolve, reject })
+        pendingRequests.set(id, { resolve, reject })
         deliver(JSON.stringify({ kind: 'request', id, channel, args }))
       })
     },
