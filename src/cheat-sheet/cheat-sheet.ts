@@ -30,10 +30,16 @@ export function createCheatSheet(): CheatSheet {
     })
     list.append(...buildList(''))
     const sheet = h('div', { className: 'cheat-sheet' }, search, list)
-    close = openModalDialog('cheat-sheet', 'Keyboard Shortcuts', sheet, () => {
-      close = undefined
-    })
-    search.focus()
+    close = openModalDialog({
+      id: 'cheat-sheet',
+      title: 'Keyboard Shortcuts',
+      content: [sheet],
+      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasStatusLine: false,
+      onClose: () => {
+        close = undefined
+      },
+    }).close
   }
 }
 

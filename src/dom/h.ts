@@ -1,4 +1,4 @@
-/** Makes an element with its properties and children. Text always goes in as text, never as markup. */
+/** Creates an element with its properties and children. Strings become text nodes, never markup. */
 export function h<K extends keyof HTMLElementTagNameMap>(
   tag: K,
   props: Partial<HTMLElementTagNameMap[K]> = {},

@@ -1,4 +1,4 @@
-/** Adds a listener and answers its remover; for the window, the document and other things that outlive a view. */
+/** Adds a listener and returns its disposer. Use it for the window and the document, which outlive a view. */
 export function listen<K extends keyof WindowEventMap>(
   target: Window,
   type: K,

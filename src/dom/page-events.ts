@@ -1,7 +1,7 @@
 import type { BuildDiagnostic, BuildTask } from '../problems/problem'
 
 /**
- * The window events through which menus, commands and buttons reach the view that acts,
+ * The window events through which menus, commands and buttons reach the view that handles them,
  * each with its detail; `undefined` for those without one.
  */
 export interface PageEvents {
@@ -10,7 +10,7 @@ export interface PageEvents {
   'xpp:open-file': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined
-  /** What the last build found, after every change of its state; both empty while it runs. */
+  /** The results of the last build, sent on every build state change; both lists are empty while it runs. */
   'xpp:build-diagnostics': { diagnostics: BuildDiagnostic[]; tasks: BuildTask[] }
   'xpp:db-sync': undefined
   'xpp:deploy': undefined
@@ -33,12 +33,12 @@ export function dispatch<K extends keyof PageEvents>(type: K, ...[detail]: Detai
   window.dispatchEvent(new CustomEvent(type, { detail }))
 }
 
-/** The detail comes from anywhere in the page, so a listener still checks what it needs of it. */
+/** Returns a disposer. Any script in the page can dispatch these events, so listeners must validate the detail. */
 export function onPageEvent<K extends keyof PageEvents>(
   type: K,
   listener: (detail: PageEvents[K]) => void,
 ): () => void {
-  const heard = (event: Event) => listener((event as CustomEvent<PageEvents[K]>).detail)
-  window.addEventListener(type, heard)
-  return () => window.removeEventListener(type, heard)
+  const handler = (event: Event) => listener((event as CustomEvent<PageEvents[K]>).detail)
+  window.addEventListener(type, handler)
+  return () => window.removeEventListener(type, handler)
 }

@@ -6,18 +6,18 @@ declare const { setToastHook, showToast }: typeof toast
 
 const page = await openPageWith('toast/toast')
 
-test('the newest toast takes the place of the older one, and the hook hears of each, even if it fails', async () => {
-  const heard = await page.evaluate(() => {
-    const heard: string[][] = []
+test('a new toast replaces the old one, and the hook receives each, even if it throws', async () => {
+  const received = await page.evaluate(() => {
+    const received: string[][] = []
     setToastHook((kind, text) => {
-      heard.push([kind, text])
+      received.push([kind, text])
       throw new Error('history is full')
     })
     showToast('saved')
     showToast('<b>not</b> saved', 'error')
-    return heard
+    return received
   })
-  expect(heard).toEqual([
+  expect(received).toEqual([
     ['info', 'saved'],
     ['error', '<b>not</b> saved'],
   ])

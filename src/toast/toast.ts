@@ -5,21 +5,21 @@ import { h } from '../dom/h'
 type ToastKind = 'info' | 'error'
 
 const INFO_MS = 4000
-/** An error asks to be read twice. */
+/** Errors stay longer, to leave time to read them. */
 const ERROR_MS = 8000
 
 let hook: ((kind: ToastKind, text: string) => void) | undefined
 let shown: HTMLElement | undefined
-let removal = 0
+let removalTimer = 0
 
-/** Tells the user something in passing; a new toast takes the place of the one on screen. */
+/** Shows a short-lived notification, replacing the current one. */
 export function showToast(text: string, kind: ToastKind = 'info'): void {
   try {
     hook?.(kind, text)
   } catch (error) {
     reportUnexpected(error)
   }
-  clearTimeout(removal)
+  clearTimeout(removalTimer)
   shown?.remove()
   const toast = h(
     'div',
@@ -28,10 +28,10 @@ export function showToast(text: string, kind: ToastKind = 'info'): void {
   )
   document.body.append(toast)
   shown = toast
-  removal = window.setTimeout(() => toast.remove(), kind === 'error' ? ERROR_MS : INFO_MS)
+  removalTimer = window.setTimeout(() => toast.remove(), kind === 'error' ? ERROR_MS : INFO_MS)
 }
 
-/** The one listener that hears of every toast: the history of the task center. */
+/** Sets the single listener that is called for every toast; it feeds the task center's history. */
 export function setToastHook(listener: (kind: ToastKind, text: string) => void): void {
   hook = listener
 }

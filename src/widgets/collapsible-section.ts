@@ -1,7 +1,7 @@
 import './collapsible-section.css'
 import { h } from '../dom/h'
 
-/** A view with a heading that folds it away; open at first. */
+/** A section that its heading collapses and expands; initially expanded. */
 export function collapsibleSection(id: string, title: string, ...content: HTMLElement[]): HTMLDetailsElement {
   return h(
     'details',

@@ -46,7 +46,7 @@ test.each([
   [['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter'], 'Copy'],
   [['p', 'Enter'], 'Paste'],
   [['m', 'Enter', 'c', 'o', 'p', 'Enter'], 'Copy Path'],
-])('the keys %j run "%s" and give the focus back', async (keys, label) => {
+])('the keys %j run "%s" and restore the focus', async (keys, label) => {
   await press(...keys)
   expect(await page.evaluate(() => [ran, document.activeElement?.tagName])).toEqual([[label], 'INPUT'])
   expect(await menuCount()).toBe(0)
@@ -59,10 +59,16 @@ test('it stays inside the window, and a disabled row does nothing', async () => 
   expect([await menuCount(), await page.evaluate(() => ran)]).toEqual([1, []])
 })
 
-test('Escape closes the menu, not the dialog below it; a press outside closes it too', async () => {
+test('Escape closes the menu, not the dialog below it', async () => {
   await press('Escape')
   await page.evaluate(() => {
-    openModalDialog('test-dialog', 'Test', document.createElement('p'), () => ran.push('closed'))
+    openModalDialog({
+      id: 'test-dialog',
+      title: 'Test',
+      content: [],
+      closeOn: ['escape'],
+      onClose: () => ran.push('closed'),
+    })
     const open = () =>
       openContextMenu({
         x: 0,

@@ -1,5 +1,6 @@
 import './context-menu.css'
 import { createCleanup } from '@tarn-forge/common/cleanup'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { createTypeAhead } from './type-ahead'
@@ -9,21 +10,21 @@ export type MenuRow = { separator: true } | MenuAction
 interface MenuAction {
   separator?: undefined
   label: string
-  /** The key that does the same, as text; whoever owns the key handles it. */
+  /** The shortcut to display. The menu does not bind it. */
   keyHint?: string
   /** Default true. A disabled row stays visible and ignores clicks. */
   enabled?: boolean
-  /** Given for rows that are on or off. */
+  /** Makes the row a toggle. */
   checked?: boolean
   tooltip?: string
-  /** Kept as `data-row`, for menus that stay in the page and change their rows. */
+  /** Set as `data-row`, so that a persistent menu can find and update the row. */
   id?: string
   run?: () => void
   /** A row with a submenu has no action of its own. */
   submenu?: MenuRow[]
 }
 
-/** The class names that tell one menu from another; the look is the same for all. */
+/** Class names that identify a menu in selectors; all menus share one style. */
 interface MenuClasses {
   menu: string
   item: string
@@ -32,7 +33,7 @@ interface MenuClasses {
 }
 
 interface ContextMenuOptions {
-  /** Where to open, in window coordinates; the menu moves as far as it must to stay inside the window. */
+  /** Where to open, in window coordinates; the menu is shifted to stay inside the window. */
   x: number
   y: number
   rows: MenuRow[]
@@ -40,16 +41,16 @@ interface ContextMenuOptions {
   id?: string
 }
 
-/** The pointer may cross other rows on its way into a submenu. */
+/** A submenu stays open this long after the pointer leaves, so that it can cross other rows to reach it. */
 const SUBMENU_GRACE_MS = 200
 const WINDOW_EDGE = 4
-/** Labels of more letters may be cut; their tooltip shows them whole. */
-const CUT_LABEL = 50
+/** Longer labels may be truncated, so they get a tooltip with the full text. */
+const LONG_LABEL_LENGTH = 50
 
 let closeCurrent: (() => void) | undefined
 let watchedMenus = 0
 
-/** Opens a menu in place of the one that is open and answers its close function. */
+/** Opens a menu, closing any open one, and returns its close function. */
 export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions): () => void {
   closeCurrent?.()
   const opener = document.activeElement
@@ -63,7 +64,7 @@ export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions)
     const hadFocus = menu.contains(document.activeElement)
     menu.remove()
     closeCurrent = undefined
-    // A press outside chooses the next focus itself.
+    // A click outside sets the focus itself.
     if (hadFocus && !byPress && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
   }
 
@@ -74,7 +75,7 @@ export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions)
   return close
 }
 
-/** True while any menu is open: Escape belongs to it then, and not to what lies below. */
+/** True while a menu or suggestion list is open. Escape then closes it rather than the dialog below it. */
 export const isMenuOpen = () => watchedMenus > 0
 
 /**
@@ -85,7 +86,7 @@ export function buildMenu(rows: MenuRow[], classes: MenuClasses, close: () => vo
   const menu = buildLevel(rows, classes, close)
   menu.addEventListener('keydown', createKeyHandler(menu, close))
   menu.addEventListener('contextmenu', (event) => event.preventDefault())
-  // One highlight for pointer and keys; a menu that leaves the focus elsewhere is only hovered.
+  // The focus follows the pointer, so only one row is highlighted. A menu without the focus does not take it.
   menu.addEventListener('pointermove', ({ target }) => {
     const row = (target as Element).closest<HTMLElement>('.menu-row')
     if (row && isEnabled(row) && menu.contains(document.activeElement)) row.focus({ preventScroll: true })
@@ -93,13 +94,13 @@ export function buildMenu(rows: MenuRow[], classes: MenuClasses, close: () => vo
   return menu
 }
 
-/** Calls `close` on Escape, a press or focus outside, and when the window loses the focus; answers the remover. */
+/** Calls `close` on Escape, a press or focus outside, and when the window loses the focus; returns a disposer. */
 export function watchMenu(menu: HTMLElement, close: (byPress: boolean) => void): () => void {
   const cleanup = createCleanup()
   const leave = ({ target }: Event) => {
     if (!(target instanceof Node && menu.contains(target))) close(true)
   }
-  // A prevented pointer press raises no mouse press, so both are heard.
+  // Listen for both: a prevented pointerdown suppresses mousedown.
   cleanup.add(listen(window, 'pointerdown', leave, true))
   cleanup.add(listen(window, 'mousedown', leave, true))
   cleanup.add(listen(window, 'focusin', leave, true))
@@ -125,10 +126,10 @@ export function watchMenu(menu: HTMLElement, close: (byPress: boolean) => void):
 /** Puts a visible menu at a point, or as near to it as the window allows, with its submenus closed. */
 export function placeMenu(menu: HTMLElement, x: number, y: number): void {
   for (const row of menu.querySelectorAll<HTMLElement>('[aria-expanded="true"]')) collapse(row)
-  const within = (at: number, size: number, room: number) =>
+  const clamp = (at: number, size: number, room: number) =>
     Math.max(0, Math.min(at, room - size - WINDOW_EDGE))
-  menu.style.left = `${within(x, menu.offsetWidth, window.innerWidth)}px`
-  menu.style.top = `${within(y, menu.offsetHeight, window.innerHeight)}px`
+  menu.style.left = `${clamp(x, menu.offsetWidth, window.innerWidth)}px`
+  menu.style.top = `${clamp(y, menu.offsetHeight, window.innerHeight)}px`
 }
 
 export function focusFirstRow(menu: HTMLElement): void {
@@ -188,16 +189,14 @@ function buildParentRow(
   if (classes.submenu) submenu.classList.add(classes.submenu)
   row.append(submenu)
 
-  let leaving = 0
+  const delayedCollapse = createDebounce(() => {
+    if (!submenu.contains(document.activeElement)) collapse(row)
+  }, SUBMENU_GRACE_MS)
   row.addEventListener('pointerenter', () => {
-    clearTimeout(leaving)
+    delayedCollapse.cancel()
     if (isEnabled(row)) expand(row)
   })
-  row.addEventListener('pointerleave', () => {
-    leaving = window.setTimeout(() => {
-      if (!submenuOf(row).contains(document.activeElement)) collapse(row)
-    }, SUBMENU_GRACE_MS)
-  })
+  row.addEventListener('pointerleave', delayedCollapse.schedule)
   return row
 }
 
@@ -205,8 +204,8 @@ function fillRow(row: HTMLElement, { label, tooltip, id, enabled = true }: MenuA
   row.className = `menu-row ${classes.item}`
   row.tabIndex = -1
   if (id) row.dataset.row = id
-  setRowEnabled(row, enabled, tooltip ?? (label.length > CUT_LABEL ? label : ''))
-  // Of its own direction, whichever end of it is cut.
+  setRowEnabled(row, enabled, tooltip ?? (label.length > LONG_LABEL_LENGTH ? label : ''))
+  // <bdi> keeps the text direction when a style uses `direction: rtl` to truncate the start.
   row.append(h('span', { className: `menu-label ${classes.item}-label` }, h('bdi', {}, label)))
 }
 

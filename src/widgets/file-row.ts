@@ -2,7 +2,7 @@ import './file-row.css'
 import { h } from '../dom/h'
 import { uriLabelParts } from '../editor/uri-label'
 
-/** The heading of what a list shows of one file: its name, the folder in dim letters, and `end` at the right. */
+/** The header row for one file's entries in a list: file name, dimmed folder, and `end` at the right edge. */
 export function fileRow(uri: string, end: HTMLElement): HTMLElement {
   const { label, folder } = uriLabelParts(uri)
   return h(

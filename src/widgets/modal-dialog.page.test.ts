@@ -1,51 +1,131 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
+import type * as buttons from './buttons'
+import type * as prompts from './dialog-prompts'
+import type * as fields from './fields'
 import type * as modalDialog from './modal-dialog'
+import type { Dialog, DialogOptions } from './modal-dialog'
 
 declare const { openModalDialog }: typeof modalDialog
+declare const { confirmDialog, promptDialog }: typeof prompts
+declare const { formButton }: typeof buttons
+declare const { textInput }: typeof fields
 declare global {
-  var closings: string[]
+  var dialogEvents: string[]
+  var testDialog: Dialog
+  var openTestDialog: (options?: Partial<DialogOptions>) => void
+  var failWork: () => void
 }
 
-const page = await openPageWith('widgets/modal-dialog')
+const page = await openPageWith(
+  'widgets/modal-dialog',
+  'widgets/dialog-prompts',
+  'widgets/buttons',
+  'widgets/fields',
+)
 
 const state = () =>
-  page.evaluate(() => [
-    closings,
-    document.querySelectorAll('.dialog').length,
-    document.activeElement?.className,
-  ])
+  page.evaluate(() => ({
+    events: dialogEvents,
+    open: [...document.querySelectorAll('.dialog-backdrop')].map(({ id }) => id),
+    focus: document.activeElement?.id,
+  }))
 
 beforeEach(() =>
   page.evaluate(() => {
-    window.closings = []
-    const outside = document.createElement('button')
-    outside.className = 'outside'
+    window.testDialog?.close()
+    window.dialogEvents = []
+    const outside = formButton('Outside', { id: 'outside' })
     document.querySelector('#editor')!.replaceChildren(outside)
     outside.focus()
-    for (const round of ['first', 'second']) {
-      const field = document.createElement('input')
-      field.className = 'inside'
-      openModalDialog('test-dialog', 'Test', field, () => closings.push(round))
+    window.openTestDialog = (options) => {
+      window.testDialog = openModalDialog({
+        id: 'form',
+        title: 'Test',
+        content: [textInput({ id: 'name' })],
+        buttons: [
+          formButton('Save', { id: 'save', primary: true, onclick: () => dialogEvents.push('save') }),
+        ],
+        closeOn: ['escape', 'backdrop'],
+        ids: { box: 'box' },
+        onClose: () => dialogEvents.push('closed'),
+        ...options,
+      })
     }
   }),
 )
 
-test('a dialog replaces the one of its id, and Tab walks round inside it', async () => {
-  expect(await state()).toEqual([['first'], 1, 'dialog raised'])
-  const stops = []
-  for (const key of ['Tab', 'Tab', 'Tab'] as const) {
-    await page.keyboard.press(key)
-    stops.push(await page.evaluate(() => document.activeElement?.className))
-  }
-  expect(stops).toEqual(['dialog-close icon-button', 'inside', 'dialog-close icon-button'])
-  await page.keyboard.press('Escape')
-  expect(await state()).toEqual([['first', 'second'], 0, 'outside'])
+test('a dialog replaces the one with its id, Tab cycles within it, and closing restores the focus', async () => {
+  await page.evaluate(() => {
+    openTestDialog({ canClose: () => false })
+    openTestDialog()
+  })
+  await page.keyboard.press('Tab')
+  expect(await state()).toEqual({ events: ['closed'], open: ['form'], focus: 'save' })
+  await page.keyboard.press('Tab')
+  expect((await state()).focus).toBe('name')
+  await page.click('.dialog-title')
+  await page.mouse.click(5, 5)
+  expect(await state()).toEqual({ events: ['closed', 'closed'], open: [], focus: 'outside' })
 })
 
-test('a press on the backdrop closes it, one inside the box does not', async () => {
-  await page.click('.dialog-title')
-  expect(await state()).toEqual([['first'], 1, 'dialog raised'])
-  await page.mouse.click(5, 5)
-  expect(await state()).toEqual([['first', 'second'], 0, 'outside'])
+test.each([
+  [false, []],
+  [true, ['save']],
+])(
+  'with empty closeOn and submitOnEnter %s, Escape, the backdrop and Enter cause %j',
+  async (submitOnEnter, events) => {
+    await page.evaluate((submitOnEnter) => openTestDialog({ closeOn: [], submitOnEnter }), submitOnEnter)
+    await page.keyboard.press('Escape')
+    await page.mouse.click(5, 5)
+    await page.keyboard.press('Enter')
+    expect(await state()).toEqual({ events, open: ['form'], focus: 'name' })
+  },
+)
+
+test('a nested confirmation can veto closing, and Escape closes only the topmost dialog', async () => {
+  await page.evaluate(() =>
+    openTestDialog({ canClose: () => confirmDialog({ id: 'discard', title: 'Discard?' }) }),
+  )
+  await page.keyboard.press('Escape')
+  expect((await state()).open).toEqual(['form', 'discard'])
+  await page.keyboard.press('Escape')
+  expect(await state()).toEqual({ events: [], open: ['form'], focus: 'name' })
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
+  expect(await state()).toEqual({ events: ['closed'], open: [], focus: 'outside' })
+})
+
+test('a busy dialog cannot be submitted again and is usable after the work fails', async () => {
+  await page.evaluate(() => {
+    openTestDialog({ submitOnEnter: true })
+    const work = () =>
+      new Promise((_, reject) => {
+        window.failWork = () => reject(new Error('refused'))
+      })
+    testDialog
+      .whileBusy(document.querySelector('#save')!, 'saving…', work)
+      .catch(({ message }) => testDialog.status.showError(message, document.getElementById('name')!))
+  })
+  const status = () =>
+    page.evaluate(() => [testDialog.status.element.textContent, document.getElementById('name')!.ariaInvalid])
+  await page.keyboard.press('Enter')
+  expect(await status()).toEqual(['saving…', null])
+  await page.evaluate(() => failWork())
+  expect(await status()).toEqual(['refused', 'true'])
+  await page.keyboard.press('Enter')
+  expect((await state()).events).toEqual(['save'])
+  await page.evaluate(() => testDialog.status.clear())
+  expect(await status()).toEqual(['', null])
+})
+
+test.each([
+  [['x', 'Space', 'Enter'], 'x'],
+  [['Backspace', 'Enter'], ''],
+  [['x', 'Escape'], null],
+] as const)('the keys %j in a prompt resolve to %j', async (keys, expected) => {
+  const result = page.evaluate(() => promptDialog({ id: 'prompt', title: 'Name', input: { value: 'Old' } }))
+  await page.waitForSelector('#prompt')
+  for (const key of keys) await page.keyboard.press(key)
+  expect(await result).toBe(expected)
 })

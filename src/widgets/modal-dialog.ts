@@ -1,85 +1,206 @@
 import './modal-dialog.css'
-import { createCleanup } from '@tarn-forge/common/cleanup'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { iconButton } from './buttons'
 import { isMenuOpen } from './context-menu'
+import { tabStops } from './fields'
+import { createStatusLine, type StatusLine } from './status-line'
 
-const openDialogs = new Map<string, () => void>()
+type DialogPart = 'overlay' | 'box' | 'header' | 'title' | 'closeButton' | 'body' | 'status' | 'footer'
 
-/**
- * Shows `content` in a dialog above the workbench and answers its close function. A dialog of the same id
- * is closed first. `onClose` runs after every way of closing.
- */
-export function openModalDialog(
-  id: string,
-  title: string,
-  content: HTMLElement,
-  onClose?: () => void,
-): () => void {
-  openDialogs.get(id)?.()
-  const opener = document.activeElement
-  const closeButton = h('button', {
-    type: 'button',
-    className: 'dialog-close icon-button',
-    textContent: '×',
-    title: 'Close (Escape)',
-    onclick: () => close(),
-  })
-  const box = h(
-    'div',
-    { className: 'dialog raised', role: 'dialog', ariaModal: 'true', ariaLabel: title, tabIndex: -1 },
-    h('div', { className: 'dialog-head' }, h('h2', { className: 'dialog-title' }, title), closeButton),
-    h('div', { className: 'dialog-body' }, content),
-  )
-  const backdrop = h('div', { id, className: 'dialog-backdrop' }, box)
-  backdrop.addEventListener('mousedown', (event) => {
-    if (event.target !== backdrop) return
-    // Else the press itself would take the focus away from where closing puts it back.
-    event.preventDefault()
-    close()
-  })
-  backdrop.addEventListener('keydown', (event) => keepFocusInside(event, box))
-
-  const cleanup = createCleanup()
-  cleanup.add(
-    listen(
-      window,
-      'keydown',
-      (event) => {
-        const isTopmost = [...openDialogs.values()].at(-1) === close
-        if (event.key !== 'Escape' || !isTopmost || isMenuOpen()) return
-        event.preventDefault()
-        event.stopPropagation()
-        close()
-      },
-      true,
-    ),
-  )
-  function close() {
-    if (openDialogs.get(id) !== close) return
-    openDialogs.delete(id)
-    cleanup.dispose()
-    const hadFocus = backdrop.contains(document.activeElement)
-    backdrop.remove()
-    if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-    onClose?.()
-  }
-
-  document.body.append(backdrop)
-  openDialogs.set(id, close)
-  box.focus()
-  return close
+export interface DialogOptions {
+  /** The id of the overlay. An open dialog with the same id is closed first, without `canClose`. */
+  id: string
+  title: string
+  /** Stacked in the scrolling body. */
+  content: HTMLElement[]
+  /** The footer's `formButton`s: the main action first, then Cancel. */
+  buttons?: HTMLElement[]
+  /** The ways in which the user can dismiss the dialog, besides its buttons. "closeButton" adds a "×". */
+  closeOn: readonly ('escape' | 'backdrop' | 'closeButton')[]
+  /** Enter in an input or drop-down clicks the footer's visible primary button. */
+  submitOnEnter?: boolean
+  /** Default true. */
+  hasStatusLine?: boolean
+  /** Defaults to the first Tab stop of the body, else of the footer. */
+  initialFocus?: HTMLElement
+  ids?: Partial<Record<Exclude<DialogPart, 'overlay'>, string>>
+  /** Added to the dialog's own classes. Set `--dialog-width` on the box for another width than 460 px. */
+  classes?: Partial<Record<DialogPart, string>>
+  /** Asked by `requestClose` and by everything in `closeOn`; false keeps the dialog open. */
+  canClose?: () => boolean | Promise<boolean>
+  /** Runs once, however the dialog was closed. */
+  onClose?: () => void
 }
 
-/** Tab walks round inside the dialog instead of into the workbench behind it. */
-function keepFocusInside(event: KeyboardEvent, box: HTMLElement) {
-  if (event.key !== 'Tab') return
-  const stops = [
-    ...box.querySelectorAll<HTMLElement>('button, input, select, textarea, a[href], [tabindex]'),
-  ].filter((element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility())
+export interface Dialog {
+  readonly parts: Record<DialogPart, HTMLElement>
+  readonly status: StatusLine
+  isOpen(): boolean
+  close(): void
+  /** Closes unless `canClose` refuses. */
+  requestClose(): void
+  /** Replaces the given parts, for the next step or a result page, and moves the focus to the first Tab stop. */
+  showPage(page: Partial<Pick<DialogOptions, 'title' | 'content' | 'buttons' | 'initialFocus'>>): void
+  /**
+   * Shows `text` in the status line and disables `button` until `work` settles; returns or throws what `work` does.
+   * The text is then removed, unless `work` has replaced it.
+   */
+  whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>): Promise<T>
+}
+
+/** By overlay id, from bottom to top. */
+const openDialogs = new Map<string, Dialog>()
+
+/**
+ * Shows a dialog above the workbench and above the dialogs that are already open. The page behind it is covered but
+ * not inert: its shortcuts keep working, and the dialog does not take back a focus that has moved elsewhere.
+ */
+export function openModalDialog(options: DialogOptions): Dialog {
+  const { id, closeOn, canClose } = options
+  openDialogs.get(id)?.close()
+  const opener = document.activeElement
+  const status = createStatusLine()
+  const parts = buildParts(options, status.element)
+  const { overlay, box, body, footer } = parts
+  const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy }
+  let isAskingToClose = false
+
+  parts.closeButton.onclick = requestClose
+  overlay.addEventListener('mousedown', (event) => {
+    if (event.target !== overlay) return
+    // The press would otherwise move the focus to <body>.
+    event.preventDefault()
+    // The second press of a double click on the button that opened the dialog lands here.
+    if (closeOn.includes('backdrop') && event.button === 0 && event.detail < 2) requestClose()
+  })
+  overlay.addEventListener('keydown', (event) => {
+    if (event.key === 'Tab') wrapFocus(event, box)
+    else if (event.key === 'Enter' && options.submitOnEnter) submit(event, footer)
+  })
+  const removeEscapeListener = listen(window, 'keydown', handleEscape, true)
+
+  document.body.append(overlay)
+  openDialogs.set(id, dialog)
+  showPage(options)
+  return dialog
+
+  function isOpen() {
+    return openDialogs.get(id) === dialog
+  }
+
+  function showPage({ title, content, buttons, initialFocus }: Parameters<Dialog['showPage']>[0]) {
+    if (title !== undefined) parts.title.textContent = box.ariaLabel = title
+    if (content) body.replaceChildren(...content)
+    if (buttons) footer.replaceChildren(...buttons)
+    const target = initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
+    if (topmostDialog() === dialog) target.focus()
+  }
+
+  function handleEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.isComposing || !closeOn.includes('escape')) return
+    if (topmostDialog() !== dialog || isMenuOpen()) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    // A held key must not close one dialog after another.
+    if (!event.repeat) requestClose()
+  }
+
+  function requestClose() {
+    if (!canClose) close()
+    else if (isOpen() && !isAskingToClose) closeIfAllowed(canClose).catch(reportUnexpected)
+  }
+
+  async function closeIfAllowed(ask: () => boolean | Promise<boolean>) {
+    isAskingToClose = true
+    try {
+      if (await ask()) close()
+    } finally {
+      isAskingToClose = false
+    }
+  }
+
+  function close() {
+    if (!isOpen()) return
+    openDialogs.delete(id)
+    removeEscapeListener()
+    // Disabling or removing the focused control leaves the focus on <body>.
+    const hadFocus = overlay.contains(document.activeElement) || document.activeElement === document.body
+    overlay.remove()
+    if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+    if (document.activeElement === document.body) topmostDialog()?.parts.box.focus()
+    options.onClose?.()
+  }
+
+  async function whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>) {
+    // A disabled button would drop the focus out of the dialog.
+    const hadFocus = document.activeElement === button
+    if (hadFocus) box.focus()
+    button.disabled = true
+    status.show(text)
+    try {
+      return await work()
+    } finally {
+      button.disabled = false
+      if (status.element.textContent === text) status.clear()
+      if (hadFocus && document.activeElement === box) button.focus()
+    }
+  }
+}
+
+function topmostDialog(): Dialog | undefined {
+  return [...openDialogs.values()].findLast(({ parts }) => parts.overlay.isConnected)
+}
+
+function buildParts(options: DialogOptions, status: HTMLElement): Record<DialogPart, HTMLElement> {
+  const title = h('h2', { className: 'dialog-title' })
+  const closeTooltip = options.closeOn.includes('escape') ? 'Close (Escape)' : 'Close'
+  const closeButton = iconButton({ glyph: '×' }, closeTooltip, { className: 'dialog-close' })
+  const header = h('div', { className: 'dialog-head' }, title)
+  const body = h('div', { className: 'dialog-body' })
+  const footer = h('div', { className: 'dialog-buttons' })
+  const box = h(
+    'div',
+    { className: 'dialog raised', role: 'dialog', ariaModal: 'true', tabIndex: -1 },
+    header,
+    body,
+    footer,
+  )
+  const overlay = h('div', { id: options.id, className: 'dialog-backdrop' }, box)
+  if (options.closeOn.includes('closeButton')) header.append(closeButton)
+  if (options.hasStatusLine ?? true) body.after(status)
+
+  const parts = { overlay, box, header, title, closeButton, body, status, footer }
+  const ids: Record<string, string | undefined> = options.ids ?? {}
+  const classes: Record<string, string | undefined> = options.classes ?? {}
+  for (const [name, part] of Object.entries(parts)) {
+    if (ids[name]) part.id = ids[name]
+    if (classes[name]) part.className += ` ${classes[name]}`
+  }
+  return parts
+}
+
+/** Makes Tab cycle within the dialog instead of moving to the workbench behind it. */
+function wrapFocus(event: KeyboardEvent, box: HTMLElement) {
+  const stops = tabStops(box)
   const [first, last] = [stops[0], stops.at(-1)]
-  const edge = event.shiftKey ? first : last
-  if (document.activeElement !== edge && !(event.shiftKey && document.activeElement === box)) return
+  const focused = document.activeElement
+  const isLeaving = event.shiftKey ? focused === first || focused === box : focused === last
+  if (!isLeaving && stops.length > 0) return
   event.preventDefault()
-  ;(event.shiftKey ? last : first)?.focus()
+  const next = event.shiftKey ? last : first
+  next?.focus()
+}
+
+function submit(event: KeyboardEvent, footer: HTMLElement) {
+  const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLSelectElement
+  if (!isInField || event.defaultPrevented || event.isComposing) return
+  // The key must not reach the element that receives the focus when the dialog closes.
+  event.preventDefault()
+  event.stopPropagation()
+  if (!event.repeat)
+    tabStops(footer)
+      .find((button) => button.matches('.primary'))
+      ?.click()
 }

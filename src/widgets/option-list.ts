@@ -1,13 +1,14 @@
 import { h } from '../dom/h'
 
-/** Rows below a text field, which keeps the focus and tells screen readers of the active row. */
+/** A list of choices for a text field. The field keeps the focus and announces the active row to screen readers. */
 interface OptionList<T> {
   readonly element: HTMLElement
-  /** A row without an item can't be chosen. The first one that can becomes the active one. */
-  show(rows: { element: HTMLElement; item?: T }[]): void
-  /** Goes round at both ends. */
+  /** A row without an item can't be chosen. By default the first row with an item becomes active. */
+  show(rows: { element: HTMLElement; item?: T }[], options?: { activateFirst: boolean }): void
+  /** Wraps around at both ends. */
   move(step: 1 | -1): void
-  acceptActive(): void
+  /** Returns false when no row is active. */
+  acceptActive(): boolean
 }
 
 export function createOptionList<T>(
@@ -23,19 +24,19 @@ export function createOptionList<T>(
   let active = -1
 
   function activate(index: number) {
-    const [before, now] = [options[active]?.element, options[index]?.element]
-    before?.classList.remove('active')
-    before?.removeAttribute('aria-selected')
-    now?.classList.add('active')
-    now?.setAttribute('aria-selected', 'true')
-    now?.scrollIntoView({ block: 'nearest' })
-    input.setAttribute('aria-activedescendant', now?.id ?? '')
+    const [previous, next] = [options[active]?.element, options[index]?.element]
+    previous?.classList.remove('active')
+    previous?.removeAttribute('aria-selected')
+    next?.classList.add('active')
+    next?.setAttribute('aria-selected', 'true')
+    next?.scrollIntoView({ block: 'nearest' })
+    input.setAttribute('aria-activedescendant', next?.id ?? '')
     active = index
   }
 
   return {
     element,
-    show(rows) {
+    show(rows, { activateFirst } = { activateFirst: true }) {
       options = rows.flatMap(({ element, item }) => (item === undefined ? [] : { element, item }))
       for (const [index, { element: row, item }] of options.entries()) {
         row.id = `${id}-${index}`
@@ -45,14 +46,16 @@ export function createOptionList<T>(
       }
       active = -1
       element.replaceChildren(...rows.map(({ element }) => element))
-      activate(options.length > 0 ? 0 : -1)
+      activate(activateFirst && options.length > 0 ? 0 : -1)
     },
     move(step) {
-      if (options.length > 0) activate((active + step + options.length) % options.length)
+      const from = active < 0 && step < 0 ? 0 : active
+      if (options.length > 0) activate((from + step + options.length) % options.length)
     },
     acceptActive() {
       const option = options[active]
       if (option) accept(option.item)
+      return option !== undefined
     },
   }
 }

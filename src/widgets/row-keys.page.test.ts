@@ -29,7 +29,7 @@ beforeEach(() =>
   }),
 )
 
-test('the list is one stop of the Tab key in both directions, at the row of the last visit', async () => {
+test('the list is a single Tab stop in both directions and remembers the focused row', async () => {
   await press('Tab')
   expect(await focused()).toBe('a')
   await press('ArrowDown', 'Tab')
@@ -42,7 +42,7 @@ test('the list is one stop of the Tab key in both directions, at the row of the 
   await page.keyboard.up('Shift')
 })
 
-test('the keys stop at the ends and pass over what is folded away', async () => {
+test('the keys stop at the ends and skip collapsed rows', async () => {
   await press('Tab', 'ArrowUp')
   expect(await focused()).toBe('a')
   await press('End')
@@ -55,7 +55,7 @@ test('the keys stop at the ends and pass over what is folded away', async () => 
   expect(await focused()).toBe('a')
 })
 
-test('the focus stays at its place when the rows are made anew', async () => {
+test('the focus keeps its index when the rows are replaced', async () => {
   await press('Tab', 'ArrowDown')
   for (const names of ['abcd', 'a', '']) {
     await page.evaluate((names) => {

@@ -3,8 +3,8 @@ import { createCleanup } from '@tarn-forge/common/cleanup'
 import { listen } from '../dom/listen'
 
 interface SashDrag {
-  /** The pointer's way since the press, in pixels to the right or downwards. */
-  move(travel: number): void
+  /** The distance dragged since the press, in pixels to the right or downwards. */
+  move(distance: number): void
   end?(): void
 }
 
@@ -23,7 +23,7 @@ export function bindSash(sash: HTMLElement, axis: 'x' | 'y', start: () => SashDr
     cleanup.add(listen(window, 'pointermove', (event) => drag.move(position(event) - position(press)), true))
     cleanup.add(listen(window, 'pointerup', end, true))
     cleanup.add(listen(window, 'pointercancel', end, true))
-    // Keeps the cursor's shape while it runs ahead of the line.
+    // Keeps the resize cursor while the pointer is not over the sash.
     document.documentElement.dataset.dragging = axis
     cleanup.add(() => delete document.documentElement.dataset.dragging)
     sash.classList.add('dragged')

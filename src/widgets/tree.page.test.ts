@@ -7,7 +7,7 @@ declare const { createTree }: typeof treeModule
 declare global {
   var tree: Tree
   var ran: string[]
-  /** The children of "Cars", or what asking for them fails with. */
+  /** The children of "Cars", or the error that loading them throws. */
   var cars: string[] | Error
   var nodes: () => TreeNode[]
 }
@@ -63,7 +63,7 @@ beforeEach(() =>
   }),
 )
 
-test('arrows open, walk and close the branches; letters find a row', async () => {
+test('arrow keys expand, traverse and collapse branches; typing finds a row', async () => {
   expect(await press('ArrowRight', 'ArrowDown', 'ArrowDown')).toBe('Cars -Audi -[Fiat] -Ford Bikes Boat')
   expect(await press('ArrowLeft', 'ArrowLeft')).toBe('[Cars] Bikes Boat')
   expect(await press('b', 'o', 'Home', 'b', 'o')).toBe('Cars Bikes [Boat]')
@@ -72,7 +72,7 @@ test('arrows open, walk and close the branches; letters find a row', async () =>
   expect(await press('End')).toBe('Cars Bikes -Bell [Boat]')
 })
 
-test('a blank goes on with the word that is being typed; other keys end the word', async () => {
+test('a space continues the type-ahead prefix; navigation keys reset it', async () => {
   await page.evaluate(() => {
     cars = ['Alfa', 'Alfa Romeo', 'Romeo']
   })
@@ -82,7 +82,7 @@ test('a blank goes on with the word that is being typed; other keys end the word
   expect(await page.evaluate(() => ran)).toEqual([])
 })
 
-test('click and Enter do what the node does, the chevron only opens', async () => {
+test('click and Enter activate a node; the chevron only expands it', async () => {
   await press('ArrowDown', 'Enter', 'Delete')
   await page.click('li > .tree-chevron')
   expect(await rows()).toBe('Cars [Bikes] -Bell Boat')
@@ -94,7 +94,7 @@ test('click and Enter do what the node does, the chevron only opens', async () =
   expect(await rows()).toBe('Cars -Audi -Fiat -Ford [Bikes] -Bell Boat')
 })
 
-test('a branch that other code opens asks for its children', async () => {
+test('a branch opened by other code loads its children', async () => {
   await page.evaluate(() => {
     tree.element.querySelector<HTMLDetailsElement>('details[data-kind=car]')!.open = true
   })
@@ -102,7 +102,7 @@ test('a branch that other code opens asks for its children', async () => {
   expect(await press('ArrowLeft')).toBe('[Cars] Bikes Boat')
 })
 
-test('shown anew, open branches ask again and only rows that differ are touched', async () => {
+test('showing the same subject reloads open branches and touches only changed rows', async () => {
   await press('ArrowRight', 'ArrowDown', 'ArrowDown')
   const changes = await page.evaluate(async () => {
     const changes: unknown[] = []
@@ -112,7 +112,7 @@ test('shown anew, open branches ask again and only rows that differ are touched'
     observer.observe(tree.element, { subtree: true, childList: true, characterData: true })
     cars = ['Audi', 'BMW', 'Fiat', 'Ford']
     tree.show('vehicles', nodes())
-    await new Promise((resolve) => setTimeout(resolve))
+    while (!tree.element.textContent!.includes('BMW')) await new Promise(requestAnimationFrame)
     return changes
   })
   expect(changes).toEqual(['BMW'])
@@ -127,7 +127,7 @@ test('shown anew, open branches ask again and only rows that differ are touched'
   expect(await rows()).toBe('[Cars] Bikes Boat')
 })
 
-test('a node that is yet to come gets the focus, unless the user has gone elsewhere', async () => {
+test('goTo focuses a node that loads later, unless the user has selected another', async () => {
   await press('ArrowRight')
   const add = async (name: string) => {
     await page.evaluate((name) => {
@@ -144,7 +144,7 @@ test('a node that is yet to come gets the focus, unless the user has gone elsewh
   expect(await rows()).toBe('Cars -Kia -BMW -Audi -Fiat -Ford Bikes [Boat]')
 })
 
-test('a failure stands in the place of the children until the next opening', async () => {
+test('a load error replaces the children until the branch is reopened', async () => {
   await page.evaluate(() => {
     cars = new Error('no garage')
   })
@@ -182,4 +182,26 @@ test('ten thousand rows are all in the document, and the last one comes into vie
     return [document.activeElement!.textContent, top >= box.top && bottom <= box.bottom]
   })
   expect(seen).toEqual(['Car 9999', true])
+})
+
+test('row actions work by keyboard and mouse without activating the row, and survive an update', async () => {
+  const showBoat = (detail: string) =>
+    page.evaluate((detail) => {
+      const actions = ['↑', '✕'].map((glyph) => ({
+        icon: { glyph },
+        tooltip: glyph,
+        run: () => ran.push(`${glyph} ${detail}`),
+      }))
+      tree.show('boats', [
+        { key: 'boat', label: 'Boat', detail, actions, children: () => [], activate: () => ran.push('open') },
+      ])
+    }, detail)
+  await showBoat('old')
+  await press('Tab', 'Tab', 'Enter')
+  await showBoat('new')
+  await press('Space')
+  await page.click('.row-actions button')
+  expect(await page.evaluate(() => ran)).toEqual(['✕ old', '✕ new', '↑ new'])
+  expect(await rows()).toBe('Boat new↑✕')
+  expect(await page.$('.tree details[open]')).toBeNull()
 })

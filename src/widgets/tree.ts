@@ -1,27 +1,36 @@
 import './tree.css'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
+import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
+import { putInOrder } from '../dom/put-in-order'
 import { rowIndexForKey } from './row-keys'
+import {
+  actionAt,
+  hasSameContent,
+  isDecorated,
+  type RowContent,
+  renderRowContent,
+  replaceRowContent,
+} from './tree-row-content'
 import { createTypeAhead } from './type-ahead'
 
-export interface TreeNode {
-  /** Tells the node from its siblings, and finds it again when the tree is shown anew. */
+export interface TreeNode extends RowContent {
+  /** Unique among siblings; identifies the node across calls of `show`. */
   key: string
-  label: string
   tooltip?: string
-  /** Of the node's element: a `details` for a branch, an `li` for every other node. */
+  /** The class of the node's element: a `details` for a branch, an `li` for every other node. */
   className?: string
-  /** Of the one row that shows the label. */
+  /** The class of the row that shows the label. */
   rowClass?: string
-  /** Data values of the node's element. */
+  /** Data attributes of the node's element. */
   data?: Record<string, string>
-  /** Given for a branch. Called when it opens, and whenever the tree is shown anew while it is open. */
+  /** Makes the node a branch. Called when it opens, and on every `show` while it is open. */
   children?: () => TreeNode[] | Promise<TreeNode[]>
   startsOpen?: boolean
   /**
-   * A branch among many rows. It is an `li` like them, and gets its `details` when it opens for the first time;
-   * with `data`, which others may look for, it has it from the start.
+   * For a branch in a long list: it is rendered as a plain `li` and gets its `details` when first opened.
+   * With `data` it has the `details` from the start, so that selectors find the attributes.
    */
   isListItem?: boolean
   chevronTooltip?: string
@@ -29,7 +38,7 @@ export interface TreeNode {
   activate?: () => void
   /** Takes window coordinates. */
   openMenu?: (x: number, y: number) => void
-  /** What other keys do, by name: `Delete`. */
+  /** Handlers for other keys, by key name, such as `Delete`. */
   keys?: Record<string, () => void>
 }
 
@@ -40,22 +49,22 @@ export interface Tree {
    * open; another subject starts closed and at its top.
    */
   show(subject: string, nodes: TreeNode[]): void
-  /** Asks one branch again for its children; the path are the keys from the top. */
+  /** Reloads the children of one branch. A path lists the keys from the top level down. */
   refresh(path: string[]): void
-  /** Takes a node away at once, before its branch has been asked again. */
+  /** Removes a node immediately, without waiting for its branch to reload. */
   remove(path: string[]): void
   /**
-   * Opens a branch and lets the user type a name in a row above its children. Null when there is no new name:
-   * Escape, blanks or the old one.
+   * Opens a branch and lets the user type a name in a row above its children. Resolves to null after
+   * Escape, and for an empty or unchanged name.
    */
   promptName(path: string[], text?: string): Promise<string | null>
-  /** Moves the focus to the row where it was last. */
+  /** Focuses the current row. */
   focus(): void
-  /** Makes a node the present one, as soon as its branch has it. */
+  /** Selects a node, now or as soon as its branch has loaded it. */
   goTo(path: string[]): void
 }
 
-/** One node as it stands in the page. */
+/** A rendered node. */
 interface Item {
   node: TreeNode
   parent: Item | null
@@ -64,20 +73,20 @@ interface Item {
   row: HTMLElement
   details: HTMLDetailsElement | null
   children: Item[]
-  /** Hold those children that are list items. */
+  /** The `ul` elements that contain the children rendered as `li`. */
   lists: HTMLUListElement[]
-  /** The children are those that the node has now. */
+  /** The children are up to date, or are being loaded. */
   isLoaded: boolean
   latest?: ReturnType<typeof createLatest>
 }
 
-/** The browser lays out so many rows together, and only when they come near the screen. */
+/** Rows per `ul`; the browser lays out only the lists near the viewport. */
 const LIST_ROWS = 50
 
-/** Most answers are there before anyone could read that they are awaited. */
+/** The delay before "loading..." is shown, so that fast loads do not flicker. */
 const LOADING_MS = 100
 
-/** A tree of any size: rows exist once their branch has been opened, and cost next to nothing off the screen. */
+/** A tree of any size: rows are created when their branch opens, and are not laid out while off screen. */
 export function createTree(label: string): Tree {
   const element = h('div', { className: 'tree', role: 'tree', ariaLabel: label })
   const root = newItem({ key: '', label }, null, element)
@@ -86,16 +95,19 @@ export function createTree(label: string): Tree {
   let shownSubject: string | undefined
   /** The row that the Tab key reaches. */
   let current: Item | undefined
-  /** The node to go to, until the user goes elsewhere. */
-  let awaited: string[] | undefined
+  /** The path to select once it has loaded; dropped when the user selects another row. */
+  let pendingPath: string[] | undefined
 
   element.addEventListener('click', (event) => {
     const item = itemAt(event)
     if (!item) return
-    // A summary would open and close by itself.
+    // Prevents the native toggle of a <summary>.
     event.preventDefault()
     const isOnChevron = (event.target as Element).closest('.tree-chevron') !== null
-    if (isOnChevron) setOpen(item, !isOpen(item))
+    const action = actionAt(event.target as Element, item.row, item.node)
+    if (action) {
+      if (!action.disabled) action.run()
+    } else if (isOnChevron) setOpen(item, !isOpen(item))
     else activate(item)
   })
   element.addEventListener('contextmenu', (event) => {
@@ -109,7 +121,7 @@ export function createTree(label: string): Tree {
     if (item) select(item)
   })
   element.addEventListener('keydown', handleKey)
-  // Not only this code opens a `details`: so does the browser's own search in the page.
+  // The browser's find-in-page can also open a `details`.
   element.addEventListener(
     'toggle',
     ({ target }) => {
@@ -124,7 +136,7 @@ export function createTree(label: string): Tree {
     show(subject, nodes) {
       const isNew = subject !== shownSubject
       shownSubject = subject
-      // Before the change, or the browser would have to lay out everything for it.
+      // Setting scrollTop after the change would force a layout of all new rows.
       if (isNew) element.scrollTop = 0
       showChildren(root, nodes, isNew)
     },
@@ -156,10 +168,10 @@ export function createTree(label: string): Tree {
     return item
   }
 
-  /** Brings the children of a branch to what `nodes` say. Rows whose node has gone on being there are kept. */
-  function showChildren(parent: Item, nodes: TreeNode[], startAnew = false) {
-    const goal = awaited
-    const kept = new Map(startAnew ? [] : parent.children.map((child) => [child.node.key, child]))
+  /** Updates the children of a branch to match `nodes`, reusing the rows whose key is still present. */
+  function showChildren(parent: Item, nodes: TreeNode[], discardRows = false) {
+    const pathToSelect = pendingPath
+    const kept = new Map(discardRows ? [] : parent.children.map((child) => [child.node.key, child]))
     const children = nodes.map((node) => {
       const old = kept.get(node.key)
       if (!old || !isSameKind(old.node, node)) return createItem(node, parent)
@@ -168,15 +180,15 @@ export function createTree(label: string): Tree {
       return old
     })
     setChildren(parent, children)
-    if (goal) goTo(goal)
+    if (pathToSelect) goTo(pathToSelect)
   }
 
   function setChildren(parent: Item, children: Item[]) {
     const before = parent.children
     parent.children = children
     keepFocus(parent, before, () => {
-      const still = new Set(parent.children)
-      for (const child of before) if (!still.has(child)) child.element.remove()
+      const remaining = new Set(parent.children)
+      for (const child of before) if (!remaining.has(child)) child.element.remove()
       arrange(parent)
     })
   }
@@ -190,30 +202,41 @@ export function createTree(label: string): Tree {
 
   function draw(item: Item, asDetails: boolean) {
     const { node, depth } = item
-    item.row = blankRow(asDetails ? 'summary' : 'li', depth, node)
-    item.row.append(node.label)
+    item.row = emptyRow(asDetails ? 'summary' : 'li', depth, node)
+    renderRowContent(item.row, node)
     itemOfRow.set(item.row, item)
     item.details = asDetails ? h('details', {}, item.row) : null
     item.element = item.details ?? item.row
     if (item.details && node.isListItem) item.element = h('li', { role: 'none' }, item.details)
     else if (item.details) item.element.style.setProperty('--depth', `${depth}`)
     if (node.data) Object.assign((item.details ?? item.element).dataset, node.data)
-    dress(item)
+    applyAttributes(item)
   }
 
-  /** Sets what may change while the row stays, but for the label. */
-  function dress({ node: { className, rowClass, tooltip }, row, element }: Item) {
-    if (element !== row) element.className = className ?? ''
-    const own = element === row && className ? ` ${className}` : ''
-    row.className = `row${own}${rowClass ? ` ${rowClass}` : ''}${row.ariaSelected ? ' selected' : ''}`
-    row.title = tooltip ?? ''
+  function applyAttributes({ node, row, element }: Item) {
+    if (element !== row) element.className = node.className ?? ''
+    row.className = classNames(
+      'row',
+      element === row && node.className,
+      node.rowClass,
+      isDecorated(node) && 'tree-decorated',
+      row.ariaSelected && 'selected',
+    )
+    row.title = node.tooltip ?? ''
   }
 
   function update(item: Item, node: TreeNode) {
-    const { label, tooltip, className, rowClass } = item.node
+    const old = item.node
     item.node = node
-    if (label !== node.label) item.row.lastChild!.textContent = node.label
-    if (tooltip !== node.tooltip || className !== node.className || rowClass !== node.rowClass) dress(item)
+    const isContentChanged = !hasSameContent(old, node)
+    if (isContentChanged) replaceRowContent(item.row, node)
+    if (
+      isContentChanged ||
+      old.tooltip !== node.tooltip ||
+      old.className !== node.className ||
+      old.rowClass !== node.rowClass
+    )
+      applyAttributes(item)
     reload(item)
   }
 
@@ -222,10 +245,10 @@ export function createTree(label: string): Tree {
     if (isOpen(item)) void load(item)
   }
 
-  /** Puts the elements of the children in their order; list items stand together in lists. */
+  /** Orders the children's elements, grouping consecutive `li` elements into lists. */
   function arrange(parent: Item) {
-    const spare = parent.lists
-    /** Lists with their rows, and sections with none. */
+    const reusableLists = parent.lists
+    /** Maps each list to its rows, and each `details` to an empty array. */
     const blocks = new Map<HTMLElement, HTMLElement[]>()
     let rows: HTMLElement[] | undefined
     parent.lists = []
@@ -236,7 +259,7 @@ export function createTree(label: string): Tree {
         continue
       }
       if (!rows || rows.length === LIST_ROWS) {
-        const list = spare.shift() ?? h('ul', { role: 'none' })
+        const list = reusableLists.shift() ?? h('ul', { role: 'none' })
         parent.lists.push(list)
         rows = []
         blocks.set(list, rows)
@@ -249,36 +272,36 @@ export function createTree(label: string): Tree {
       list.style.setProperty('--rows', `${rows.length}`)
       putInOrder(list, rows)
     }
-    for (const list of spare) list.remove()
+    for (const list of reusableLists) list.remove()
     putInOrder(parent.details ?? parent.element, [...blocks.keys()])
   }
 
-  /** The focus stays on its row; when that is gone, it goes to the one that has taken its place. */
+  /** Runs `change` and keeps the focus on its row; if that row is removed, on the row that takes its place. */
   function keepFocus(parent: Item, before: Item[], change: () => void) {
-    const hadFocus = current !== undefined && document.activeElement === current.row
-    let lost = current
-    while (lost && lost.parent !== parent) lost = lost.parent ?? undefined
-    const at = lost ? before.indexOf(lost) : -1
+    const hadFocus = current?.row.contains(document.activeElement)
+    let affectedChild = current
+    while (affectedChild && affectedChild.parent !== parent) affectedChild = affectedChild.parent ?? undefined
+    const at = affectedChild ? before.indexOf(affectedChild) : -1
     change()
-    if (lost && !parent.children.includes(lost)) {
+    if (affectedChild && !parent.children.includes(affectedChild)) {
       const next = parent.children[Math.min(at, parent.children.length - 1)] ?? parent
       current = next === root ? undefined : next
     }
     current ??= root.children[0]
     if (!current) return
     current.row.tabIndex = 0
-    if (hadFocus && document.activeElement !== current.row) current.row.focus({ preventScroll: true })
+    if (hadFocus && !current.row.contains(document.activeElement)) current.row.focus({ preventScroll: true })
   }
 
   function goTo(path: string[]) {
     const item = find(path)
-    if (!item) awaited = path
+    if (!item) pendingPath = path
     else if (element.contains(document.activeElement)) focusRow(item)
     else select(item)
   }
 
   function select(item: Item) {
-    awaited = undefined
+    pendingPath = undefined
     if (current) {
       current.row.tabIndex = -1
       current.row.ariaSelected = null
@@ -307,9 +330,9 @@ export function createTree(label: string): Tree {
     item.details!.open = open
     item.row.ariaExpanded = `${open}`
     if (open) void load(item)
-    // The Tab key couldn't reach a row that is folded away.
+    // The current row is the tree's Tab stop, so it must not be hidden in a closed branch.
     else if (isInside(current, item)) {
-      if (current!.row === document.activeElement) focusRow(item)
+      if (current!.row.contains(document.activeElement)) focusRow(item)
       else select(item)
     }
   }
@@ -321,21 +344,21 @@ export function createTree(label: string): Tree {
     const isCurrent = item.latest.begin()
     let nodes = item.node.children!()
     if (nodes instanceof Promise) {
-      const waiting = setTimeout(() => {
+      const loadingTimer = setTimeout(() => {
         if (item.children.length === 0) showChildren(item, [messageNode('loading...')])
       }, LOADING_MS)
       nodes = await nodes.catch((error) => {
-        // The next opening asks again.
+        // Retry when the branch is next opened.
         if (isCurrent()) item.isLoaded = false
         return [messageNode(messageOf(error))]
       })
-      clearTimeout(waiting)
+      clearTimeout(loadingTimer)
     }
     if (isCurrent()) showChildren(item, nodes)
   }
 
   function focusRow(item: Item | undefined) {
-    // The browser alone would scroll the row to the middle.
+    // focus() alone would scroll the row to the centre.
     item?.row.focus({ preventScroll: true })
     item?.row.scrollIntoView({ block: 'nearest' })
   }
@@ -343,14 +366,16 @@ export function createTree(label: string): Tree {
   function handleKey(event: KeyboardEvent) {
     const item = itemAt(event)
     if (!item || event.ctrlKey || event.altKey || event.metaKey) return
-    const items = [...visibleBelow(root)]
+    // On an action button, Enter and Space click the button.
+    if (event.target !== item.row && (event.key === 'Enter' || event.key === ' ')) return
+    const items = [...visibleDescendants(root)]
     const at = items.indexOf(item)
-    const own = item.node.keys?.[event.key]
+    const keyHandler = item.node.keys?.[event.key]
     const labels = items.map(({ node }) => node.label)
-    const goal = rowIndexForKey(event.key, at, items.length, element) ?? typeAhead(event, labels, at)
+    const targetIndex = rowIndexForKey(event.key, at, items.length, element) ?? typeAhead(event, labels, at)
 
-    if (own) own()
-    else if (goal !== undefined) focusRow(items[goal])
+    if (keyHandler) keyHandler()
+    else if (targetIndex !== undefined) focusRow(items[targetIndex])
     else if (event.key === 'Enter' || event.key === ' ') activate(item)
     else if (event.key === 'ArrowRight' && item.node.children) {
       if (isOpen(item)) focusRow(item.children[0])
@@ -382,34 +407,34 @@ export function createTree(label: string): Tree {
   }
 }
 
-const blankRows = new Map<string, HTMLElement>()
+const rowTemplates = new Map<string, HTMLElement>()
 
-/** A row without its label. Copying one takes a fraction of the time that making one takes. */
-function blankRow(tag: 'summary' | 'li', depth: number, { children, chevronTooltip = '' }: TreeNode) {
+/** Returns a row without content. Cloning a template is several times faster than building each row. */
+function emptyRow(tag: 'summary' | 'li', depth: number, { children, chevronTooltip = '' }: TreeNode) {
   const kind = `${tag} ${depth} ${children ? chevronTooltip : null}`
-  let blank = blankRows.get(kind)
-  if (!blank) {
-    blank = h(tag, { className: 'row', role: 'treeitem', ariaLevel: `${depth + 1}`, tabIndex: -1 })
+  let template = rowTemplates.get(kind)
+  if (!template) {
+    template = h(tag, { className: 'row', role: 'treeitem', ariaLevel: `${depth + 1}`, tabIndex: -1 })
     if (children) {
-      blank.ariaExpanded = 'false'
-      blank.append(h('span', { className: 'tree-chevron', title: chevronTooltip }))
+      template.ariaExpanded = 'false'
+      template.append(h('span', { className: 'chevron tree-chevron', title: chevronTooltip }))
     }
-    blankRows.set(kind, blank)
+    rowTemplates.set(kind, template)
   }
-  return blank.cloneNode(true) as HTMLElement
+  return template.cloneNode(true) as HTMLElement
 }
 
-/** A dim row that only tells something. */
+/** A dim row that shows a message. */
 export function messageNode(label: string): TreeNode {
   return { key: `message ${label}`, label, rowClass: 'tree-message' }
 }
 
-/** Enter accepts the name, as does leaving the field; `onEnd` is called once, with null for none or the old one. */
+/** Enter accepts the name, as does leaving the field; `onEnd` is called once, with null for no new name. */
 function createNameField(text: string, onEnd: (name: string | null, byKey: boolean) => void) {
-  let isOver = false
+  let isDone = false
   const end = (name: string | null, byKey: boolean) => {
-    if (isOver) return
-    isOver = true
+    if (isDone) return
+    isDone = true
     onEnd(name && name !== text ? name : null, byKey)
   }
   const input = h('input', {
@@ -420,7 +445,7 @@ function createNameField(text: string, onEnd: (name: string | null, byKey: boole
     onkeydown(event) {
       event.stopPropagation()
       if (event.isComposing || !['Enter', 'Escape'].includes(event.key)) return
-      // The rest of this key press would go to the row that gets the focus.
+      // Otherwise the key press would also act on the row that receives the focus.
       event.preventDefault()
       end(event.key === 'Enter' ? input.value.trim() : null, true)
     },
@@ -452,20 +477,9 @@ function isInside(item: Item | null | undefined, ancestor: Item): boolean {
   return item?.parent ? item.parent === ancestor || isInside(item.parent, ancestor) : false
 }
 
-function* visibleBelow(item: Item): Generator<Item> {
+function* visibleDescendants(item: Item): Generator<Item> {
   for (const child of item.children) {
     yield child
-    if (isOpen(child)) yield* visibleBelow(child)
-  }
-}
-
-/** Makes the elements the last ones of `parent`, in this order. Those in place aren't touched. */
-function putInOrder(parent: HTMLElement, elements: HTMLElement[]) {
-  // Many at once cost less than one by one.
-  if (elements.every((element) => element.parentElement !== parent)) return parent.append(...elements)
-  let next: HTMLElement | null = null
-  for (const element of elements.toReversed()) {
-    if (element.parentElement !== parent || element.nextSibling !== next) parent.insertBefore(element, next)
-    next = element
+    if (isOpen(child)) yield* visibleDescendants(child)
   }
 }

@@ -1,0 +1,75 @@
+import './checklist.css'
+import { classNames } from '../dom/class-names'
+import { h } from '../dom/h'
+import { createCheckboxField, createTextField, type InputProps } from './fields'
+import { addRowKeys, keepRowFocus } from './row-keys'
+
+export interface ChecklistItem {
+  /** The checkbox's value, and the text that the filter searches. */
+  value: string
+  /** Defaults to the value. */
+  label?: string
+  checked?: boolean
+  disabled?: boolean
+  badge?: string
+  className?: string
+}
+
+interface ChecklistOptions {
+  /** The id of the scrolling list. */
+  id: string
+  /** The accessible name of the list, and the visible label of its filter. */
+  label: string
+  /** Adds a filter field with these properties above the list. */
+  filter?: InputProps
+  /** Shown when there is no row to show. */
+  emptyText?: string
+  onChange?: (value: string, checked: boolean) => void
+}
+
+export interface Checklist {
+  readonly element: HTMLElement
+  /** Replaces all items and their check states; the filter text stays. */
+  setItems(items: readonly ChecklistItem[]): void
+  /** In list order, including the items that the filter hides. */
+  checkedValues(): string[]
+}
+
+/** A scrolling list of checkboxes. It is one Tab stop; the arrow keys move within it. */
+export function createChecklist({ id, label, filter, emptyText, onChange }: ChecklistOptions): Checklist {
+  const list = h('div', { id, className: 'checklist-rows field-box', role: 'group', ariaLabel: label })
+  const filterField = filter && createTextField(label, filter)
+  const element = h('div', { className: 'checklist' }, ...(filterField ? [filterField.element] : []), list)
+  let rows: { element: HTMLElement; control: HTMLInputElement }[] = []
+
+  addRowKeys(list)
+  filterField?.control.addEventListener('input', () => {
+    showMatchingRows()
+    list.scrollTop = 0
+  })
+
+  function showMatchingRows() {
+    const query = filterField?.control.value.trim().toLowerCase() ?? ''
+    const matching = rows.filter(({ control }) => control.value.toLowerCase().includes(query))
+    list.replaceChildren(...matching.map((row) => row.element))
+    if (matching.length === 0 && emptyText) list.append(h('p', { className: 'empty-message' }, emptyText))
+  }
+
+  function createRow({ value, label = value, checked, disabled, badge, className }: ChecklistItem) {
+    const field = createCheckboxField(label, { value, checked, disabled, tabIndex: -1, title: label })
+    field.control.onchange = () => onChange?.(value, field.control.checked)
+    field.label.className = classNames(field.label.className, 'row', className)
+    if (badge) field.label.append(h('span', { className: 'badge' }, badge))
+    return field
+  }
+
+  return {
+    element,
+    setItems(items) {
+      rows = items.map(createRow)
+      list.style.setProperty('--rows', `${Math.max(rows.length, 1)}`)
+      keepRowFocus(list, showMatchingRows)
+    },
+    checkedValues: () => rows.filter(({ control }) => control.checked).map(({ control }) => control.value),
+  }
+}

@@ -1,0 +1,59 @@
+import { h } from '../dom/h'
+import { type ButtonProps, formButton } from './buttons'
+import { type InputProps, textInput } from './fields'
+import { type DialogOptions, openModalDialog } from './modal-dialog'
+
+interface QuestionOptions extends Pick<DialogOptions, 'id' | 'title' | 'ids' | 'classes'> {
+  /** Defaults to Escape and the backdrop. */
+  closeOn?: DialogOptions['closeOn']
+  /** The label defaults to "OK". */
+  okButton?: ButtonProps & { label?: string }
+  /** The label defaults to "Cancel". */
+  cancelButton?: ButtonProps & { label?: string }
+}
+
+/** Resolves to true for the OK button, which has the focus, and to false for every other way of closing. */
+export function confirmDialog({
+  message,
+  ...options
+}: QuestionOptions & { message?: string }): Promise<boolean> {
+  return ask(options, message ? [h('p', { className: 'dialog-message' }, message)] : [])
+}
+
+/** Asks for one line of text. Resolves to the trimmed text, which may be empty, or to null when cancelled. */
+export async function promptDialog({
+  input: inputProps,
+  ...options
+}: QuestionOptions & { input?: InputProps }): Promise<string | null> {
+  const input = textInput({ ariaLabel: options.title, ...inputProps })
+  const accepted = ask(options, [input])
+  input.select()
+  return (await accepted) ? input.value.trim() : null
+}
+
+function ask(
+  { okButton = {}, cancelButton = {}, closeOn = ['escape', 'backdrop'], ...options }: QuestionOptions,
+  content: HTMLElement[],
+): Promise<boolean> {
+  const { label: okLabel = 'OK', ...okProps } = okButton
+  const { label: cancelLabel = 'Cancel', ...cancelProps } = cancelButton
+  return new Promise((resolve) => {
+    let isAccepted = false
+    const accept = () => {
+      isAccepted = true
+      dialog.close()
+    }
+    const dialog = openModalDialog({
+      ...options,
+      content,
+      closeOn,
+      buttons: [
+        formButton(okLabel, { ...okProps, primary: true, onclick: accept }),
+        formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.close() }),
+      ],
+      submitOnEnter: true,
+      hasStatusLine: false,
+      onClose: () => resolve(isAccepted),
+    })
+  })
+}

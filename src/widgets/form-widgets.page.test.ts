@@ -1,0 +1,121 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as buttons from './buttons'
+import type * as checklist from './checklist'
+import type * as editableRows from './editable-rows'
+import type * as fields from './fields'
+import type * as modalDialog from './modal-dialog'
+import type * as suggestionField from './suggestion-field'
+
+declare const { formButton }: typeof buttons
+declare const { createChecklist }: typeof checklist
+declare const { createEditableRows }: typeof editableRows
+declare const { createTextField, textInput }: typeof fields
+declare const { openModalDialog }: typeof modalDialog
+declare const { addSuggestions }: typeof suggestionField
+declare global {
+  var showForm: (content: HTMLElement) => void
+  var submitCount: number
+  var models: checklist.Checklist
+  var suggestions: suggestionField.Suggestions
+}
+
+const page = await openPageWith(
+  ...['buttons', 'checklist', 'editable-rows', 'fields', 'modal-dialog', 'suggestion-field'].map(
+    (name) => `widgets/${name}`,
+  ),
+)
+const press = async (...keys: Parameters<typeof page.keyboard.press>[0][]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+const texts = (selector: string) => page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
+const inputValues = () => page.$$eval('#form input', (all) => all.map(({ value }) => value))
+
+beforeEach(() =>
+  page.evaluate(() => {
+    window.submitCount = 0
+    window.showForm = (content) =>
+      openModalDialog({
+        id: 'form',
+        title: 'Test',
+        content: [content],
+        buttons: [formButton('OK', { primary: true, onclick: () => submitCount++ })],
+        closeOn: ['escape'],
+        submitOnEnter: true,
+      })
+  }),
+)
+
+test('a checklist keeps the checks of filtered rows, and is one Tab stop that skips disabled rows', async () => {
+  await page.evaluate(() => {
+    window.models = createChecklist({ id: 'models', label: 'Models', filter: {} })
+    models.setItems([
+      { value: 'Platform', checked: true },
+      { value: 'FleetA' },
+      { value: 'FleetB', disabled: true },
+      { value: 'FleetC' },
+      { value: 'FleetD' },
+    ])
+    showForm(models.element)
+  })
+  await page.keyboard.type(' fleet')
+  expect(await texts('#models .row')).toEqual(['FleetA', 'FleetB', 'FleetC', 'FleetD'])
+  await press('Tab', 'ArrowDown', 'Space', 'Tab')
+  expect(await page.evaluate(() => models.checkedValues())).toEqual(['Platform', 'FleetC'])
+  expect(await texts(':focus')).toEqual(['OK'])
+})
+
+const showSuggestionField = () =>
+  page.evaluate(() => {
+    const field = createTextField('Form')
+    window.suggestions = addSuggestions(field)
+    showForm(field.element)
+  })
+const loadSuggestions = () =>
+  page.evaluate(() => {
+    const many = Array.from({ length: 20_000 }, (_, index) => `Form${index}`)
+    suggestions.set([...many, 'MyCust', 'CustTable'].map((value) => ({ value })))
+  })
+
+test('suggestions that arrive late are shown, prefix matches first; Enter takes only a chosen one', async () => {
+  await showSuggestionField()
+  await page.keyboard.type('cust')
+  await loadSuggestions()
+  expect(await texts('[role=option]')).toEqual(['CustTable', 'MyCust'])
+  await press('Enter')
+  expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['cust'], 1])
+  await press('ArrowUp', 'Enter')
+  expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['MyCust'], 1])
+  expect(await texts('[role=option]')).toEqual([])
+})
+
+test('a long suggestion list is capped, can be clicked, and takes Escape before its dialog', async () => {
+  await showSuggestionField()
+  await loadSuggestions()
+  await press('f')
+  expect(await texts('[role=option]')).toHaveLength(100)
+  await page.click('[role=option]:nth-child(8)')
+  await press('ArrowDown', 'Escape')
+  expect([await inputValues(), await texts('[role=option]')]).toEqual([['Form7'], []])
+  await press('Escape')
+  expect(await page.$('#form')).toBeNull()
+})
+
+test('editable rows focus a new row, and keep the focus in the list after a removal', async () => {
+  await page.evaluate(() => {
+    const names = ['a', 'b']
+    showForm(
+      createEditableRows({
+        addLabel: 'Add',
+        rowCount: () => names.length,
+        addRow: () => names.push(''),
+        removeRow: (index) => names.splice(index, 1),
+        renderRow: (row, index) => row.append(textInput({ value: names[index] })),
+      }),
+    )
+  })
+  await press('Tab', 'Enter')
+  expect(await inputValues()).toEqual(['b'])
+  await press('Enter', 'Enter', 'c')
+  expect(await inputValues()).toEqual(['c'])
+})

@@ -1,0 +1,27 @@
+import { classNames } from '../dom/class-names'
+import { h } from '../dom/h'
+
+/**
+ * A 16 px drawing or a text symbol. `svg` is markup bundled with the program, never outside text; normally a codicon:
+ * `import svg from '@vscode/codicons/src/icons/refresh.svg?raw'`. The codicon font is not used, because the code
+ * editor registers its own version of it under the same name.
+ */
+export type Icon = { svg: string } | { glyph: string; className?: string; tooltip?: string }
+
+const parsedIcons = new Map<string, Element>()
+
+export function createIcon(icon: Icon): Element {
+  if ('glyph' in icon) {
+    const element = h('span', { className: classNames('glyph-icon', icon.className) }, icon.glyph)
+    if (icon.tooltip) element.title = icon.tooltip
+    return element
+  }
+  let parsed = parsedIcons.get(icon.svg)
+  if (!parsed) {
+    parsed = h('template', { innerHTML: icon.svg }).content.firstElementChild!
+    parsed.classList.add('svg-icon')
+    parsed.ariaHidden = 'true'
+    parsedIcons.set(icon.svg, parsed)
+  }
+  return document.importNode(parsed, true)
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as logView from './log-view'
+
+declare const { createLogView }: typeof logView
+
+const page = await openPageWith('widgets/log-view')
+
+test.each([7, 1_000_000])(
+  'text appended in chunks of %i is complete at once, and no line is split',
+  async (size) => {
+    const text = Array.from({ length: 450 }, (_, index) => `<b>line</b> ${index}\r\n`).join('')
+    const shown = await page.evaluate(
+      (text, size) => {
+        const log = createLogView('Output')
+        log.append('old')
+        log.clear()
+        for (let at = 0; at < text.length; at += size)
+          log.append(text.slice(at, at + size), at % 2 ? 'error' : undefined)
+        const blocks = [...log.element.firstElementChild!.children]
+        return {
+          text: log.element.textContent,
+          blockEnds: blocks.map(({ textContent }) => textContent!.at(-1)),
+        }
+      },
+      text,
+      size,
+    )
+    expect(shown).toEqual({ text, blockEnds: Array(5).fill('\n') })
+  },
+)
+
+test('the last line is visible after appending while hidden, and after scrolling away', async () => {
+  const visible = await page.evaluate(async () => {
+    const log = createLogView('Output')
+    log.element.style.height = '200px'
+    log.element.hidden = true
+    document.body.replaceChildren(log.element)
+    const isEndVisible = async () => {
+      await new Promise(requestAnimationFrame)
+      const { top, bottom } = log.element.querySelector('.text-ok:last-child')!.getBoundingClientRect()
+      return top >= 0 && bottom <= 200
+    }
+    log.append(`${'wrapped '.repeat(60)}\n`.repeat(1010))
+    log.append('done\n', 'ok')
+    await new Promise(requestAnimationFrame)
+    log.element.hidden = false
+    const afterShowing = await isEndVisible()
+    log.element.scrollBy(0, -5000)
+    const afterScrolling = await isEndVisible()
+    log.append('done again\n', 'ok')
+    return [afterShowing, afterScrolling, await isEndVisible()]
+  })
+  expect(visible).toEqual([true, false, true])
+})

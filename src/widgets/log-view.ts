@@ -1,0 +1,64 @@
+import './log-view.css'
+import { h } from '../dom/h'
+import { oncePerFrame } from '../dom/once-per-frame'
+import type { Tone } from './status-line'
+
+export interface LogView {
+  /** The scrolling element. Its `textContent` is always the whole log, line feeds included. */
+  readonly element: HTMLElement
+  /** Appends the text exactly as given, and scrolls to the end. It need not end with a line feed. */
+  append(text: string, tone?: Tone): void
+  clear(): void
+}
+
+/** The log is split into blocks of this many lines; the browser lays out only the blocks near the viewport. */
+const BLOCK_LINES = 100
+
+/** Streamed output in a monospace font. The cost of appending does not depend on the length of the log. */
+export function createLogView(label: string): LogView {
+  const blocks = h('div', { className: 'log-view-blocks' })
+  // Not a live region: a screen reader would read out a whole build.
+  const element = h(
+    'div',
+    { className: 'log-view', role: 'log', ariaLive: 'off', ariaLabel: label, tabIndex: 0 },
+    blocks,
+  )
+  /** The last block, while it has room for more lines. */
+  let openBlock: HTMLElement | undefined
+  let freeLines = 0
+
+  // The style sheet reverses the scroll direction, so 0 is the end.
+  const scrollToEnd = oncePerFrame(() => {
+    element.scrollTop = 0
+  })
+
+  function append(text: string, tone?: Tone) {
+    for (let start = 0; start < text.length; ) {
+      if (!openBlock) {
+        openBlock = blocks.appendChild(h('div'))
+        freeLines = BLOCK_LINES
+      }
+      let end = start
+      while (freeLines > 0 && end < text.length) {
+        const lineFeed = text.indexOf('\n', end)
+        end = lineFeed < 0 ? text.length : lineFeed + 1
+        if (lineFeed >= 0) freeLines--
+      }
+      const part = text.slice(start, end)
+      openBlock.append(tone ? h('span', { className: `text-${tone}` }, part) : part)
+      if (freeLines === 0) openBlock = undefined
+      start = end
+    }
+    scrollToEnd()
+  }
+
+  blocks.style.setProperty('--block-lines', `${BLOCK_LINES}`)
+  return {
+    element,
+    append,
+    clear() {
+      blocks.replaceChildren()
+      openBlock = undefined
+    },
+  }
+}

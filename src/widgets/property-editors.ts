@@ -1,0 +1,105 @@
+import { h } from '../dom/h'
+import { type SelectOption, selectInput, setOptions, textInput } from './fields'
+
+/** The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field. */
+export type PropertyValue =
+  | { kind: 'readonly'; value: string }
+  | { kind: 'text'; value: string; placeholder?: string; onChange(value: string): void }
+  /** An empty field is `undefined`; text that is not a number is not reported. */
+  | { kind: 'number'; value: number | undefined; onChange(value: number | undefined): void }
+  | { kind: 'checkbox'; value: boolean; onChange(value: boolean): void }
+  | { kind: 'select'; value: string; options: readonly SelectOption[]; onChange(value: string): void }
+
+export interface PropertyEditor {
+  readonly control: HTMLElement
+  /** Shows the current value, unless the user has typed text that is not committed yet. */
+  refresh(): void
+  /** Reports typed text that is not committed yet. */
+  commit?(): void
+}
+
+/** `current` returns the property's latest value, which is always of the same kind. */
+export function createPropertyEditor(current: () => PropertyValue): PropertyEditor {
+  switch (current().kind) {
+    case 'readonly':
+      return readonlyEditor(current)
+    case 'checkbox':
+      return checkboxEditor(current)
+    case 'select':
+      return selectEditor(current)
+    case 'text':
+    case 'number':
+      return inputEditor(current)
+  }
+}
+
+function readonlyEditor(current: () => PropertyValue): PropertyEditor {
+  const control = h('output', { className: 'row-text', ariaLive: 'off' })
+  return {
+    control,
+    refresh() {
+      control.value = control.title = `${current().value}`
+    },
+  }
+}
+
+function checkboxEditor(current: () => PropertyValue): PropertyEditor {
+  const control = h('input', { type: 'checkbox' })
+  control.onchange = () => {
+    const property = current()
+    if (property.kind === 'checkbox') property.onChange(control.checked)
+  }
+  return {
+    control,
+    refresh() {
+      control.checked = current().value === true
+    },
+  }
+}
+
+function selectEditor(current: () => PropertyValue): PropertyEditor {
+  const control = selectInput([])
+  control.onchange = () => {
+    const property = current()
+    if (property.kind === 'select') property.onChange(control.value)
+  }
+  return {
+    control,
+    refresh() {
+      const property = current()
+      if (property.kind === 'select') setOptions(control, property.options, property.value)
+    },
+  }
+}
+
+function inputEditor(current: () => PropertyValue): PropertyEditor {
+  const control = textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
+  /** The text that was last shown or reported; anything else in the control is an edit in progress. */
+  let committedText = ''
+
+  function commit() {
+    if (control.value === committedText || control.validity.badInput) return
+    committedText = control.value
+    const property = current()
+    if (property.kind === 'text') property.onChange(control.value)
+    else if (property.kind === 'number') property.onChange(control.value ? control.valueAsNumber : undefined)
+  }
+
+  function refresh() {
+    const property = current()
+    control.placeholder = (property.kind === 'text' && property.placeholder) || ''
+    const isEditing = document.activeElement === control && control.value !== committedText
+    if (isEditing) return
+    // Assigning the text that is already there does not move the caret.
+    control.value = `${property.value ?? ''}`
+    committedText = control.value
+  }
+
+  // "change" alone misses an edit that restores the text the field had when it was focused.
+  control.onchange = commit
+  control.onkeydown = ({ key, isComposing }) => {
+    if (key === 'Enter' && !isComposing) commit()
+  }
+  control.onblur = () => (control.validity.badInput ? refresh() : commit())
+  return { control, refresh, commit }
+}

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test } from 'vitest'
+import { openPageWith } from '../testing/open-page-with'
+import type * as propertyGrid from './property-grid'
+
+declare const { createPropertyGrid }: typeof propertyGrid
+declare global {
+  var grid: propertyGrid.PropertyGrid
+  var edits: unknown[][]
+  var showProperties: (subject: string, name: string) => void
+}
+
+const page = await openPageWith('widgets/property-grid')
+const values = () =>
+  page.$$eval('.property-row > :is(input, select)', (all) =>
+    all.map((input) => (input as HTMLInputElement).value),
+  )
+
+beforeEach(() =>
+  page.evaluate(() => {
+    window.edits = []
+    window.grid = createPropertyGrid('Properties')
+    window.showProperties = (subject, name) => {
+      const onChange = (value: unknown) => edits.push([subject, value ?? 'unset'])
+      grid.show(subject, [
+        {
+          key: 'general',
+          title: 'General',
+          rows: [
+            { key: 'Name', label: 'Name', kind: 'text', value: name, onChange },
+            { key: 'Width', label: 'Width', kind: 'number', value: 5, onChange },
+            { key: 'Style', label: 'Style', kind: 'select', value: 'Legacy', options: ['Auto'], onChange },
+          ],
+        },
+      ])
+    }
+    document.body.replaceChildren(grid.element)
+    showProperties('first', 'Id')
+    grid.element.querySelector('input')!.focus()
+  }),
+)
+
+test('an update keeps text being typed and its caret; commit reports the text once', async () => {
+  await page.keyboard.press('Home')
+  await page.keyboard.type('Re')
+  await page.evaluate(() => showProperties('first', 'Id'))
+  await page.keyboard.type('c')
+  await page.evaluate(() => grid.commit())
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => edits)).toEqual([['first', 'RecId']])
+})
+
+test('a refused edit is reverted by the next update, and a value outside the options is shown', async () => {
+  await page.keyboard.type('x\n')
+  await page.evaluate(() => showProperties('first', 'Id'))
+  expect(await values()).toEqual(['Id', '5', 'Legacy'])
+})
+
+test('text that is not a number is discarded, and an empty number is reported as unset', async () => {
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('e')
+  await page.keyboard.press('Tab')
+  expect([await values(), await page.evaluate(() => edits)]).toEqual([['Id', '5', 'Legacy'], []])
+  await page.$eval('input[type=number]', (input) => input.select())
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => edits)).toEqual([['first', 'unset']])
+})
+
+test('on a change of subject, typed text goes to the old one and sections stay collapsed', async () => {
+  await page.keyboard.press('End')
+  await page.keyboard.type('x')
+  await page.evaluate(() => showProperties('second', 'Other'))
+  expect(await page.evaluate(() => edits)).toEqual([['first', 'Idx']])
+  await page.click('summary')
+  await page.evaluate(() => showProperties('third', 'Last'))
+  expect(await page.$('details[open]')).toBeNull()
+})
