@@ -19,10 +19,13 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
   let withoutRoot: readonly Bookmark[] = []
   let stored: BookmarksByRoot = {}
   let lastWriteFailed = false
+  /** The positions of bookmarks that unsaved edits have moved, by id. They are shown but not stored. */
+  const unsavedMoves = new Map<string, MarkedLine>()
   const changed = createEmitter<[]>()
 
   const bookmarks = {
-    list: (): readonly Bookmark[] => (root === null ? withoutRoot : (stored[root] ?? [])),
+    list: (): readonly Bookmark[] =>
+      (root === null ? withoutRoot : (stored[root] ?? [])).map(withUnsavedMove),
     onDidChange: changed.on,
 
     useRoot(next: string | null) {
@@ -36,16 +39,57 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
       changed.emit()
     },
 
-    toggle: (marked: MarkedLine, number: number | null) =>
-      commit((list) => (number === null ? togglePlain(list, marked) : toggleNumbered(list, marked, number))),
+    /** `savedLine` is the number that the marked line has in the saved file. */
+    toggle(marked: MarkedLine, number: number | null, savedLine = marked.line) {
+      commit((list) => {
+        const shown = list.map(withUnsavedMove)
+        const toggled = number === null ? togglePlain(shown, marked) : toggleNumbered(shown, marked, number)
+        return toggled.map(
+          (bookmark) => list.find(({ id }) => id === bookmark.id) ?? toStored(bookmark, savedLine),
+        )
+      })
+    },
 
     clearFile: (uri: string) => commit((list) => list.filter((bookmark) => bookmark.uri !== uri)),
 
-    /** Takes over the new lines of bookmarks, by their ids. */
-    move: (moved: Map<string, MarkedLine>) =>
-      commit((list) => list.map((bookmark) => ({ ...bookmark, ...moved.get(bookmark.id) }))),
+    /** Shows bookmarks, given by id, at new lines until `saveMoves` or `discardMoves` is called. */
+    move(moved: Map<string, MarkedLine>) {
+      for (const [id, marked] of moved) unsavedMoves.set(id, marked)
+      changed.emit()
+    },
+
+    /** Stores the positions of a document's bookmarks. `toSavedLine` accounts for edits made during the save. */
+    saveMoves(uri: string, toSavedLine: (line: number) => number) {
+      if (!bookmarks.list().some((bookmark) => bookmark.uri === uri)) return
+      commit((list) =>
+        list.map((bookmark) => {
+          if (bookmark.uri !== uri) return bookmark
+          const shown = withUnsavedMove(bookmark)
+          return toStored(shown, toSavedLine(shown.line))
+        }),
+      )
+    },
+
+    /** Returns a document's bookmarks to their stored lines. */
+    discardMoves(uri: string) {
+      const ids = [...unsavedMoves].filter(([, marked]) => marked.uri === uri).map(([id]) => id)
+      for (const id of ids) unsavedMoves.delete(id)
+      if (ids.length > 0) changed.emit()
+    },
   }
   return bookmarks
+
+  function withUnsavedMove(bookmark: Bookmark): Bookmark {
+    return { ...bookmark, ...unsavedMoves.get(bookmark.id) }
+  }
+
+  /** Returns the bookmark at its saved line, and keeps its current line as an unsaved move if that differs. */
+  function toStored(bookmark: Bookmark, savedLine: number): Bookmark {
+    const { id, uri, line, preview } = bookmark
+    if (line === savedLine) unsavedMoves.delete(id)
+    else unsavedMoves.set(id, { uri, line, preview })
+    return { ...bookmark, line: savedLine }
+  }
 
   /** Applies a change to freshly read state, so that changes from other windows aren't lost. */
   function commit(change: (list: readonly Bookmark[]) => readonly Bookmark[]) {

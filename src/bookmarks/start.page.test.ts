@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CodeEditor } from '../editor/editor-types'
+import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as start from './start'
 
@@ -17,6 +18,7 @@ await page.evaluate(() => {
   workbench.opener.openLocation = async (uri, line) => {
     window.revealed = [uri, line]
   }
+  answers['file.save'] = { fsPath: '/aot/a.xpp', reindexed: 0 }
   startBookmarks(workbench)
 })
 
@@ -31,10 +33,11 @@ const open = (text: string) =>
     editor.getModel()?.dispose()
     const uri = monaco.Uri.file('/aot/a.xpp')
     editor.setModel(monaco.editor.createModel(text, 'plaintext', uri))
+    workbench.documents.track(editor.getModel()!)
     editor.focus()
   }, text)
 
-test('bookmarks are set by keys, follow their lines, and are there when the document opens again', async () => {
+test('bookmarks are set by keys, follow their lines, and keep them after a save', async () => {
   await open('one\n\n  three')
   await page.keyboard.down('Control')
   for (const key of ['K', '7'] as const) await page.keyboard.press(key)
@@ -50,6 +53,7 @@ test('bookmarks are set by keys, follow their lines, and are there when the docu
   })
   expect(await rows()).toEqual(['7 Ln 1 one', '● Ln 5 three'])
 
+  await page.evaluate(() => workbench.documents.saveEditorModel(editor.getModel()!))
   await open('one\nnew\nlines\n\n  three')
   await expect.poll(glyphs).toBe(2)
   await page.click('.bookmark:last-child')
@@ -60,4 +64,52 @@ test('bookmarks are set by keys, follow their lines, and are there when the docu
     'No bookmarks',
   ])
   await expect.poll(glyphs).toBe(0)
+})
+
+const SAVED_TEXT = 'one\ntwo\nthree'
+const insertLineAtTop = () =>
+  page.evaluate(
+    () =>
+      void editor.executeEdits('test', [{ range: new workbench.monaco.Range(1, 1, 1, 1), text: 'new\n' }]),
+  )
+async function toggleAt(lineNumber: number, key: '1' | '2') {
+  await page.evaluate((lineNumber) => editor.setPosition({ lineNumber, column: 1 }), lineNumber)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('K')
+  await page.keyboard.press(key)
+  await page.keyboard.up('Control')
+}
+
+test.each([
+  ['closing', () => open(SAVED_TEXT)],
+  ['reverting', () => page.evaluate(() => workbench.documents.revert(editor.getModel()!))],
+])(
+  '%s an edited document puts its bookmarks back, including those set after the edit',
+  async (_how, discard) => {
+    await fakeHost(page).answer('files.read', SAVED_TEXT)
+    await open(SAVED_TEXT)
+    await toggleAt(2, '1')
+    await insertLineAtTop()
+    await toggleAt(4, '2')
+    expect(await rows()).toEqual(['1 Ln 3 two', '2 Ln 4 three'])
+    await discard()
+    expect(await rows()).toEqual(['1 Ln 2 two', '2 Ln 3 three'])
+    await page.click('[title="Clear bookmarks in a.xpp"]')
+  },
+)
+
+test('an edit made during a save does not move the stored bookmark', async () => {
+  await open(SAVED_TEXT)
+  await toggleAt(2, '1')
+  await insertLineAtTop()
+  await page.evaluate(() => {
+    answers['file.save'] = () => {
+      editor.executeEdits('test', [{ range: new workbench.monaco.Range(1, 1, 1, 1), text: 'late\n' }])
+      return { fsPath: '/aot/a.xpp', reindexed: 0 }
+    }
+    return workbench.documents.saveEditorModel(editor.getModel()!)
+  })
+  expect(await rows()).toEqual(['1 Ln 4 two'])
+  await open(`new\n${SAVED_TEXT}`)
+  expect(await rows()).toEqual(['1 Ln 3 two'])
 })

@@ -3,20 +3,27 @@ import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
 import type { Workbench } from '../workbench/workbench'
-import { markedLine, showBookmarkGlyphs } from './bookmark-glyphs'
 import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 import { createBookmarksView } from './bookmarks-view'
+import { trackBookmarks } from './track-bookmarks'
 
-export function startBookmarks({ monaco, editorGroups, layout, keyChords, opener }: Workbench): void {
+export function startBookmarks({
+  monaco,
+  editorGroups,
+  documents,
+  layout,
+  keyChords,
+  opener,
+}: Workbench): void {
   const bookmarks = createBookmarks(localStorage)
+  const tracker = trackBookmarks(monaco, documents, bookmarks)
   const reveal = (uri: string, line: number) => opener.openLocation(uri, line, 1)
   const toggleAtCursor = (number: number | null) => {
     const editor = editorGroups.activeEditor()
     const [model, position] = [editor.getModel(), editor.getPosition()]
-    if (model && position) bookmarks.toggle(markedLine(model, position.lineNumber), number)
+    if (model && position) tracker.toggle(model, position.lineNumber, number)
   }
 
-  showBookmarkGlyphs(monaco, bookmarks)
   layout.registerRightView('bookmarks', 'BOOKMARKS', createBookmarksView(bookmarks, reveal))
   keyChords.on(pageKeys.toggleBookmark, () => toggleAtCursor(null))
   for (let number = 0; number <= 9; number++)

@@ -38,8 +38,13 @@ export interface Documents {
   /** Checks all files for external changes and reloads the documents that aren't dirty. */
   refresh(): void
   onDidEdit(listener: (model: TextModel) => void): () => void
-  /** Fires after this window has written a file, through `saveEditorModel` or `notifyWritten`. */
-  onDidSave(listener: (uri: string) => void): () => void
+  /**
+   * Fires after this window has written a file, through `saveEditorModel` or `notifyWritten`. The former passes
+   * the model version that was written, which is older than the current one if the user typed during the save.
+   */
+  onDidSave(listener: (uri: string, versionId?: number) => void): () => void
+  /** Fires after a document's text was replaced with its file's content, by a revert or an external change. */
+  onDidLoad(listener: (uri: string) => void): () => void
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
@@ -61,7 +66,8 @@ export function createDocuments(): Documents {
   const tracked = new Map<TextModel, DiskState>()
   const dirty = new Map<string, TextModel>()
   const edited = createEmitter<[model: TextModel]>()
-  const saved = createEmitter<[uri: string]>()
+  const saved = createEmitter<[uri: string, versionId?: number]>()
+  const loaded = createEmitter<[uri: string]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
@@ -117,7 +123,7 @@ export function createDocuments(): Documents {
       if (model.getVersionId() === version) setDirty(model, false)
     }
     windows.postMessage(uri)
-    saved.emit(uri)
+    saved.emit(uri, version)
     dispatch('xpp:aot-reload')
   }
 
@@ -127,6 +133,7 @@ export function createDocuments(): Documents {
     track(model).hash = hash
     setDeleted(model, false)
     setDirty(model, false)
+    loaded.emit(model.uri.toString())
   }
 
   async function refresh(model: TextModel) {
@@ -185,6 +192,7 @@ export function createDocuments(): Documents {
     },
     onDidEdit: edited.on,
     onDidSave: saved.on,
+    onDidLoad: loaded.on,
     onDidChangeDirty: dirtyChanged.on,
     onDidChangeDeleted: deletedChanged.on,
   }
