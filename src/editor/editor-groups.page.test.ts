@@ -138,3 +138,13 @@ test('closing the second group moves its tabs to the first; groups have a minimu
   await page.click('[title="Close Editor Group"]')
   expect(await shown()).toEqual(['ann bob cid D | // d'])
 })
+
+test("the second group's close button does not cover the close button of an overflowing tab", async () => {
+  await page.evaluate(() => {
+    groups.splitRight()
+    for (let index = 0; index < 12; index++)
+      groups.openInActiveGroup(`file:///t${index}.xpp`, `LongName${index}`, '', 'xpp')
+  })
+  await page.click(`${tab('t11', 2)} .editor-tab-close`)
+  expect(await page.evaluate(() => groups.groups()[1]?.tabs.activeUri())).toBe('file:///t10.xpp')
+})
