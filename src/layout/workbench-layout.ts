@@ -11,7 +11,6 @@ import type { View } from './view'
 /** Where the views of the page live: side bar, bottom panel and right side bar. Registrations last as long as the page. */
 export interface WorkbenchLayout {
   readonly center: HTMLElement
-  readonly editorTabsHost: HTMLElement
   readonly activityBarHost: HTMLElement
   /**
    * "sidebar" gives the side bar its content. Any other id is the panel's OUTPUT tab, which follows its
@@ -111,7 +110,6 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
   const layout: WorkbenchLayout = {
     center,
-    editorTabsHost: editorTabs,
     activityBarHost: activityBar,
 
     registerPanel(id, _title, element) {

@@ -4,12 +4,16 @@ import { createOutlineView } from './outline-view'
 
 export function startOutline({ layout, editorGroups, languageDocuments }: Workbench): void {
   const breadcrumbs = createBreadcrumbs(languageDocuments)
-  layout.editorTabsHost.after(breadcrumbs.element)
   const outline = createOutlineView(languageDocuments)
   layout.registerRightView('outline', 'OUTLINE', outline.element)
 
-  for (const { retarget } of [breadcrumbs, outline]) {
-    retarget(editorGroups.activeEditor())
-    editorGroups.onDidChangeActiveEditor(retarget)
+  followActiveGroup()
+  editorGroups.onDidChangeActiveEditor(followActiveGroup)
+
+  function followActiveGroup() {
+    const { tabsEl, editor } = editorGroups.activeGroup()
+    tabsEl.after(breadcrumbs.element)
+    breadcrumbs.retarget(editor)
+    outline.retarget(editor)
   }
 }
