@@ -1,7 +1,16 @@
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 
 /** Formats a hit as "Element › method — matching line", omitting missing parts. */
-export function searchHitLabel({ element, subelement, snippet }: MetadataSearchHit): string {
+export function searchHitLabel(hit: MetadataSearchHit): string {
+  return searchHitLabelParts(hit).join('')
+}
+
+/** Splits the label after the name, for views that dim the matching line. */
+export function searchHitLabelParts({
+  element,
+  subelement,
+  snippet,
+}: MetadataSearchHit): [name: string, snippet: string] {
   const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
-  return snippet ? `${name} — ${snippet.replace(/\s+/g, ' ')}` : name
+  return [name, snippet ? ` — ${snippet.replace(/\s+/g, ' ')}` : '']
 }

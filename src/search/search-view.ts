@@ -5,7 +5,7 @@ import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
-import { searchHitLabel } from '../explorer/search-hit-label'
+import { searchHitLabelParts } from '../explorer/search-hit-label'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createOptionList } from '../widgets/option-list'
 
@@ -128,12 +128,17 @@ function resultRows({ hits, partial, error }: MetadataSearchReply) {
 }
 
 function hitRow(hit: MetadataSearchHit) {
-  const label = searchHitLabel(hit)
+  const [name, snippet] = searchHitLabelParts(hit)
   const element = h(
     'div',
-    { className: 'search-view-hit', title: `${label}\n${hit.aotPath}` },
-    h('span', { className: 'search-view-label' }, label),
-    h('span', { className: 'search-view-detail' }, hit.aotPath),
+    { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
+    h(
+      'span',
+      { className: 'row-text search-view-label' },
+      name,
+      h('span', { className: 'search-view-snippet' }, snippet),
+    ),
+    h('span', { className: 'row-text search-view-detail' }, h('bdi', {}, hit.aotPath)),
   )
   return { element, item: hit }
 }
