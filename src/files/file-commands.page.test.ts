@@ -279,6 +279,11 @@ test('Revert asks before it drops changes, and undo brings them back', async () 
   ])
 })
 
+test('opening a recent file that no longer exists shows a readable message', async () => {
+  await choose('files.onMenuOpenPath', '/old/dan')
+  expect([await tabs(), await toast()]).toEqual([['ann bob cid'], 'could not open dan: the file is gone'])
+})
+
 test('activating a tab reloads external changes', async () => {
   await page.evaluate(() => {
     disk.bob = 'theirs'

@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
@@ -124,7 +125,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   async function openPath(path: string) {
-    const text = await readOrShowError(bridge.files.read(path))
+    const text = await readOrShowError(bridge.files.read(path), path)
     if (text !== null) openAndRemember(path, text)
   }
 
@@ -147,7 +148,7 @@ export function initFileCommands(host: FileCommandsHost): void {
       })
       if (pressed !== 0) return
     }
-    await readOrShowError(documents.revert(model))
+    await readOrShowError(documents.revert(model), model.uri.path)
   }
 
   async function closeEditor() {
@@ -168,11 +169,12 @@ export function initFileCommands(host: FileCommandsHost): void {
 }
 
 /** Shows the error in a toast and returns null if the read fails. */
-async function readOrShowError<T>(reading: Promise<T>): Promise<T | null> {
+async function readOrShowError<T>(reading: Promise<T>, path?: string): Promise<T | null> {
   try {
     return await reading
   } catch (error) {
-    showToast(messageOf(error), 'error')
+    const isGone = path !== undefined && isMissing(error)
+    showToast(isGone ? `could not open ${fileBaseName(path)}: the file is gone` : messageOf(error), 'error')
     return null
   }
 }
