@@ -7,12 +7,12 @@ interface PackageFile {
   version: string
 }
 
-/** The folder that holds the application's own package.json, whether this runs from the sources or from the build. */
+/** The folder that holds the application's own package.json, whether the code runs from source or from the build. */
 export const appFolder = findAppFolder(dirname(fileURLToPath(import.meta.url)))
 
 export const appVersion = readPackage(appFolder).version
 
-/** A file that `npm run build` made: a worker, a page script, the page itself. */
+/** Returns the path of a build output, such as a worker, a page script or the page. */
 export function builtFile(...segments: string[]): string {
   return join(appFolder, 'dist', 'app', ...segments)
 }

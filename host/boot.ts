@@ -55,7 +55,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const { getAotRoot, aotIndexRequest, reindexFiles, reindexAot } = aot
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
   aot.setAotRoot(metadataRoot).then(announceIndex).catch(reportUnexpected)
-  // A root switch moves the index first, although the language server starts first. Later services add their own steps.
+  // These three steps of a root switch run first; services that start later add their own.
   host.rootSwitch.addStep(aot.setAotRoot)
   host.rootSwitch.addStep(language.restartXppLanguageServer)
   host.rootSwitch.addStep(announceIndex)

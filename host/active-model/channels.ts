@@ -1,9 +1,9 @@
-/** The model that new extensions go into, and where that comes from. */
+/** The model that new extensions are created in, and whether a project or the setting selects it. */
 export interface ActiveModelAnchor {
   /** Null when there is none. */
   activeModel: string | null
   source: 'project' | 'setting' | null
-  /** This and the path are given when an active project decides. */
+  /** Set, like `projectRelPath`, when the active project selects the model. */
   projectName?: string
   /** Relative to the workspace folder, with "/". */
   projectRelPath?: string
@@ -11,6 +11,6 @@ export interface ActiveModelAnchor {
 
 export interface ActiveModelRequests {
   'activemodel:get': () => ActiveModelAnchor
-  /** Null clears the setting. An active project still decides before it. */
+  /** Null clears the setting. An active project takes precedence over the setting. */
   'activemodel:set': (model: string | null) => ActiveModelAnchor
 }

@@ -19,7 +19,7 @@ afterAll(() => {
 })
 
 test.each([
-  ['answers', '/200', true],
+  ['responds', '/200', true],
   ['asks for a login', '/401', true],
   ['has no such page', '/404', false],
   ['fails', '/500', false],
@@ -27,7 +27,7 @@ test.each([
   expect(await isAosReachable(address + path)).toBe(reachable)
 })
 
-test('an AOS that never answers, and an address where nobody listens', async () => {
+test('a timeout and a refused connection count as unreachable', async () => {
   expect(await isAosReachable(`${address}/0`, 300)).toBe(false)
   expect(await isAosReachable('http://127.0.0.1:1')).toBe(false)
 })

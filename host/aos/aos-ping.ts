@@ -1,6 +1,6 @@
 const PING_TIMEOUT_MS = 4000
 
-/** An AOS that asks for a login, or leads to one, is there. */
+/** An AOS that requires a login or redirects to one counts as reachable. */
 export async function isAosReachable(baseUrl: string, timeoutMs = PING_TIMEOUT_MS): Promise<boolean> {
   try {
     const { ok, status } = await fetch(baseUrl, {

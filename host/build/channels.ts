@@ -1,6 +1,6 @@
 export interface BuildState {
   building: boolean
-  /** The model being built, or built last; null where none is known. */
+  /** The model being built, or built last; null if unknown. */
   module: string | null
   /** How the last finished build ended. */
   lastResult: { module: string } | null
@@ -9,7 +9,7 @@ export interface BuildState {
 export interface BuildRequests {
   /** Builds one model. */
   'build:start': (module: string) => unknown
-  /** The answer to "build:save-dirty": how many documents this page has saved. */
+  /** Acknowledges "build:save-dirty" with the number of documents that this page saved. */
   'build:save-dirty-done': (token: number, savedCount: number) => unknown
 }
 export interface BuildPushes {

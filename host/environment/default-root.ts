@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { appFolder } from '../app-folder'
 
-/** The sample metadata of a checkout; elsewhere a folder of the user's, made when it is missing. */
+/** Returns the sample metadata in a source checkout, and otherwise a per-user folder, created if missing. */
 export function defaultAotRoot(application = appFolder, home = homedir()): string {
   const samples = join(application, 'samples')
   if (existsSync(samples)) return samples

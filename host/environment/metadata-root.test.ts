@@ -24,9 +24,14 @@ const config = { name: 'mine', customMetadataFolder: here }
 const onConfig = { ...onLocal, metadataConfigs: [config], activeMetadataConfig: 'mine' }
 
 test.each<[string, SettingsEnvelope, object, object]>([
-  ['the variable wins', onConfig, { envRoot: '/env' }, { root: '/env', source: 'env-var', configId: null }],
   [
-    'a blank variable is not set',
+    'the variable overrides all settings',
+    onConfig,
+    { envRoot: '/env' },
+    { root: '/env', source: 'env-var', configId: null },
+  ],
+  [
+    'a blank variable is ignored',
     onConfig,
     { envRoot: ' ' },
     { root: here, source: 'config', configId: 'mine', unavailableReason: null },
@@ -48,13 +53,13 @@ test.each<[string, SettingsEnvelope, object, object]>([
     { root: '/gone', source: 'profile', unavailableReason: null },
   ],
   [
-    'downloaded metadata stands in',
+    'a UDE profile falls back to downloaded metadata',
     onUde,
     { detectUdeAssets: () => '/assets' },
     { root: '/assets', source: 'ude-assets', unavailableReason: null },
   ],
   [
-    'without it the default does',
+    'a UDE profile without a download falls back to the default',
     onUde,
     { detectUdeAssets: () => null },
     {
@@ -64,7 +69,7 @@ test.each<[string, SettingsEnvelope, object, object]>([
     },
   ],
   [
-    'an invalid profile counts as none',
+    'an invalid profile is ignored',
     { ...onLocal, environmentProfiles: [{ ...local, kind: 'x' }, local] },
     {},
     { root: '/legacy', source: 'legacy-setting' },
@@ -87,14 +92,14 @@ test.each<[SettingsEnvelope, object]>([
     { carrier: 'legacy', configId: null },
   ],
   [{}, { carrier: 'legacy', configId: null }],
-])('a chosen folder lands where the next resolution finds it', (settings, expected) => {
+])('a chosen folder is stored so that it becomes the resolved root', (settings, expected) => {
   const changed = { ...settings }
   expect(retargetRootChoice(changed, '/new')).toEqual(expected)
   expect(resolveMetadataRoot(changed, { defaultRoot: () => '/default' }).root).toBe('/new')
   expect(() => retargetRootChoice({ ...onLocal }, ' ')).toThrow('required string field "metadataRoot"')
 })
 
-test('the samples of a checkout are the default, else a folder of the user', () => {
+test('the default root is the sample folder in a checkout, and otherwise a per-user folder', () => {
   const checkout = tempFolder({ 'samples/readme.txt': '' })
   expect(defaultAotRoot(checkout)).toBe(join(checkout, 'samples'))
   const home = tempFolder()
@@ -102,7 +107,7 @@ test('the samples of a checkout are the default, else a folder of the user', () 
   expect(existsSync(defaultAotRoot(home, home))).toBe(true)
 })
 
-test('stored entries: invalid ones are reported and kept until a valid one of that name comes', () => {
+test('an invalid stored entry is reported, and kept until a valid one of that name replaces it', () => {
   const broken = { ...local, metadataRoot: '' }
   const settings: SettingsEnvelope = { environmentProfiles: [broken, 7, local], other: 1 }
   expect(environmentProfiles.list(settings)).toEqual({

@@ -8,22 +8,22 @@ import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 interface MetadataRootResolution {
   root: string
-  /** The named metadata configuration that decided the root; it keys the index. */
+  /** The named metadata configuration that the root comes from; it identifies the index database. */
   configId: string | null
   source: 'env-var' | 'config' | 'profile' | 'ude-assets' | 'legacy-setting' | 'default'
-  /** Tells the user why the root is not the one configured. */
+  /** A message for the user when the configured root can't be used. */
   unavailableReason: string | null
 }
 
 interface RootSources {
-  /** The value of XPP_AOT_ROOT; it wins over everything stored. */
+  /** The value of XPP_AOT_ROOT; it overrides all settings. */
   envRoot?: string
   defaultRoot: () => string
   /** Finds metadata that was downloaded for a UDE environment. */
   detectUdeAssets?: () => string | null
 }
 
-/** The first source that names a folder decides: variable, configuration, profile, plain setting, default. */
+/** Takes the first source that names a folder: environment variable, configuration, profile, setting, default. */
 export function resolveMetadataRoot(
   settings: SettingsEnvelope,
   { envRoot, defaultRoot, detectUdeAssets }: RootSources,
@@ -60,25 +60,25 @@ export function resolveMetadataRoot(
   return legacyRoot ? found(legacyRoot, 'legacy-setting') : found(defaultRoot(), 'default')
 }
 
-/** The root for the settings and the environment as they are now. */
+/** Resolves the root from the current settings and environment variables. */
 export function resolveCurrentMetadataRoot(settings: Pick<SettingsFile, 'load'>): MetadataRootResolution {
   const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
   return resolveMetadataRoot(settings.load(), { envRoot, defaultRoot: defaultAotRoot })
 }
 
-/** The profile in force now; read it at each use, so that a switch counts at once. */
+/** Returns the active profile. Don't cache it: a profile switch must take effect immediately. */
 export function getActiveProfile(settings: Pick<SettingsFile, 'load'>): EnvironmentProfile {
   return environmentProfiles.active(settings.load())
 }
 
 interface RootChoice {
-  /** What holds the folder now: the active configuration, the active profile, or the plain setting. */
+  /** Where the folder was stored: in the active configuration, the active profile, or the plain setting. */
   carrier: 'config' | 'profile' | 'legacy'
   configId: string | null
 }
 
 /**
- * Puts a folder that the user chose where the next resolution looks first. It changes the settings it is given:
+ * Stores a folder that the user chose in the source with the highest precedence. It mutates `settings`:
  *
  *     const { carrier, configId } = settings.update((all) => retargetRootChoice(all, folder))
  */

@@ -8,7 +8,7 @@ import {
 } from '@tarn-forge/environment'
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
 
-/** A stored entry that doesn't pass validation. It stays where it is until someone writes a better one. */
+/** A stored entry that fails validation. It is kept in the settings until a valid one replaces it. */
 interface StoredEntryError {
   /** Its position in the stored list, from 0. */
   index: number
@@ -33,17 +33,17 @@ export const metadataConfigs = storedEntries({
   implicit: () => resolveMetadataConfig(),
 })
 
-interface Family<T extends { name: string }> {
+interface EntryKind<T extends { name: string }> {
   subject: string
   entriesKey: string
   activeKey: string
   validate(value: unknown): T
-  /** Stands in when no valid entry is active. */
+  /** Returns the default entry, used when no valid entry is active. */
   implicit(): T
 }
 
-function storedEntries<T extends { name: string }>(family: Family<T>) {
-  const { subject, entriesKey, activeKey, validate, implicit } = family
+function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
+  const { subject, entriesKey, activeKey, validate, implicit } = kind
 
   function list(settings: SettingsEnvelope) {
     const entries: T[] = []
@@ -67,19 +67,19 @@ function storedEntries<T extends { name: string }>(family: Family<T>) {
     try {
       return validate(stored)
     } catch {
-      return null // the listing tells what is wrong with it
+      return null // `list` reports the validation error.
     }
   }
 
   return {
     list,
     explicitActive,
-    /** The entry in force: the active one, else the implicit one. */
+    /** Returns the active entry, or the default one if there is none. */
     active: (settings: SettingsEnvelope): T => explicitActive(settings) ?? implicit(),
 
-    // For `SettingsFile.update`: they change the settings they are given.
+    // The following functions mutate `settings`; call them inside `SettingsFile.update`.
 
-    /** Replaces the first entry of this name, or adds one; fails with the validation's message. */
+    /** Replaces the first entry of this name, or adds one; throws if the record is invalid. */
     upsert(settings: SettingsEnvelope, record: unknown): void {
       const entry = validate(record)
       const stored = [...listSetting(settings, entriesKey)]

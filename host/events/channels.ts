@@ -2,9 +2,9 @@ import type { IpcResult } from '@tarn-forge/common/ipc-result'
 import type { ElementDelegate, EventHandlerHit, EventHandlerQuery } from '@tarn-forge/metadata-index/rows'
 import type { FrameworkEvent } from '@tarn-forge/scaffolding'
 
-/** What other code can subscribe to on one element. */
+/** The events of one element that other code can subscribe to. */
 export interface EventsList {
-  /** False while the index can't tell the delegates. */
+  /** False while the index isn't ready, in which case `delegates` is empty. */
   ready: boolean
   kind: 'table' | 'class'
   /** Raised by the platform; a class has none. */
@@ -23,7 +23,7 @@ export type HandlerSignatureRequest =
       delegateParams?: ElementDelegate['params']
     }
 
-/** `partial` says that the words of the sources aren't all in the index yet. */
+/** `partial` is true while the full-text index is incomplete. */
 export interface FoundHandlers {
   hits: EventHandlerHit[]
   partial: boolean
@@ -31,7 +31,7 @@ export interface FoundHandlers {
 
 export interface EventsRequests {
   'events:list': (element: { name: string; type: string }) => IpcResult<EventsList>
-  /** The text of a method that handles the event. */
+  /** Returns the source of a method that handles the event. */
   'events:handlerSignature': (request: HandlerSignatureRequest) => IpcResult<{ signature: string }>
   'events:findHandlers': (
     query: Omit<EventHandlerQuery, 'limit'>,

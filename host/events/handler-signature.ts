@@ -3,7 +3,7 @@ import { isRecord } from '@tarn-forge/common/is-record'
 import { delegateHandlerStub, frameworkEventHandlerStub } from '@tarn-forge/scaffolding'
 import { isNonEmptyString } from '../bridge/arguments'
 
-/** Writes the handler that a `HandlerSignatureRequest` asks for; whatever is wrong with it becomes the refusal. */
+/** Generates the handler method for a `HandlerSignatureRequest`, or refuses an invalid request with the reason. */
 export function buildHandlerSignature(request: unknown): IpcResult<{ signature: string }> {
   if (!isRecord(request) || !isNonEmptyString(request.targetName)) return refuse('signature needs targetName')
   const { source, targetName, eventName, family = 'table', delegate, targetKind, delegateParams } = request

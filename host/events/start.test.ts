@@ -34,7 +34,7 @@ test.each([
   expect(await page().request('events:list', element)).toEqual({ ...common, ready: false, delegates: [] })
 })
 
-test('handlers are looked for by attribute, target and event', async () => {
+test('handlers are searched by attribute, target and event', async () => {
   const query = { attribute: 'SubscribesTo', target: 'Rental', event: 'priced' }
   const { request, asked } = page({ hits, partial: true })
   expect(await request('events:findHandlers', query)).toEqual({ ok: true, hits, partial: true })
@@ -56,7 +56,7 @@ test.each([
   expect(await page().request('events:handlerSignature', request)).toEqual({ ok: false, reason })
 })
 
-test('a handler is written for a framework event and for a delegate with its parameters', async () => {
+test('a handler is generated for a framework event and for a delegate with its parameters', async () => {
   const { request } = page()
   const ask = async (question: object) => {
     const answer = await request('events:handlerSignature', { targetName: 'Rental', ...question })

@@ -8,14 +8,14 @@ import { buildHandlerSignature } from './handler-signature'
 
 const TABLE_TYPES: unknown[] = ['AxTable', 'AxTableExtension']
 
-/** What the explorer shows and does below the "Events" of a class or table. */
+/** Serves the explorer's "Events" node of a class or table: its events, their handlers and handler stubs. */
 export function startEventsService(
   { router }: Pick<HostContext, 'router'>,
   { aotIndexRequest }: Pick<AotService, 'aotIndexRequest'>,
 ): void {
   router.handle('events:list', async (_from, element) => {
     const { name, type } = fieldsOf(element)
-    // The events of the platform are known without an index, so its absence is no failure.
+    // Framework events don't need the index, so they are listed even when it isn't ready.
     const found = await aotIndexRequest('delegates', { name: optionalString(name) }).catch(() => null)
     return { ok: true, ...composeEventsList(type, found ?? { ready: false, delegates: [] }) }
   })

@@ -4,7 +4,7 @@ export interface MenuSends {
   'menu:relay': (channel: string, ...args: unknown[]) => void
 }
 
-/** Menu rows that the page acts on; every other row travels as "menu:command" with its channel. */
+/** Menu rows with a push channel of their own. All others are sent as "menu:command" with their channel. */
 export interface MenuPushes
   extends Record<Exclude<RelayableMenuChannel, keyof RowsWithArgument>, () => void>,
     RowsWithArgument {

@@ -1,13 +1,13 @@
 export type MenuRelayResolution =
   | { kind: 'native'; action: 'quit' | 'toggle-devtools' | 'new-window' | 'toggle-auto-save' | 'about' }
-  /** `zoomDir` as sent: "reset", "in" or "out" from our own page. */
+  /** `zoomDir` is unchecked; the workbench sends "reset", "in" or "out". */
   | { kind: 'native'; action: 'zoom'; zoomDir: unknown }
   | { kind: 'cancel-build' }
   | { kind: 'resend'; channel: RelayableMenuChannel; args: unknown[] }
   | { kind: 'forward'; channel: string; args: unknown[] }
   | { kind: 'ignore' }
 
-/** What the title bar may send for the host to send back to the same window. */
+/** The channels that the host pushes back to the window whose title bar relayed them. */
 const RELAYABLE_MENU_CHANNELS = [
   'menu:save',
   'menu:save-all',
@@ -35,7 +35,7 @@ const RELAYABLE_MENU_CHANNELS = [
 
 export type RelayableMenuChannel = (typeof RELAYABLE_MENU_CHANNELS)[number]
 
-/** What the host does for a row that the title bar relayed. */
+/** Decides how the host handles a menu row that the title bar relayed. */
 export function resolveMenuRelay(channel: unknown, args: unknown[]): MenuRelayResolution {
   if (typeof channel !== 'string') return { kind: 'ignore' }
   switch (channel) {
@@ -61,7 +61,7 @@ export function resolveMenuRelay(channel: unknown, args: unknown[]): MenuRelayRe
 
 const GENERIC_PREFIXES = ['menu:edit-', 'menu:run-', 'menu:debug-', 'menu:model-', 'menu:help-']
 
-/** Generic channels reach the page as the argument of "menu:command", every other one under its own name. */
+/** A generic channel is pushed as the argument of "menu:command" instead of under its own name. */
 function isGenericMenuChannel(channel: string): boolean {
   return channel === 'menu:file-preferences' || GENERIC_PREFIXES.some((prefix) => channel.startsWith(prefix))
 }

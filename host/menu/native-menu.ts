@@ -13,11 +13,11 @@ import type { DebugStateSnapshot } from '../debug/channels'
 import type { DesktopShell, MenuRow, ShellWindow } from '../shell/desktop-shell'
 
 export interface AppMenu {
-  /** Puts a new menu in the place of the old one: the workspace rows and the Auto Save mark are read afresh. */
+  /** Rebuilds the menu with the current workspace rows and Auto Save check mark. */
   install(): void
-  /** To be called with every build state. */
+  /** Call this whenever the build state changes. */
   updateRunMenuState(build: BuildState): void
-  /** To be called with every debug state. */
+  /** Call this whenever the debug state changes. */
   updateDebugMenuState(debug: DebugStateSnapshot): void
 }
 
@@ -29,7 +29,7 @@ interface Dependencies {
 }
 
 export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: Dependencies): AppMenu {
-  /** What the build and the debugger last said of their rows, by id: it survives a new menu. */
+  /** The enabled state of the build and debug rows, by id, kept so that it survives a rebuild of the menu. */
   const enabledRows = new Map<string, boolean>()
 
   function enable(id: string, enabled: boolean) {

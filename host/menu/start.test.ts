@@ -18,7 +18,7 @@ function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShe
   return { ...host, ...actions, workspace, menu }
 }
 
-test('rows for the page reach the window in front', () => {
+test('rows handled by the page are pushed to the window they were clicked in', () => {
   const { click, pushes } = setUp({ recentItems: [{ path: '/a.xpp', kind: 'file' }] })
   for (const label of ['Save', 'Find', 'Preferences: Settings', 'New Table Extension', '/a.xpp']) click(label)
   expect(pushes).toEqual([
@@ -31,7 +31,7 @@ test('rows for the page reach the window in front', () => {
   expect(() => click('Replace in Files')).toThrow("can't be clicked")
 })
 
-test('the host’s own rows act at once', async () => {
+test('rows handled by the host run their action', async () => {
   const showMessage = vi.fn(async () => 0)
   const chooseFolder = vi.fn(async () => '/src/Fleet')
   const host = setUp({}, { showMessage, chooseFolder })
@@ -52,7 +52,7 @@ test('the host’s own rows act at once', async () => {
   expect(host.shell.menuRow(AUTO_SAVE_ROW)?.checked).toBe(true)
 
   click('Open Folder…')
-  await vi.waitFor(() => expect(workspace.getCurrentWorkspace().root).toBe('/src/Fleet'))
+  await expect.poll(() => workspace.getCurrentWorkspace().root).toBe('/src/Fleet')
   click('Close Folder')
   click('/src/Fleet')
   expect(workspace.getCurrentWorkspace().root).toBe('/src/Fleet')
@@ -73,7 +73,7 @@ test.each([
   ])
 })
 
-test('what the build allows survives a new menu', () => {
+test('the enabled state of build and debug rows survives a rebuild of the menu', () => {
   const { click, menu, workspace, shell, cancelBuild } = setUp()
   const states = () =>
     [CANCEL_BUILD_ROW, RESTART_BUILD_ROW, 'debug-step-over'].map((id) => shell.menuRow(id)?.enabled)

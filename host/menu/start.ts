@@ -20,7 +20,7 @@ interface Dependencies {
 }
 
 /**
- * Installs the application menu and carries out its rows, and those that a page's title bar relays.
+ * Installs the application menu and runs its rows, as well as those that a page's title bar relays.
  * Either way a row acts on the window where it was chosen.
  */
 export function startMenuService(
@@ -39,7 +39,7 @@ export function startMenuService(
   menu.install()
   workspace.onChanged(menu.install)
   router.on('menu:relay', (from, channel, ...args) => {
-    carryOut(resolveMenuRelay(channel, args), from).catch(reportUnexpected)
+    runRow(resolveMenuRelay(channel, args), from).catch(reportUnexpected)
   })
 
   async function clickRow(
@@ -59,13 +59,13 @@ export function startMenuService(
       case 'menu:workspace-clear-recent':
         return workspace.clearAllRecentItems()
     }
-    return carryOut(resolveMenuRelay(channel, [...args]), window)
+    return runRow(resolveMenuRelay(channel, [...args]), window)
   }
 
-  async function carryOut(row: MenuRelayResolution, window: ShellWindow): Promise<unknown> {
+  async function runRow(row: MenuRelayResolution, window: ShellWindow): Promise<unknown> {
     switch (row.kind) {
       case 'native':
-        return carryOutNative(row, window)
+        return runNativeRow(row, window)
       case 'cancel-build':
         return cancelBuild()
       case 'resend':
@@ -77,7 +77,7 @@ export function startMenuService(
     }
   }
 
-  async function carryOutNative(
+  async function runNativeRow(
     row: MenuRelayResolution & { kind: 'native' },
     window: ShellWindow,
   ): Promise<unknown> {

@@ -25,7 +25,7 @@ export interface LroChange {
 }
 
 export interface OperationsRequests {
-  /** Live operations in the order they began, then finished ones, newest first. */
+  /** Running operations in the order they began, then finished ones, newest first. */
   'lro:list': () => LroSnapshot[]
   'lro:cancel': (opId: string) => IpcResult
 }

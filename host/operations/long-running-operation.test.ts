@@ -72,7 +72,7 @@ test('one operation runs at a time, from begin to finish', () => {
   })
 })
 
-test('a cancel raises the signal and leaves the end to the service', () => {
+test('cancelling aborts the signal, and the operation runs until the service finishes it', () => {
   const onCancel = vi.fn(() => {
     throw new Error('the adapter is gone')
   })
@@ -100,7 +100,7 @@ test('a cancel raises the signal and leaves the end to the service', () => {
   ])
 })
 
-test('the list holds live operations in their order, then the latest finished ones', () => {
+test('the list has the running operations in start order, then the latest finished ones', () => {
   const { operation, registry, begin, log } = setUp({ historyCap: 2 })
   for (let run = 1; run <= 3; run++) operation.finish(begin(), 'succeeded', `${run}`)
   begin()
@@ -109,7 +109,7 @@ test('the list holds live operations in their order, then the latest finished on
   expect(registry.list().map(({ opId }) => opId)).toEqual(['op-4', 'op-5', 'op-3', 'op-2'])
 })
 
-test('listeners and broadcasts that fail hurt nobody else', () => {
+test('a throwing listener or broadcast affects neither the operation nor other listeners', () => {
   const { registry, changes, begin, log } = setUp()
   registry.subscribe(() => {
     throw new Error('listener')

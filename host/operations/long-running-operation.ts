@@ -6,7 +6,7 @@ import type { LroPatch, LroRegistry } from './lro-registry'
 /** What a service holds while its operation runs. */
 interface LroHandle {
   readonly opId: string
-  /** Raised by the first cancel. Hand it to every process, request and wait of the operation. */
+  /** Aborted by the first cancel. Pass it to every process, request and wait of the operation. */
   readonly signal: AbortSignal
   /** True from the first cancel on. */
   readonly cancelled: boolean
@@ -21,14 +21,14 @@ interface LongRunningOperationOptions {
   /** Null keeps the operation out of the task center. */
   registry: LroRegistry | null
   broadcast?: (channel: string, payload: unknown) => void
-  /** Runs on every cancel, before the signal is raised. */
+  /** Runs on every cancel, before the signal is aborted. */
   onCancel?: () => void
 }
 
 const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavailable: 'error' } as const
 
 /**
- * Work of which a service runs one at a time: a build, a deploy, a chat request. It keeps the slot, the
+ * An operation that a service runs one at a time, such as a build or a chat request. It manages the lock, the
  * cancel signal, the log records and the task center's entry; the service does the work.
  *
  *     const begun = operation.begin(model)
@@ -36,7 +36,7 @@ const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavaila
  *     … work that watches begun.handle.signal …
  *     operation.finish(begun.handle, 'succeeded', '3 models')
  *
- * Every operation that began must be finished, also a cancelled one: until then the slot is taken.
+ * Every operation that began must be finished, even a cancelled one: until then no other can begin.
  */
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
   const { channel, kind, registry, onCancel } = options
@@ -65,7 +65,7 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
       return active?.opId ?? null
     },
 
-    /** Takes the slot before anything else can happen, so that a cancel right afterwards finds the operation. */
+    /** Takes the lock synchronously, so that a cancel right afterwards finds the operation. */
     begin(
       detail?: string,
       { label = detail ?? null, progress = null, cancellable = true }: BeginOptions = {},
@@ -87,22 +87,22 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
         },
       }
     },
-    /** False for a handle whose operation has ended. */
+    /** Returns false for a handle whose operation has ended. */
     update({ opId }: LroHandle, patch: Pick<LroPatch, 'label' | 'progress'>): boolean {
       if (active?.opId !== opId) return false
       registry?.noteUpdate(opId, patch)
       return true
     },
-    /** Asks the work to stop; false when none runs. */
+    /** Asks the work to stop; returns false when none is running. */
     cancel,
-    /** Frees the slot. Does nothing for a handle whose operation has ended. */
+    /** Releases the lock. Does nothing for a handle whose operation has ended. */
     finish({ opId }: LroHandle, outcome: LroOutcome, summary: string): void {
       if (active?.opId !== opId) return
       log(LEVELS[outcome], `${kind} ${outcome}: ${summary}`, opId)
       registry?.noteFinished(opId, outcome, summary)
       active = null
     },
-    /** Sends to the pages; a failure never reaches the work. */
+    /** Sends a push to the pages. If it throws, the operation isn't affected. */
     broadcast(channel: string, payload: unknown): void {
       attempt(() => options.broadcast?.(channel, payload))
     },
@@ -111,7 +111,7 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
 }
 
 interface BeginOptions {
-  /** What the task center shows; the detail unless given. */
+  /** The label in the task center; defaults to the detail. */
   label?: string | null
   /** A text, a fraction from 0 to 1, or a record with label, percentage, stage or tier. */
   progress?: unknown

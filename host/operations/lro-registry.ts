@@ -1,16 +1,16 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type { LroChange, LroOutcome, LroSnapshot, LroState } from './channels'
 
-/** Every long-running operation of the host: the live ones, and the latest that ended. */
+/** Tracks the host's long-running operations: the running ones and the most recently finished. */
 export interface LroRegistry {
-  /** Live operations in the order they began, then finished ones, newest first. */
+  /** Running operations in the order they began, then finished ones, newest first. */
   list(): LroSnapshot[]
-  /** Answers the function that removes the listener. */
+  /** Returns an unsubscribe function. */
   subscribe(listener: (change: LroChange) => void): () => void
-  /** False when no operation of this name is running. */
+  /** Returns false when no operation with this id is running. */
   cancel(opId: string, reason?: string): boolean
 
-  // Told by the operations themselves.
+  // The following are called by `createLongRunningOperation`.
   track(entry: LroEntry): void
   noteUpdate(opId: string, patch: LroPatch): void
   noteFinished(opId: string, outcome: LroOutcome, summary: string): void
@@ -21,7 +21,7 @@ interface LroEntry
   cancel(reason?: string): boolean
 }
 
-/** Only the fields that are there change. */
+/** Only the given fields change. */
 export type LroPatch = Partial<Pick<LroSnapshot, 'label' | 'progress' | 'cancelRequested'>>
 
 export function createLroRegistry(historyCap = 50): LroRegistry {

@@ -2,7 +2,7 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import { isNonEmptyString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 
-/** What the task center lists, watches and cancels. */
+/** Lets the task center list, watch and cancel long-running operations. */
 export function startOperationsService({
   router,
   operations,

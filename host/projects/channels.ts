@@ -2,7 +2,7 @@ import type { IpcResult } from '@tarn-forge/common/ipc-result'
 
 export interface ProjectSummary {
   name: string
-  /** Of the project file, relative to the workspace folder, with "/"; it names the project in every request. */
+  /** The project file's path, relative to the workspace folder, with "/". It identifies the project in requests. */
   relPath: string
   /** "" when the file names none. */
   model: string
@@ -17,18 +17,18 @@ interface ProjectsState {
 }
 
 interface ElementAddRequest {
-  /** The active project unless given. */
+  /** Defaults to the active project. */
   relPath?: string
   name: string
-  /** Elements of different types share names; without it the first one that the index lists counts. */
+  /** Elements of different types can share a name; without a type, the first match in the index is used. */
   axType?: string
-  /** A folder of the project, not of the disk. */
+  /** A virtual folder inside the project, not a folder on disk. */
   folder?: string
 }
 
 export interface ProjectsRequests {
   'projects:state': () => IpcResult<ProjectsState>
-  /** `already` when the project has the element. */
+  /** `already` is set when the project contains the element. */
   'projects:addElement': (request: ElementAddRequest) => IpcResult
 }
 export interface ProjectsPushes {

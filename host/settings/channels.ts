@@ -15,7 +15,7 @@ export interface SettingsSchemaEntry {
   type: SettingType
   label: string
   description: string
-  /** The value in force while the key is absent; null when there is none. */
+  /** The value that applies while the key is absent; null when there is none. */
   default: unknown
   /** The value never leaves the host. */
   writeOnly: boolean
@@ -28,7 +28,7 @@ export interface SettingsSchemaEntry {
   max?: number
 }
 
-/** Where the value of a write-only key comes from; the environment wins over the stored one. */
+/** Where the value of a write-only key comes from; an environment variable overrides the stored value. */
 export interface WriteOnlyKeyState {
   configured: boolean
   source: 'env' | 'settings' | null
@@ -44,7 +44,7 @@ export interface SettingsEditorSnapshot {
   ok: true
   schema: readonly SettingsSchemaEntry[]
   categories: readonly SettingsCategory[]
-  /** Stored values of declared keys, as they stand in the file; keys at their default are absent. */
+  /** Stored values of declared keys, as they are in the file; keys at their default are absent. */
   values: Record<string, unknown>
   /** The keys of `values`, in schema order. */
   modified: string[]
@@ -57,7 +57,7 @@ export interface SettingsEditorSnapshot {
 
 export interface SettingsRequests {
   'settings:get': () => SettingsEditorSnapshot
-  /** The value null removes the key, which brings its default back. */
+  /** The value null removes the key, which restores its default. */
   'settings:set': (key: string, value: unknown) => IpcResult<{ snapshot: SettingsEditorSnapshot }>
 }
 export interface SettingsPushes {

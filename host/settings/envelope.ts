@@ -1,7 +1,7 @@
-/** The whole settings file: its version stamp, and every setting under its key. Keys nobody knows are kept. */
+/** The whole settings file: its version, and every setting under its key. Unknown keys are preserved. */
 export type SettingsEnvelope = Record<string, unknown>
 
-// Anyone may have edited the file, so a setting is read as the type it should have, or as absent.
+// The file can be edited by hand, so a value of the wrong type is treated as absent.
 
 export function textSetting(settings: SettingsEnvelope, key: string): string | null {
   const value = settings[key]

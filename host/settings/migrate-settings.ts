@@ -5,19 +5,19 @@ export const CURRENT_SETTINGS_VERSION = 3
 
 type Migrator = (document: SettingsEnvelope) => SettingsEnvelope
 
-/** By the version they start from. Released ones never change; a new one raises the current version. */
+/** Keyed by the version they migrate from. Never change a released one; add one and raise the current version. */
 const MIGRATORS: Readonly<Record<number, Migrator>> = {
-  // The envelope itself.
+  // Version 1 added `settingsVersion`.
   0: (document) => ({ ...document, settingsVersion: 1 }),
-  // `setup`: absent means that the first run was never evaluated.
+  // Version 2 added `setup`; without it, the first-run checks haven't run yet.
   1: (document) => ({ ...document, settingsVersion: 2 }),
-  // `udeOptions`: absent means every option off.
+  // Version 3 added `udeOptions`; without it, every option is off.
   2: (document) => ({ ...document, settingsVersion: 3 }),
 }
 
 interface SettingsMigration {
   settings: SettingsEnvelope
-  /** What was odd about the document. */
+  /** Describes a problem with the file's content or version. */
   warning?: string
 }
 
@@ -35,9 +35,9 @@ export function migrateSettings(
     }
   }
 
-  const stamp = document.settingsVersion ?? null
-  const readable = Number.isInteger(stamp) && Number(stamp) >= 0
-  let version = readable ? Number(stamp) : 0
+  const storedVersion = document.settingsVersion ?? null
+  const isValid = Number.isInteger(storedVersion) && Number(storedVersion) >= 0
+  let version = isValid ? Number(storedVersion) : 0
   if (version > target) {
     return {
       settings: document,
@@ -47,9 +47,9 @@ export function migrateSettings(
 
   let settings: SettingsEnvelope = document
   let warning =
-    readable || !('settingsVersion' in document)
+    isValid || !('settingsVersion' in document)
       ? undefined
-      : `settings.json carried an unreadable settingsVersion (${JSON.stringify(stamp)}) — treating the file as a legacy unversioned settings document`
+      : `settings.json carried an unreadable settingsVersion (${JSON.stringify(storedVersion)}) — treating the file as a legacy unversioned settings document`
   for (; version < target; version++) {
     const migrate = migrators[version]
     if (!migrate) {

@@ -111,13 +111,13 @@ export function findSettingSchema(key: string): SettingsSchemaEntry | undefined 
   return SETTINGS_SCHEMA.find((entry) => entry.key === key)
 }
 
-/** Answers the refusal, or nothing when the value fits the entry. */
+/** Returns an error message, or undefined when the value is valid for the entry. */
 export function validateSettingValue(entry: SettingsSchemaEntry, value: unknown): string | undefined {
   const expected = unmetExpectation(entry, value)
   return expected && `"${entry.key}" ${expected}`
 }
 
-/** Whether JSON carries the value without loss. */
+/** Whether the value can be serialized as JSON without loss. */
 function isJsonValue(value: unknown): boolean {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return true
   if (typeof value === 'number') return Number.isFinite(value)

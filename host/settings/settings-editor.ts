@@ -5,14 +5,14 @@ import { type SettingsEnvelope, textSetting } from './envelope'
 import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettingValue } from './schema'
 import type { SettingsFile } from './settings-file'
 
-/** The settings file as the page may see and change it: declared keys only, secrets never. */
+/** The page's access to the settings: it can change only declared keys, and never reads secrets. */
 interface SettingsEditor {
   get(): SettingsEditorSnapshot
-  /** The value null removes the key. Fails when the file can't be written. */
+  /** The value null removes the key. Throws when the file can't be written. */
   set(key: string, value: unknown): IpcResult<{ snapshot: SettingsEditorSnapshot }>
 }
 
-/** The environment variables that win over a stored secret. */
+/** The environment variables that override a stored secret. */
 const SECRET_VARIABLES: Readonly<Record<string, string>> = { kimiApiKey: 'RUD_URIV_UZA_ZER' }
 
 const PREVIEW_LENGTH = 120
@@ -59,7 +59,7 @@ export function createSettingsEditor(
       }
       const removes =
         value === null || (entry.blankClears && typeof value === 'string' && value.trim() === '')
-      const refusal = removes ? undefined : refusalOf(entry, value)
+      const refusal = removes ? undefined : validationError(entry, value)
       if (refusal) return refuse(refusal)
       file.update((settings) => {
         if (removes) delete settings[key]
@@ -70,7 +70,7 @@ export function createSettingsEditor(
   }
 }
 
-function refusalOf(entry: SettingsSchemaEntry, value: unknown): string | undefined {
+function validationError(entry: SettingsSchemaEntry, value: unknown): string | undefined {
   const refusal = validateSettingValue(entry, value)
   if (refusal || entry.key !== 'environmentProfiles') return refusal
   if (!Array.isArray(value)) return '"environmentProfiles" expects an array of profile objects'

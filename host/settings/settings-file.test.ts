@@ -92,7 +92,7 @@ test.each([
 test.each([
   ['{"autoSave":tr', 'corrupt-file', {}],
   ['[]', 'migration-warning', { settingsVersion: 3 }],
-])('the damaged file %s is kept aside and reported once', (text, kind, loaded) => {
+])('the damaged file %s is backed up and reported once', (text, kind, loaded) => {
   const { folder, settings } = setUp(text)
   expect(settings.load()).toEqual(loaded)
   const [backup, ...others] = readdirSync(folder)
@@ -109,7 +109,7 @@ test.each([
   expect(settings.load()).toEqual({ settingsVersion: 3 })
 })
 
-test('nothing is saved over a file that could be neither read nor kept aside', () => {
+test('nothing is saved over a file that could be neither read nor backed up', () => {
   const { folder, settings, textOnDisk } = setUp('{"autoSave":true}')
   for (const operation of ['read', 'rename', 'copy']) failing.add(operation)
   const save = () =>
@@ -126,7 +126,7 @@ test('nothing is saved over a file that could be neither read nor kept aside', (
   expect(readdirSync(folder)).toEqual(['settings.json'])
 })
 
-test('a save that breaks off leaves the old file', () => {
+test('an interrupted save leaves the old file', () => {
   const { folder, settings, textOnDisk } = setUp('{"autoSave":true}')
   const loaded = settings.load()
   failing.add('flush')
@@ -135,7 +135,7 @@ test('a save that breaks off leaves the old file', () => {
   expect(readdirSync(folder)).toEqual(['settings.json'])
 })
 
-test('a secret lives in the protected store only', () => {
+test('a secret is stored only in the protected store', () => {
   const { settings, textOnDisk, stored } = setUp('{"kimiApiKey":"by hand","autoSave":true}', {
     kimiApiKey: 'old',
   })
@@ -150,7 +150,7 @@ test('a secret lives in the protected store only', () => {
   expect(stored.size).toBe(0)
 })
 
-test('a locked protected store loses nothing', () => {
+test('saving while the protected store is locked keeps its secrets', () => {
   const { settings, state } = setUp('{}', { kimiApiKey: 'secret' })
   state.readable = false
   const loaded = settings.load()
@@ -160,7 +160,7 @@ test('a locked protected store loses nothing', () => {
   expect(settings.load()).toMatchObject({ autoSave: true, kimiApiKey: 'secret' })
 })
 
-test('an edit made by hand counts at the next load', () => {
+test('a manual edit takes effect at the next load', () => {
   const { settings } = setUp('{"settingsVersion":3}')
   settings.load()
   writeFileSync(settings.path, '{"settingsVersion":3,"aotRoot":"K:/"}')

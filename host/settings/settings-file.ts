@@ -9,29 +9,29 @@ import type { SettingsEnvelope } from './envelope'
 import { CURRENT_SETTINGS_VERSION, migrateSettings } from './migrate-settings'
 import { SETTINGS_SCHEMA } from './schema'
 
-/** Something odd about the file that the user should learn of. */
+/** A problem found while loading the file, to be reported to the user. */
 export interface SettingsLoadIssue {
   kind: 'corrupt-file' | 'migration-warning'
   message: string
-  /** Where the unreadable file lies now. */
+  /** Where the unreadable file was moved. */
   backupPath?: string
 }
 
 /**
- * The user's settings. Every load reads the file afresh, so that a change made by hand counts at once.
- * Secrets are no part of the file: they come from the protected store and go back there.
+ * The user's settings. Every load reads the file again, so that a manual edit takes effect immediately.
+ * Secrets aren't written to the file: they are loaded from and saved to the protected store.
  */
 export interface SettingsFile {
   readonly path: string
-  /** Never fails: a file that can't be read is moved aside and counts as empty. */
+  /** Never throws: a file that can't be read is moved aside and counts as empty. */
   load(): SettingsEnvelope
-  /** Replaces the whole file; fails with the system's reason. Prefer `update`, which keeps everyone else's keys. */
+  /** Replaces the whole file; throws if it can't be written. Prefer `update`, which preserves other keys. */
   save(settings: SettingsEnvelope): void
-  /** Loads, changes and saves in one step, and answers what the change answers. To bring a default back, delete the key. */
+  /** Loads, changes and saves in one step, and returns the result of `change`. To restore a default, delete the key. */
   update<T>(change: (settings: SettingsEnvelope) => T): T
-  /** Called after every change of the file, by this process, another one or hand. Answers the remover. */
+  /** Called after every change of the file, by any process. Returns an unsubscribe function. */
   onChanged(listener: () => void): () => void
-  /** The latest problem of a load, once. */
+  /** Returns the most recent load problem and clears it. */
   takeLoadIssue(): SettingsLoadIssue | null
 }
 
@@ -43,8 +43,8 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   const changed = createEmitter<[]>()
   let isWatched = false
   let issue: SettingsLoadIssue | null = null
-  /** The last load could see the protected store, so a key that is missing now was removed on purpose. */
-  let sawSecrets = false
+  /** Whether the last load could read the protected store. If so, a key that is missing now was removed on purpose. */
+  let couldReadSecrets = false
 
   function readDocument(): SettingsEnvelope {
     const content = file.read()
@@ -74,9 +74,9 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   function load(): SettingsEnvelope {
     const settings = readDocument()
     const stored = secrets.values()
-    sawSecrets = stored !== null
+    couldReadSecrets = stored !== null
     for (const key of PROTECTED_KEYS) {
-      if (isSecret(settings[key])) continue // written by hand or by an earlier build; the next save moves it
+      if (isSecret(settings[key])) continue // A plain-text secret; the next save moves it to the protected store.
       if (stored && isSecret(stored[key])) settings[key] = stored[key]
       else delete settings[key]
     }
@@ -94,7 +94,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     }
     file.writeSync(document)
     for (const key of PROTECTED_KEYS) {
-      if (sawSecrets && stored && key in stored && !isSecret(settings[key])) secrets.remove(key)
+      if (couldReadSecrets && stored && key in stored && !isSecret(settings[key])) secrets.remove(key)
     }
   }
 
@@ -104,9 +104,9 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     save,
     update(change) {
       const settings = load()
-      const answer = change(settings)
+      const result = change(settings)
       save(settings)
-      return answer
+      return result
     },
     onChanged(listener) {
       if (!isWatched) watchFile(path, changed.emit)
@@ -121,10 +121,10 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   }
 }
 
-/** A newer build's stamp survives. */
+/** Keeps the stored version, which may come from a newer build. */
 function versionOf({ settingsVersion }: SettingsEnvelope): number {
-  const isStamped = typeof settingsVersion === 'number' && settingsVersion >= 0
-  return isStamped ? settingsVersion : CURRENT_SETTINGS_VERSION
+  const hasVersion = typeof settingsVersion === 'number' && settingsVersion >= 0
+  return hasVersion ? settingsVersion : CURRENT_SETTINGS_VERSION
 }
 
 function isSecret(value: unknown): value is string {

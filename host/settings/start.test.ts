@@ -1,6 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { setTimeout as pause } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { startSettingsService } from './start'
 
@@ -10,28 +9,32 @@ function setUp() {
   return host
 }
 
-test('changes made elsewhere reach the pages, also after the file was replaced; their own do not', async () => {
+test('external changes are pushed to the pages, even after the file was replaced, but their own are not', async () => {
   const { settings, pushes, request } = setUp()
   for (const theme of ['light', 'dark']) {
     settings.update((all) => {
       all.colorTheme = theme
     })
     const snapshot = expect.objectContaining({ values: { colorTheme: theme } })
-    await vi.waitFor(() => expect(pushes.splice(0)).toEqual([['settings:changed', snapshot]]))
+    await expect.poll(() => pushes.splice(0)).toEqual([['settings:changed', snapshot]])
   }
 
   expect(await request('settings:set', 42, true)).toEqual({
     ok: false,
     reason: 'settings:set expects a string key',
   })
+  // With the clock stopped, it doesn't matter how late the file watcher reports the write.
+  vi.setSystemTime(Date.now())
+  onTestFinished(() => void vi.useRealTimers())
+  const fileChanged = new Promise<void>((resolve) => settings.onChanged(resolve))
   expect(await request('settings:set', 'colorTheme')).toMatchObject({ ok: true, snapshot: { modified: [] } })
-  await pause(300)
+  await fileChanged
   expect(pushes).toEqual([])
 })
 
-test('a slip in a hand edit is explained in the log', async () => {
+test('a syntax error in a manual edit is logged', async () => {
   const { settings, status } = setUp()
   writeFileSync(settings.path, '{"autoSave":true')
   const explained = expect.stringContaining('[settings] corrupt-file: settings.json was unreadable')
-  await vi.waitFor(() => expect(status.logTail('aot')).toEqual([explained]))
+  await expect.poll(() => status.logTail('aot')).toEqual([explained])
 })

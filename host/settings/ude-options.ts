@@ -1,6 +1,6 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 
-/** Switches of a deploy to a UDE environment; absent means off. */
+/** Options for deploying to a UDE environment; absent means off. */
 interface UdeOptions {
   autoDownloadLogsOnFailure?: boolean
   autoSetupOnFirstRun?: boolean
@@ -13,7 +13,7 @@ const OPTIONS = [
   'suppressExplorerWhileDeploying',
 ] as const
 
-/** Keeps the known switches; the settings file may hold anything under this key. */
+/** Keeps only the known options; the settings file may hold anything under this key. */
 export function sanitizeUdeOptions(value: unknown): UdeOptions {
   const options: UdeOptions = {}
   if (!isRecord(value)) return options

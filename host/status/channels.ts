@@ -20,12 +20,12 @@ export interface CompileSummary {
   durationMs: number
 }
 
-/** How the four background facilities stand; null means not known yet. */
+/** The state of the index, the language server, the compiler and the AOS; null means not known yet. */
 export interface StatusSnapshot {
   aot: {
     root: string
     ready: boolean
-    /** Why there is no index while none is being made. */
+    /** Why indexing failed; absent while it runs or after it succeeded. */
     failure?: string
     indexing: boolean
     elements: number

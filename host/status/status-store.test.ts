@@ -110,7 +110,7 @@ test.each<[string, Feed, string, string[], object]>([
   expect(status.channelEntries(part).map(({ msg }) => msg)).toEqual(messages)
 })
 
-test('an AOS answer names the address', () => {
+test('the log line of an AOS ping includes the URL', () => {
   const { status, pushes } = setUp()
   status.aosConfigured('https://vm')
   status.aosPing(false)
@@ -130,7 +130,7 @@ test('a channel keeps its newest 200 entries; every entry reaches the log file',
   expect(pushes).toEqual([])
 })
 
-test('a structured entry keeps what was given and nothing else', () => {
+test('a structured entry has only the fields that were given', () => {
   const { status, records } = setUp()
   status.logChannelEntry('ude-deploy', {
     level: 'error',

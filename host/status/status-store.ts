@@ -9,12 +9,12 @@ import type {
   StatusSnapshot,
 } from './channels'
 
-/** What the store tells of an index run at its end. */
+/** The result of a finished index run. */
 type IndexOutcome = Pick<IndexStats, 'elements' | 'methods'> &
   Partial<Pick<IndexStats, 'cached' | 'partial' | 'dbPath'>>
 
 interface LogEntryInput {
-  /** "info" unless given. */
+  /** Defaults to "info". */
   level?: string
   msg: string
   opId?: string
@@ -22,17 +22,17 @@ interface LogEntryInput {
 }
 
 /**
- * How the index, the language server, the compiler and the AOS stand, and the latest log lines of each channel.
- * Every feed operation sends the whole snapshot to the pages, once; log operations send nothing.
+ * Holds the state of the index, the language server, the compiler and the AOS, and each channel's recent log.
+ * Every state update pushes the whole snapshot to the pages once; logging pushes nothing.
  */
 export type StatusStore = ReturnType<typeof createStatusStore>
 
-/** Entries that a log channel keeps. */
-const LOG_LINES = 200
-/** Entries that a reader gets who names no number. */
-const LOG_TAIL = 80
+/** The number of entries that a log channel keeps. */
+const MAX_LOG_ENTRIES = 200
+/** The number of entries returned by default. */
+const DEFAULT_TAIL_LENGTH = 80
 
-/** Below this many files a new count has begun, so the rate is measured afresh. */
+/** A file count below this means that a new run has begun, so the rate measurement restarts. */
 const RATE_RESTART_FILES = 500
 
 export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot) => void) {
@@ -57,11 +57,11 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
     const entries = channels.get(channel) ?? []
     channels.set(channel, entries)
     entries.push(entry)
-    if (entries.length > LOG_LINES) entries.shift()
+    if (entries.length > MAX_LOG_ENTRIES) entries.shift()
     log.record({ level, channel, msg, opId: opId || undefined })
   }
 
-  function channelEntries(channel: string, lines = LOG_TAIL): StatusChannelEntry[] {
+  function channelEntries(channel: string, lines = DEFAULT_TAIL_LENGTH): StatusChannelEntry[] {
     const entries = channels.get(channel) ?? []
     return structuredClone(entries.slice(Math.max(0, entries.length - lines)))
   }
@@ -72,7 +72,7 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
     logLine,
     logChannelEntry,
     /** The newest entries, oldest first, as "HH:MM:SS message" in UTC. */
-    logTail: (channel: string, lines = LOG_TAIL): string[] =>
+    logTail: (channel: string, lines = DEFAULT_TAIL_LENGTH): string[] =>
       channelEntries(channel, lines).map(({ ts, msg }) => `${ts.slice(11, 19)} ${msg}`),
     channelEntries,
     knownChannels: () => [...channels.keys()],
@@ -100,7 +100,7 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
         dbPath: dbPath ?? snapshot.aot.dbPath,
       })
     },
-    /** Progress by a plain count of files, where nobody knows the total. */
+    /** Reports progress as a file count, for runs whose total is unknown. */
     aotProgress(files: number) {
       const { elements } = snapshot.aot
       if (rateClock.startedAt === 0 || files < RATE_RESTART_FILES)
@@ -180,12 +180,12 @@ export function tierProgressToStatus(progress: TierProgress): StatusProgress {
   }
 }
 
-/** At most 99: the last step is told by the end of the run. */
+/** Capped at 99, because completion is reported separately. */
 function percentOf(done: number, total: number): number | null {
   return done < total ? Math.min(99, Math.round((done / total) * 100)) : null
 }
 
-// The parser is part of the program; only the switch that tests its absence turns it off.
+// The parser is bundled, so this state occurs only when it is turned off for testing.
 const DEGRADED =
   'language features DEGRADED: the X++ parser is switched off ' +
   '— diagnostics/symbols/hover OFF, definition/references still on. ' +

@@ -1,8 +1,8 @@
 import type { IpcResult } from '@tarn-forge/common/ipc-result'
 
-/** The address of the web client that belongs to the active environment. */
+/** The URL of the active environment's web client. */
 export interface WebClientBase {
-  /** Without "/" at its end. */
+  /** Has no trailing slash. */
   baseUrl: string
   source: 'profile' | 'onebox-default'
 }

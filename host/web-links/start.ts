@@ -4,7 +4,7 @@ import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import { isAllowedWebLink, resolveWebClientBaseUrl } from './web-client-base'
 
-/** Leads from elements to the web client of the active environment, which is read afresh for every link. */
+/** Opens links to the web client of the active environment, which is looked up again for every link. */
 export function startWebLinksService({
   router,
   settings,
@@ -13,9 +13,9 @@ export function startWebLinksService({
 }: Pick<HostContext, 'router' | 'settings' | 'shell' | 'status'>): void {
   router.handle('weblinks:base', () => ({ ok: true, ...currentBase() }))
   router.handle('weblinks:open', async (_from, request) => {
-    const answer = await open(request)
-    if (!answer.ok) status.logLine('aot', `weblinks:open ${answer.reason}`)
-    return answer
+    const result = await open(request)
+    if (!result.ok) status.logLine('aot', `weblinks:open ${result.reason}`)
+    return result
   })
 
   const currentBase = () => resolveWebClientBaseUrl(getActiveProfile(settings))

@@ -1,7 +1,7 @@
 import type { EnvironmentProfile } from '@tarn-forge/environment'
 import type { WebClientBase } from './channels'
 
-/** What the platform's local development machines call their web client. */
+/** The web client's URL on the platform's local development machines. */
 const ONEBOX_DEFAULT_BASE_URL = 'https://usnconeboxax1aos.cloud.onebox.dynamics.com'
 
 export function resolveWebClientBaseUrl(profile: EnvironmentProfile): WebClientBase {
@@ -11,7 +11,7 @@ export function resolveWebClientBaseUrl(profile: EnvironmentProfile): WebClientB
     : { baseUrl: ONEBOX_DEFAULT_BASE_URL, source: 'onebox-default' }
 }
 
-/** Whether the address lies in the web client. Another spelling of the same place doesn't count. */
+/** Whether the URL is under the web client's base URL. The comparison is textual: equivalent spellings don't match. */
 export function isAllowedWebLink(url: string, base: string): boolean {
   const allowed = normalizeBaseUrl(base)
   return allowed !== '' && (url === allowed || url.startsWith(`${allowed}/`))

@@ -15,7 +15,7 @@ import {
   setWorkspaceRoot,
 } from './workspace-settings'
 
-/** The open workspace folder and the Open Recent list. Both live in the settings file alone. */
+/** The open workspace folder and the Open Recent list. Both are stored only in the settings file. */
 export interface WorkspaceService {
   getCurrentWorkspace(): WorkspaceInfo
   /** Newest first. */
@@ -92,7 +92,7 @@ export function startWorkspaceService({
   )
   router.handle('workspace:clearRecent', service.clearAllRecentItems)
 
-  // The folder can also be changed in the settings. A view that went on showing the old one would act on
+  // The folder can also be changed in the settings. A view that kept showing the old one would act on
   // files of the same name in the new one.
   settings.onChanged(() => {
     if (getCurrentWorkspace().root !== announced.root) announce()

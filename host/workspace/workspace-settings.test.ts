@@ -12,7 +12,7 @@ test.each([
   expect(getWorkspace({ workspaceRoot })).toEqual({ root: name && workspaceRoot, name }),
 )
 
-test('an opened folder leads the list once, however it was written', () => {
+test('an opened folder moves to the top of the recent list, without duplicates in another spelling', () => {
   const before = {
     other: 1,
     recentItems: [

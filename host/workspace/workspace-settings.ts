@@ -3,7 +3,7 @@ import type { RecentItem } from '@tarn-forge/common/menus'
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { WorkspaceInfo } from './channels'
 
-// The workspace folder and the Open Recent list, as the settings keep them. Changes answer new settings.
+// The workspace folder and the Open Recent list, as stored in the settings. Changes return a new settings object.
 
 const RECENT_ITEMS_CAP = 10
 
@@ -12,13 +12,13 @@ export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
   return root?.trim() ? { root, name: workspaceNameFromPath(root) } : { root: null, name: null }
 }
 
-/** The last folder's name; a path without one names itself. */
+/** Returns the last path segment, or the whole path if it has none. */
 function workspaceNameFromPath(path: string): string {
   const trimmed = path.trim()
   return trimmed.split(/[\\/]+/).findLast((piece) => piece !== '') ?? trimmed
 }
 
-/** Newest first. Somebody may have edited the list, so entries that make no sense are left out. */
+/** Newest first. The list can be edited by hand, so invalid entries are skipped. */
 export function listRecentItems(settings: SettingsEnvelope): RecentItem[] {
   return listSetting(settings, 'recentItems').flatMap((item) => {
     if (!isRecord(item)) return []
@@ -42,7 +42,7 @@ export function pushRecentItem(
   return { ...settings, recentItems: [{ path, kind }, ...others].slice(0, RECENT_ITEMS_CAP) }
 }
 
-/** Equal for two spellings of one path in Windows. */
+/** Normalizes a path so that different Windows spellings of it compare equal. */
 function recentKey(path: string): string {
   return path
     .trim()

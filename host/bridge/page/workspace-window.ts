@@ -11,7 +11,7 @@ export function syncTitle(host: HostConnection): void {
   let pageTitle = ''
   let writtenTitle: string | null = null
 
-  function apply() {
+  function updateTitle() {
     if (workspaceName !== null) {
       const title = `${pageTitle.startsWith(DIRTY_MARK) ? DIRTY_MARK : ''}${workspaceName} — Tarnforge`
       if (document.title === title) return
@@ -27,7 +27,7 @@ export function syncTitle(host: HostConnection): void {
   function setWorkspace(info: unknown) {
     const name = (info as { name?: unknown } | null | undefined)?.name
     workspaceName = typeof name === 'string' ? name : null
-    apply()
+    updateTitle()
   }
 
   function observe() {
@@ -36,9 +36,9 @@ export function syncTitle(host: HostConnection): void {
     new MutationObserver(() => {
       if (document.title === writtenTitle) return
       pageTitle = document.title
-      apply()
+      updateTitle()
     }).observe(document.head, { subtree: true, childList: true, characterData: true })
-    apply()
+    updateTitle()
   }
 
   host.listen('workspace:changed', setWorkspace)
