@@ -166,8 +166,11 @@ export class XppParser extends Statements {
     if (this.kind !== K.macro_name) return false
     const after = this.typeEnd(this.pos)
     const kind = this.kinds[after]!
+    const following = this.kinds[after + 1]!
+    // In `#Type name` before another declaration, the macro is the type and the ";" is missing.
+    const isUnfinishedField = kind === K.identifier && isWord(following) && isWord(this.kinds[after + 2]!)
     const isType =
-      isWord(kind) && (followsName.has(this.kinds[after + 1]!) || this.kinds[after + 1] === K.paren_open)
+      isUnfinishedField || (isWord(kind) && (followsName.has(following) || following === K.paren_open))
     if (isType || !(isWord(kind) || kind === K.bracket_open || kind === K.macro_name)) return false
     this.macroUse()
     return true
