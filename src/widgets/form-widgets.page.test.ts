@@ -93,7 +93,7 @@ test('a long suggestion list is capped, can be clicked, and takes Escape before 
   await showSuggestionField()
   await loadSuggestions()
   await press('f')
-  expect(await texts('[role=option]')).toHaveLength(100)
+  expect(await texts('[role=option]')).toHaveLength(50)
   await page.click('[role=option]:nth-child(8)')
   await press('ArrowDown', 'Escape')
   expect([await inputValues(), await texts('[role=option]')]).toEqual([['Form7'], []])

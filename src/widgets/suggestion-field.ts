@@ -17,7 +17,7 @@ export interface Suggestions {
 }
 
 /** Only this many matches get a row, which keeps typing fast with any number of suggestions. */
-const MAX_ROWS = 100
+const MAX_ROWS = 50
 const LIST_GAP_PX = 3
 
 /**
