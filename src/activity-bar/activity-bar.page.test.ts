@@ -6,7 +6,7 @@ declare const { createActivityBar }: typeof activityBar
 
 const page = await openPageWith('activity-bar/activity-bar')
 
-test('a click marks its item and tells it; settings stands last; badges below 1 are hidden', async () => {
+test('a click marks and reports its item; Settings is placed last; badges below 1 are hidden', async () => {
   const selected = await page.evaluate(() => {
     const selected: string[] = []
     const bar = createActivityBar(

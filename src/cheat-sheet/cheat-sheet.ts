@@ -8,7 +8,7 @@ interface CheatSheet {
   toggle(): void
 }
 
-/** The list of all shortcuts, with a search box. */
+/** A dialog that lists all keyboard shortcuts and has a search box. */
 export function createCheatSheet(): CheatSheet {
   let close: (() => void) | undefined
 
@@ -46,7 +46,7 @@ export function createCheatSheet(): CheatSheet {
 function buildList(query: string): HTMLElement[] {
   const groups = groupShortcutsByArea(filterShortcuts(shortcutTable, query))
   if (groups.length === 0) {
-    return [h('p', { className: 'cheat-sheet-nothing' }, `No shortcuts match "${query}"`)]
+    return [h('p', { className: 'cheat-sheet-empty' }, `No shortcuts match "${query}"`)]
   }
   return groups.map(({ area, rows }) =>
     h(

@@ -11,7 +11,7 @@ test.each([
   expect(filterShortcuts(shortcutTable, query).map(({ id }) => id)).toEqual(ids)
 })
 
-test('without letters the whole table shows by area', () => {
+test('a query of only separators lists every shortcut, grouped by area', () => {
   const groups = groupShortcutsByArea(filterShortcuts(shortcutTable, ' + '))
   expect(groups.map(({ area, rows }) => `${area} ${rows.length}`)).toEqual([
     'Workbench 21',

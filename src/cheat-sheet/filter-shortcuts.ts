@@ -1,14 +1,14 @@
 import { type ShortcutArea, type ShortcutRow, shortcutAreas } from '../commands/shortcut-table'
 
-/** Blanks, "+" and letter case don't count, so "ctrl k" finds "Ctrl+K". */
+/** Ignores spaces, "+" and case, so "ctrl k" finds "Ctrl+K". */
 export function filterShortcuts(rows: readonly ShortcutRow[], query: string): ShortcutRow[] {
-  const sought = normalizeShortcutText(query)
+  const normalizedQuery = normalizeShortcutText(query)
   return rows.filter(({ command, keys, area, id }) =>
-    [command, keys, area, id].some((text) => normalizeShortcutText(text).includes(sought)),
+    [command, keys, area, id].some((text) => normalizeShortcutText(text).includes(normalizedQuery)),
   )
 }
 
-/** In the order of the areas; empty ones are left out. */
+/** Returns the groups in the order of `shortcutAreas`, omitting empty ones. */
 export function groupShortcutsByArea(
   rows: readonly ShortcutRow[],
 ): { area: ShortcutArea; rows: ShortcutRow[] }[] {

@@ -109,7 +109,7 @@ export function registerBuiltinCommands(
   }
 }
 
-/** By the first word of a command's id. */
+/** The category of a command, by the prefix of its id. */
 const CATEGORIES: Record<string, string> = {
   file: 'File',
   edit: 'Edit',
@@ -125,9 +125,9 @@ function command(
   id: string,
   title: string,
   run: () => void,
-  more?: Pick<CommandSpec, 'keybinding' | 'enabled'>,
+  options?: Pick<CommandSpec, 'keybinding' | 'enabled'>,
 ): CommandSpec {
-  return { id, title, category: CATEGORIES[id.split('.')[0]!], run, ...more }
+  return { id, title, category: CATEGORIES[id.split('.')[0]!], run, ...options }
 }
 
 const newObject = (kind: string) => dispatch('xpp:new-object', { kind })

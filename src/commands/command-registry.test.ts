@@ -8,34 +8,34 @@ test.each([
   [{ ...save, title: '' }, 'command registry: spec "file.save" needs a non-empty title'],
   [{ id: 'x', title: 'X' } as CommandSpec, 'command registry: spec "x" needs a run() function'],
   [save, 'command registry: duplicate command id "file.save"'],
-])('%o is refused', (spec, reason) => {
+])('%o is rejected', (spec, reason) => {
   const registry = createCommandRegistry()
   registry.register(save)
   expect(() => registry.register(spec)).toThrow(reason)
   expect(registry.list()).toEqual([save])
 })
 
-test('listeners hear of every change once', () => {
+test('listeners are notified once per change', () => {
   const registry = createCommandRegistry()
-  const heard = vi.fn()
-  registry.onDidChange(heard)
+  const listener = vi.fn()
+  registry.onDidChange(listener)
   const unregister = registry.register(save)
   unregister()
   unregister()
-  expect(heard).toHaveBeenCalledTimes(2)
+  expect(listener).toHaveBeenCalledTimes(2)
 })
 
 test.each([
   ['unknown', undefined, false],
   ['enabled', {}, true],
   ['disabled', { enabled: false }, false],
-  ['enabled for now', { enabled: () => true }, true],
-  ['unable to tell', { enabled: () => broken() }, false],
+  ['enabled by a predicate', { enabled: () => true }, true],
+  ['guarded by a predicate that throws', { enabled: () => broken() }, false],
   ['failing', { run: () => broken() }, false],
-])('running a command that is %s', (_what, more, ran) => {
+])('running a command that is %s', (_description, overrides, ran) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const registry = createCommandRegistry()
-  if (more) registry.register({ ...save, ...more })
+  if (overrides) registry.register({ ...save, ...overrides })
   expect(registry.run('file.save')).toBe(ran)
 })
 

@@ -1,27 +1,27 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 
-/** What the command palette lists and runs. */
+/** A command that the palette lists and runs. */
 export interface CommandSpec {
   /** An area and a name, such as "file.saveAll". */
   id: string
   title: string
   category?: string
-  /** Shown only; whoever owns the key handles it. */
+  /** Display text only: the registry doesn't bind keys. */
   keybinding?: string
-  /** Default true. A function is asked anew each time. */
+  /** Default true. A function is evaluated on every check. */
   enabled?: boolean | (() => boolean)
   run(): void
 }
 
 export interface CommandRegistry {
-  /** Refuses an id that is taken. The answer unregisters. */
+  /** Throws if the id is already registered. Returns a function that unregisters the command. */
   register(spec: CommandSpec): () => void
   get(id: string): CommandSpec | undefined
-  /** In the order of their registration. */
+  /** Returns the commands in registration order. */
   list(): CommandSpec[]
-  /** False for an id that names no command. */
+  /** Returns false for an unknown id. */
   isEnabled(command: string | CommandSpec): boolean
-  /** False when the command is disabled, unknown or failed; a failure is on the console. */
+  /** Returns false if the command is unknown, disabled or throws. An exception is logged to the console. */
   run(id: string): boolean
   onDidChange(listener: () => void): () => void
 }
@@ -51,7 +51,7 @@ export function createCommandRegistry(): CommandRegistry {
       try {
         return enabled()
       } catch {
-        return false // what can't tell its state had better not run
+        return false // a command whose state is unknown is treated as disabled
       }
     },
     run(id) {
@@ -71,8 +71,8 @@ export function createCommandRegistry(): CommandRegistry {
 }
 
 function validateCommandSpec({ id, title, run }: CommandSpec): void {
-  const isText = (value: unknown) => typeof value === 'string' && value.trim() !== ''
-  if (!isText(id)) throw new Error('command registry: spec.id must be a non-empty string')
-  if (!isText(title)) throw new Error(`command registry: spec "${id}" needs a non-empty title`)
+  const isNonEmptyString = (value: unknown) => typeof value === 'string' && value.trim() !== ''
+  if (!isNonEmptyString(id)) throw new Error('command registry: spec.id must be a non-empty string')
+  if (!isNonEmptyString(title)) throw new Error(`command registry: spec "${id}" needs a non-empty title`)
   if (typeof run !== 'function') throw new Error(`command registry: spec "${id}" needs a run() function`)
 }

@@ -2,50 +2,52 @@ import { matchesChord } from '@tarn-forge/common/chord'
 import { listen } from '../dom/listen'
 
 /**
- * The shortcuts of two keys. Each begins with Ctrl+K. The code editor has such shortcuts too: it gets the first
- * key when no shortcut of the page goes on with the second one.
+ * Two-key shortcuts that begin with Ctrl+K. The code editor has its own Ctrl+K chords, so the intercepted Ctrl+K
+ * is replayed to it when the second key matches none of the page's chords.
  */
 export interface KeyChords {
-  /** `keys` such as "Ctrl+K Ctrl+S"; the second key must follow within this time. */
-  on(keys: string, run: () => void, withinMs?: number): void
+  /** Registers a chord such as "Ctrl+K Ctrl+S". The second key must follow within `timeoutMs`. */
+  on(keys: string, run: () => void, timeoutMs?: number): void
 }
 
 interface Chord {
   secondKey: string
-  withinMs: number
+  timeoutMs: number
   run: () => void
 }
 
 const FIRST_KEY = 'Ctrl+K'
-const USUAL_PAUSE_MS = 800
+const DEFAULT_TIMEOUT_MS = 800
 
 export function createKeyChords(): KeyChords {
   const chords: Chord[] = []
-  /** Ctrl+K, until the next key. */
-  let first: KeyboardEvent | undefined
-  /** Ctrl+K while a key is under way that goes on with nothing of ours. */
-  let unused: KeyboardEvent | undefined
-  let isGivenBack = false
-  /** The key pressed last belongs to a shortcut, and so does all that comes from holding it down. */
-  let isOurs = false
+  /** The Ctrl+K event that is waiting for a second key. */
+  let pending: KeyboardEvent | undefined
+  /** The Ctrl+K event to replay, set while a second key that matched no chord is being dispatched. */
+  let toReplay: KeyboardEvent | undefined
+  let isReplaying = false
+  /** Whether the last key press belongs to a chord. Its auto-repeat events are then swallowed too. */
+  let isChordKey = false
 
   listen(
     window,
     'keydown',
     (event) => {
-      if (isGivenBack) return
-      unused = undefined
-      // The first key's Ctrl may be pressed anew for the second one.
+      if (isReplaying) return
+      toReplay = undefined
+      // Releasing Ctrl and pressing it again between the two keys doesn't cancel the chord.
       if (event.key === 'Control' || event.key === 'Meta') return
       let chord: Chord | undefined
       if (!event.repeat) {
-        const pause = first ? event.timeStamp - first.timeStamp : Number.POSITIVE_INFINITY
-        chord = chords.find(({ secondKey, withinMs }) => pause <= withinMs && matchesChord(event, secondKey))
-        isOurs = chord !== undefined || matchesChord(event, FIRST_KEY)
-        unused = isOurs || pause > USUAL_PAUSE_MS ? undefined : first
-        first = isOurs && !chord ? event : undefined
+        const elapsed = pending ? event.timeStamp - pending.timeStamp : Number.POSITIVE_INFINITY
+        chord = chords.find(
+          ({ secondKey, timeoutMs }) => elapsed <= timeoutMs && matchesChord(event, secondKey),
+        )
+        isChordKey = chord !== undefined || matchesChord(event, FIRST_KEY)
+        toReplay = isChordKey || elapsed > DEFAULT_TIMEOUT_MS ? undefined : pending
+        pending = isChordKey && !chord ? event : undefined
       }
-      if (!isOurs) return
+      if (!isChordKey) return
       event.preventDefault()
       event.stopPropagation()
       chord?.run()
@@ -53,27 +55,28 @@ export function createKeyChords(): KeyChords {
     true,
   )
 
-  // Below the window, where only those keys arrive that no other shortcut of the page has taken.
+  // Listening on the document skips the keys that the page's other shortcuts consume on the window.
   listen(
     document,
     'keydown',
     ({ target, ctrlKey, metaKey }) => {
-      const press = unused
-      unused = undefined
-      // A key without Ctrl is text that the user types on.
-      if (!press || !(ctrlKey || metaKey)) return
-      isGivenBack = true
-      target?.dispatchEvent(new KeyboardEvent('keydown', press))
-      isGivenBack = false
+      const firstKeyEvent = toReplay
+      toReplay = undefined
+      // A second key without Ctrl is ordinary typing.
+      if (!firstKeyEvent || !(ctrlKey || metaKey)) return
+      isReplaying = true
+      target?.dispatchEvent(new KeyboardEvent('keydown', firstKeyEvent))
+      isReplaying = false
     },
     true,
   )
 
   return {
-    on(keys, run, withinMs = USUAL_PAUSE_MS) {
+    on(keys, run, timeoutMs = DEFAULT_TIMEOUT_MS) {
       const [firstKey, secondKey] = keys.split(' ')
-      if (firstKey !== FIRST_KEY || !secondKey) throw new Error(`"${keys}" is no shortcut of two keys`)
-      chords.push({ secondKey, withinMs, run })
+      if (firstKey !== FIRST_KEY || !secondKey)
+        throw new Error(`"${keys}" is not a two-key chord that begins with ${FIRST_KEY}`)
+      chords.push({ secondKey, timeoutMs, run })
     },
   }
 }

@@ -12,14 +12,14 @@ function collect(entries: MenuSpecEntry[]) {
   }
 }
 
-/** The menus' row of this channel or role: the palette and the cheat sheet take its label and its key from there. */
+/** Returns the menu row with this channel or role; throws if there is none. */
 export function menuRow(channel: string): MenuSpecRow {
   const row = rows.get(channel)
   if (!row) throw new Error(`no menu has a row for "${channel}"`)
   return row
 }
 
-/** The row's key as it is shown. */
+/** Returns the shortcut that is displayed beside the row. */
 export function menuKey(channel: string): string | undefined {
   const { accelerator, keyHint = accelerator } = menuRow(channel)
   return keyHint

@@ -4,17 +4,17 @@ export type ShortcutArea = (typeof shortcutAreas)[number]
 
 export interface ShortcutRow {
   id: string
-  /** The parts of a two-key shortcut stand one blank apart: "Ctrl+K Ctrl+S". */
+  /** The two keys of a chord are separated by a space: "Ctrl+K Ctrl+S". */
   keys: string
   command: string
   area: ShortcutArea
-  /** When the key works, or why it doesn't. */
+  /** The condition under which the shortcut works, or the reason why it is disabled. */
   when?: string
 }
 
 export const shortcutAreas = ['Workbench', 'Editor', 'Tabs', 'View', 'Debug', 'Chat', 'Git'] as const
 
-/** The keys that belong to no menu row; the page's key handlers read theirs from here. */
+/** Shortcuts that have no menu row. The key handlers and the cheat sheet both read them from here. */
 export const pageKeys = {
   quickOpen: 'Ctrl+P',
   commandPalette: 'Ctrl+Shift+P',
@@ -34,7 +34,7 @@ const row = (area: ShortcutArea, id: string, keys: string, command: string, when
   when,
 })
 
-/** A row of the menus, with the key that it has there. */
+/** A shortcut row whose keys come from the menu row of `channel`. */
 const menu = (area: ShortcutArea, id: string, channel: string, command: string, when?: string) =>
   row(area, id, menuKey(channel)!, command, when)
 

@@ -6,22 +6,27 @@ import type * as zenMode from './zen-mode'
 declare const { createKeyChords }: typeof keyChords
 declare const { installZenModeKeys, isZenMode }: typeof zenMode
 declare global {
-  var heard: string[]
+  var received: string[]
+  /** The time stamp of every key event, so that chord timeouts don't depend on the machine's speed. */
+  var keyTime: number
 }
 
 const page = await openPageWith('commands/key-chords', 'commands/zen-mode')
 await page.evaluate(() => {
+  window.keyTime = 0
+  const stamp = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: keyTime })
+  window.addEventListener('keydown', stamp, true)
   const chords = createKeyChords()
   installZenModeKeys(chords)
-  chords.on('Ctrl+K Ctrl+S', () => heard.push('chord'))
+  chords.on('Ctrl+K Ctrl+S', () => received.push('chord'))
   window.addEventListener('keydown', (event) => event.key === 'p' && event.stopPropagation(), true)
-  window.addEventListener('keydown', ({ key }) => heard.push(key))
+  window.addEventListener('keydown', ({ key }) => received.push(key))
 })
-beforeEach(() => page.evaluate(() => void (window.heard = [])))
+beforeEach(() => page.evaluate(() => void (window.received = [])))
 
 async function press(keys: string) {
   for (const key of keys.split(' ')) {
-    if (key.startsWith('pause')) await new Promise((resolve) => setTimeout(resolve, 850))
+    if (key.startsWith('pause')) await page.evaluate(() => void (keyTime += 850))
     else if (key.startsWith('hold:')) {
       await page.keyboard.down('Control')
       for (let time = 0; time < 4; time++) await page.keyboard.down(key.slice(5) as 's')
@@ -41,19 +46,19 @@ test.each([
   ['Ctrl+k pause z', false, ['Control', 'z']],
   ['Ctrl+k Shift z', false, ['Control', 'Shift', 'z']],
   ['Ctrl+k Ctrl+s', false, ['Control', 'Control', 'chord']],
-  // Held down, a shortcut's key comes again and again.
+  // Auto-repeat of a held chord key is swallowed.
   ['Ctrl+k hold:s', false, ['Control', 'Control', 'chord']],
-  // Nothing of ours: the code editor gets both keys.
+  // No chord of the page matches, so the code editor gets both keys.
   ['Ctrl+k Ctrl+c', false, ['Control', 'Control', 'k', 'c']],
   ['Ctrl+k pause Ctrl+c', false, ['Control', 'Control', 'c']],
-  // Another shortcut of the page takes the second key.
+  // Another shortcut of the page consumes the second key.
   ['Ctrl+k Ctrl+p Ctrl+c', false, ['Control', 'Control', 'Control', 'c']],
-])('after %s zen mode is %s', async (keys, isOn, heardBelow) => {
+])('after %s zen mode is %s', async (keys, isOn, expectedKeys) => {
   await press(keys)
-  expect(await page.evaluate(() => [isZenMode(), heard])).toEqual([isOn, heardBelow])
+  expect(await page.evaluate(() => [isZenMode(), received])).toEqual([isOn, expectedKeys])
 })
 
-test('an Escape that closes something else leaves it on', async () => {
+test('an Escape that closes something else leaves zen mode on', async () => {
   await press('Ctrl+k z')
   await page.evaluate(() => {
     window.addEventListener('keydown', (event) => event.preventDefault(), { capture: true, once: true })

@@ -6,7 +6,7 @@ import { pageKeys } from './shortcut-table'
 
 export const isZenMode = (): boolean => appElement()?.classList.contains('zen-mode') ?? false
 
-/** Leaves nothing but the editors and the right side bar. */
+/** Zen mode hides everything except the editors and the right side bar. */
 export function toggleZenMode(): void {
   const app = appElement()
   if (app) dispatch('xpp:zen-mode', { active: app.classList.toggle('zen-mode') })
@@ -14,7 +14,7 @@ export function toggleZenMode(): void {
 
 export function installZenModeKeys(keyChords: KeyChords): void {
   keyChords.on(pageKeys.zenMode, toggleZenMode)
-  // Last of all: dialogs, lists and the code editor's own pop-ups keep the Escape that closes them.
+  // Listen in the bubble phase, so that dialogs, lists and the editor's pop-ups can consume Escape first.
   listen(window, 'keydown', (event) => {
     if (event.key !== 'Escape' || event.defaultPrevented || !isZenMode()) return
     event.preventDefault()

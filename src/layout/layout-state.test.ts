@@ -5,12 +5,14 @@ const sizes = { sidebar: 300, panel: 200, right: 250 }
 
 test.each([
   ['nothing', null],
-  ['broken text', '{"version":2'],
+  ['invalid JSON', '{"version":2'],
   ['another version', JSON.stringify({ version: 1, sizes })],
   ['no sizes', JSON.stringify({ version: 2, panelHidden: false })],
-])('%s stored gives the defaults', (_, text) => expect(parseLayout(text)).toEqual(defaultLayout()))
+])('the defaults apply when storage holds %s', (_, text) =>
+  expect(parseLayout(text)).toEqual(defaultLayout()),
+)
 
-test('what is missing or of another type takes its default', () => {
+test('missing or mistyped fields take their defaults', () => {
   const text = JSON.stringify({
     version: 2,
     sizes: { panel: 333, right: 'wide' },

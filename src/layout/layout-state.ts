@@ -16,10 +16,11 @@ export type DockSize = 'sidebar' | 'panel' | 'right'
 
 const defaultSizes: Record<DockSize, number> = { sidebar: 280, panel: 220, right: 260 }
 
-const bounds: Record<DockSize, { least: number; of: 'width' | 'height'; share: number }> = {
-  sidebar: { least: 160, of: 'width', share: 0.6 },
-  panel: { least: 100, of: 'height', share: 0.7 },
-  right: { least: 200, of: 'width', share: 0.4 },
+/** The maximum is a fraction of the workbench's width or height. */
+const bounds: Record<DockSize, { min: number; dimension: 'width' | 'height'; maxFraction: number }> = {
+  sidebar: { min: 160, dimension: 'width', maxFraction: 0.6 },
+  panel: { min: 100, dimension: 'height', maxFraction: 0.7 },
+  right: { min: 200, dimension: 'width', maxFraction: 0.4 },
 }
 
 export function defaultLayout(): LayoutState {
@@ -38,12 +39,12 @@ export function clampSize(
   size: number,
   workbench: { width: number; height: number },
 ): number {
-  const { least, of, share } = bounds[dock]
-  const most = Math.max(least, Math.round(workbench[of] * share))
-  return Math.min(Math.max(size, least), most)
+  const { min, dimension, maxFraction } = bounds[dock]
+  const max = Math.max(min, Math.round(workbench[dimension] * maxFraction))
+  return Math.min(Math.max(size, min), max)
 }
 
-/** Reads the stored text; whatever isn't a layout of this version gives the defaults. */
+/** Parses the stored JSON. Returns the defaults for anything that isn't a layout of this version. */
 export function parseLayout(text: string | null): LayoutState {
   const stored = parseJson(text)
   if (!isRecord(stored) || stored.version !== 2 || !isRecord(stored.sizes)) return defaultLayout()

@@ -10,7 +10,7 @@ declare global {
 
 const page = await openPageWith('layout/workbench-layout')
 
-/** Starts over with an empty page and the given stored layout. */
+/** Reloads the page with the given layout in storage. */
 async function start(stored?: object) {
   await page.evaluate(async (text) => {
     if (text) localStorage.setItem('tarn-forge.layout.v2', text)
@@ -37,12 +37,12 @@ const widthOf = (id: string) => page.$eval(`#${id}`, (element) => (element as HT
 
 beforeEach(() => start())
 
-test('a fresh window shows the side bar alone', async () => {
+test('a fresh window shows only the side bar', async () => {
   expect(await Promise.all(['activity-bar', 'dock-left', 'dock-right'].map(widthOf))).toEqual([48, 280, 0])
   expect(await panel()).toBe('none OUTPUT')
 })
 
-test('the chat toggle brings its tab up first and hides the panel then', async () => {
+test('the chat toggle first shows its tab, then hides the panel', async () => {
   await page.evaluate(() => layout.showPanelTab('problems'))
   await page.evaluate(() => push('layout.onToggleChat'))
   expect(await panel()).toBe('flex CHAT')
@@ -50,7 +50,7 @@ test('the chat toggle brings its tab up first and hides the panel then', async (
   expect(await panel()).toBe('none CHAT')
 })
 
-test('the panel follows the output element, again and again', async () => {
+test('hiding and showing the output element hides and shows the panel', async () => {
   for (const hidden of [false, true, false]) {
     await page.evaluate((hidden) => void (drawer.hidden = hidden), hidden)
     expect(await panel()).toBe(hidden ? 'none OUTPUT' : 'flex OUTPUT')
@@ -84,7 +84,7 @@ test('a raised panel takes half of the editor column, and that size is not store
   expect([panelHeight, stored]).toEqual([Math.round(columnHeight / 2), 220])
 })
 
-test('Reset Layout ends the maximised panel', async () => {
+test('Reset Layout restores a maximized panel', async () => {
   await page.evaluate(() => layout.showPanelTab('chat'))
   await page.click('[title="Maximize Panel Size"]')
   expect(await widthOf('dock-center')).toBe(0)
@@ -92,7 +92,7 @@ test('Reset Layout ends the maximised panel', async () => {
   expect([await widthOf('dock-center'), await panel()]).toEqual([1280 - 48 - 280 - 1, 'flex OUTPUT'])
 })
 
-test('a page without its skeleton is refused by name', async () => {
+test('a missing skeleton element is named in the error', async () => {
   const failure = page.evaluate(() => {
     document.getElementById('dock-left')!.remove()
     createWorkbenchLayout()

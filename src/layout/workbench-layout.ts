@@ -8,13 +8,13 @@ import { bindSash } from '../widgets/sash'
 import { clampSize, type DockSize, defaultLayout, type LayoutState, parseLayout } from './layout-state'
 import type { View } from './view'
 
-/** Where the views of the page live: side bar, bottom panel and right side bar. Registrations last as long as the page. */
+/** Manages the docks: side bar, bottom panel and right side bar. Registrations are permanent. */
 export interface WorkbenchLayout {
   readonly center: HTMLElement
   readonly activityBarHost: HTMLElement
   /**
-   * "sidebar" gives the side bar its content. Any other id is the panel's OUTPUT tab, which follows its
-   * element: taking away the element's `hidden` brings the panel up on OUTPUT, setting it hides the panel.
+   * The id "sidebar" adds the element to the side bar. Any other id registers it as the OUTPUT tab, which
+   * observes the element's `hidden` attribute: clearing it shows the tab, and setting it hides the panel.
    */
   registerPanel(id: string, title: string, element: HTMLElement): void
   /** The standard tabs keep their order whichever registers first; other tabs follow them. */
@@ -22,7 +22,7 @@ export interface WorkbenchLayout {
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
   togglePanelTab(id: string): void
-  /** The small number beside a panel tab's title; 0 shows none. */
+  /** Shows a count beside the tab's title; 0 hides it. */
   setPanelTabCount(id: string, count: number): void
   toggleSidebar(): void
   togglePanel(): void
@@ -31,7 +31,7 @@ export interface WorkbenchLayout {
   registerRightView(id: string, title: string, element: HTMLElement): void
   toggleRightSidebar(): void
   isRightVisible(): boolean
-  /** Of the side bar with "sidebar", else of OUTPUT. */
+  /** Whether the side bar (id "sidebar") or the OUTPUT tab (any other id) is visible. */
   isVisible(id: string): boolean
   resetLayout(): void
   onDidShowSidebar(listener: () => void): () => void
@@ -48,7 +48,7 @@ const OUTPUT = 'output'
 const PANEL_TAB_ORDER = [OUTPUT, 'problems', 'terminal', 'chat', 'deploys']
 const RIGHT_VIEW_ORDER = ['bookmarks', 'outline']
 
-/** Fails when the page lacks an element of its skeleton. */
+/** Throws if an element of the page skeleton (`index.html`) is missing. */
 export function createWorkbenchLayout(): WorkbenchLayout {
   const workbench = skeletonElement('workbench')
   const activityBar = skeletonElement('activity-bar')
@@ -121,7 +121,9 @@ export function createWorkbenchLayout(): WorkbenchLayout {
         return
       }
       layout.registerPanelTab(OUTPUT, 'OUTPUT', { element })
-      new MutationObserver(() => followOutput(element)).observe(element, { attributeFilter: ['hidden'] })
+      new MutationObserver(() => syncPanelWithOutput(element)).observe(element, {
+        attributeFilter: ['hidden'],
+      })
     },
 
     registerPanelTab(id, title, view) {
@@ -249,12 +251,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     dockRight.style.width = `${sizes.right}px`
 
     const shown = isPanelShown()
-    const fills = shown && maximized
-    editorTabs.hidden = center.hidden = fills
-    sashBottom.hidden = !shown || fills
+    const isMaximized = shown && maximized
+    editorTabs.hidden = center.hidden = isMaximized
+    sashBottom.hidden = !shown || isMaximized
     dockBottom.hidden = !shown
-    dockBottom.classList.toggle('maximized', fills)
-    dockBottom.style.height = fills ? '' : `${displayedSize('panel')}px`
+    dockBottom.classList.toggle('maximized', isMaximized)
+    dockBottom.style.height = isMaximized ? '' : `${displayedSize('panel')}px`
 
     const activeId = activeTabId()
     for (const [id, { button, body, view }] of tabs) {
@@ -263,16 +265,16 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       button.ariaPressed = String(active)
       body.classList.toggle('active', active)
       body.hidden = !active
-      // Hidden whenever it isn't on screen, so that showing it always is a change that `followOutput` sees.
+      // Keep OUTPUT's element hidden while it is off screen, so that unhiding it always triggers the observer.
       if (id === OUTPUT) view.element.hidden = !(active && shown)
     }
-    maximizeButton.textContent = fills ? '⌄' : '⌃'
-    maximizeButton.title = fills ? 'Restore Panel Size' : 'Maximize Panel Size'
+    maximizeButton.textContent = isMaximized ? '⌄' : '⌃'
+    maximizeButton.title = isMaximized ? 'Restore Panel Size' : 'Maximize Panel Size'
     // Deferred, so that a tab that is active only while start-up registers the others doesn't load its view.
     queueMicrotask(notifyVisibleTab)
   }
 
-  function followOutput(element: HTMLElement) {
+  function syncPanelWithOutput(element: HTMLElement) {
     const isOnScreen = visibleTabId() === OUTPUT
     if (element.hidden && isOnScreen) update({ panelHidden: true })
     if (!element.hidden && !isOnScreen) layout.showPanelTab(OUTPUT)
@@ -280,11 +282,11 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
   function bindDockSash(sash: HTMLElement, axis: 'x' | 'y', sign: 1 | -1, dock: DockSize) {
     bindSash(sash, axis, () => {
-      const before = displayedSize(dock)
+      const startSize = displayedSize(dock)
       return {
-        move(travel) {
+        move(delta) {
           if (dock === 'panel') raised = false
-          state.sizes[dock] = clamped(dock, before + sign * travel)
+          state.sizes[dock] = clamped(dock, startSize + sign * delta)
           apply()
         },
         end: save,
@@ -300,7 +302,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     try {
       localStorage.setItem(STORAGE_KEY, JSON.stringify(state))
     } catch {
-      // Storage is full or switched off: the layout then lasts as long as the page.
+      // Storage is full or disabled, so the layout isn't remembered after a reload.
     }
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 
-test('a file, a symbol, the next problem, a bookmark and the shortcuts, all without a mouse', async () => {
+test('files, symbols, problems, bookmarks and the cheat sheet are reachable by keyboard', async () => {
   const { page } = await startApplication()
   const press = async (...chords: string[]) => {
     for (const chord of chords) {
@@ -10,35 +10,36 @@ test('a file, a symbol, the next problem, a bookmark and the shortcuts, all with
       for (const key of keys.toReversed()) await page.keyboard.up(key)
     }
   }
-  const shows = (selector: string, text: string) => page.waitForSelector(`${selector} ::-p-text(${text})`)
-  await shows('#statusbar', 'LSP: connected (db)')
+  const waitForText = (selector: string, text: string) =>
+    page.waitForSelector(`${selector} ::-p-text(${text})`)
+  await waitForText('#statusbar', 'LSP: connected (db)')
 
   await press('Ctrl+p')
   await page.keyboard.type('SelfTestCdataClass')
   await press('Enter')
-  await shows('#editor-breadcrumbs', 'SelfTestCdataClass')
-  await shows('#status-problems', '× 1')
+  await waitForText('#editor-breadcrumbs', 'SelfTestCdataClass')
+  await waitForText('#status-problems', '× 1')
 
   await press('Ctrl+Shift+o')
-  await shows('.quick-input-list', 'find')
+  await waitForText('.quick-input-list', 'find')
   await page.keyboard.type('find')
   await press('Enter')
-  await shows('#editor-breadcrumbs', 'find')
+  await waitForText('#editor-breadcrumbs', 'find')
 
   await press('F8')
-  await shows('#status-position', 'Ln 13')
+  await waitForText('#status-position', 'Ln 13')
   await press('Escape', 'Ctrl+k', 'Ctrl+k')
   expect(await page.$eval('.bookmark-line', ({ textContent }) => textContent)).toBe('Ln 13')
 
   await press('Ctrl+k', 'Ctrl+s')
   await page.keyboard.type('bookmark')
-  await shows('#cheat-sheet', 'Ctrl+0…9')
+  await waitForText('#cheat-sheet', 'Ctrl+0…9')
   await press('Escape', 'F1')
   await page.keyboard.type('next problem')
-  await shows('.quick-input-list', 'F8')
+  await waitForText('.quick-input-list', 'F8')
   await press('Escape')
 
-  // A view that is hidden while it has the focus leaves it to the editor.
+  // Hiding the focused view moves the focus to the editor.
   await press('Ctrl+Shift+f')
   await page.waitForFunction(() => document.activeElement!.id === 'search-view-input')
   await press('Ctrl+b')

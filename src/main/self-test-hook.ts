@@ -4,7 +4,7 @@ import type { CodeEditor, TextModel } from '../editor/editor-types'
 import type { TabStrip } from '../editor/tab-strip'
 import type { Workbench } from '../workbench/workbench'
 
-/** The parts of the page that the application's self-test drives directly, under the names its scripts use. */
+/** The page objects that the self-test's scripts drive directly. */
 interface SelfTestHook {
   editorApi: typeof Monaco
   /** The first group's editor and its tabs. */

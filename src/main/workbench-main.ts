@@ -40,7 +40,7 @@ for (const start of features) {
   try {
     start(workbench)
   } catch (error) {
-    // One broken feature must not take the rest of the window with it.
+    // A feature that fails to start must not prevent the others from starting.
     reportUnexpected(error)
   }
 }

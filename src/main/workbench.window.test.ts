@@ -10,7 +10,7 @@ const relay = (channel: string, ...args: string[]) =>
 const FIND_BOX = '.find-widget.visible .find-part textarea'
 const lines = () =>
   page.$$eval('.editor-group.active .view-line', (all) =>
-    // The editor writes blanks that don't break.
+    // The editor renders spaces as non-breaking spaces.
     all.map(({ textContent }) => textContent!.replaceAll('\u00a0', ' ')),
   )
 
@@ -23,11 +23,11 @@ test('a first start shows the sample, and Ctrl+\\ shows it in a second group', a
   expect(await lines()).toContain('public class SalesOrderService')
 })
 
-test('the Edit menu acts on the language at the cursor, and in the field that has the focus', async () => {
+test('the Edit menu uses the language at the cursor and pastes into the focused field', async () => {
   const element = join(defaultAotRoot(), 'ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await relay('menu:workspace-open-file', element)
   await page.waitForSelector('[data-uri$="SelfTestCdataClass.xml"].active')
-  // The code is known as X++ once it has its colours.
+  // The embedded code is treated as X++ only after it has been tokenized.
   await page.waitForFunction(() =>
     [...document.querySelectorAll('.view-line span span')].some(({ textContent }) => textContent === 'int'),
   )

@@ -2,8 +2,8 @@ import { isRecord } from '@tarn-forge/common/is-record'
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
-import { createPacedRead } from './paced-read'
 import { createStatusSegment, showStatus } from './status-segment'
+import { createThrottledRead } from './throttled-read'
 
 interface RemoteSummary {
   ahead: unknown
@@ -13,19 +13,19 @@ interface RemoteSummary {
 
 const GIT_MIN_INTERVAL_MS = 15_000
 
-/** The current branch and how it stands to its upstream; hidden while there is no branch. */
+/** Shows the current branch with its ahead and behind counts. Hidden when there is no branch. */
 export function createBranchSegment() {
   let branch: string | null = null
   let remote: RemoteSummary | null = null
   const element = createStatusSegment('status-branch', '', () => dispatch('xpp:git-sync'))
 
-  const readBranch = createPacedRead(async () => {
-    // A failure means that there is no git to ask.
+  const readBranch = createThrottledRead(async () => {
+    // A failed request means that git is unavailable.
     branch = await bridge.git.branch().then(branchNameOf, () => null)
     show()
   }, GIT_MIN_INTERVAL_MS)
-  const readRemote = createPacedRead(async () => {
-    // After a failure the last counts are the best ones known.
+  const readRemote = createThrottledRead(async () => {
+    // Keep the last known counts if the request fails.
     remote = await bridge.gitRemote.state().then(remoteSummaryOf, () => remote)
     show()
   }, GIT_MIN_INTERVAL_MS)
@@ -37,7 +37,7 @@ export function createBranchSegment() {
 
   return {
     element,
-    /** For every status push. Those of a running index come many times a second and say nothing of git. */
+    /** Call this on every status push. Pushes are frequent during indexing, so reads are throttled then. */
     refresh({ aot }: StatusSnapshot) {
       readBranch({ force: !aot.indexing && !aot.progress })
       readRemote({ force: false })
@@ -54,8 +54,10 @@ export function createBranchSegment() {
   }
 }
 
-function branchNameOf(answer: unknown): string | null {
-  return isRecord(answer) && answer.isRepo && typeof answer.current === 'string' ? answer.current : null
+function branchNameOf(response: unknown): string | null {
+  return isRecord(response) && response.isRepo && typeof response.current === 'string'
+    ? response.current
+    : null
 }
 
 function remoteSummaryOf(state: unknown): RemoteSummary | null {

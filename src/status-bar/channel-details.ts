@@ -4,27 +4,27 @@ import { STATUS_CHANNEL_TITLES, type StatusChannel } from './status-texts'
 
 const LOG_TAIL_LINES = 80
 
-/** The drop-down with the last log lines of a channel, as they were when it opened. */
+/** The drop-down that shows a channel's last log lines. It isn't updated while it is open. */
 export function createChannelDetails() {
   const element = h('section', { id: 'status-details', className: 'raised', hidden: true, tabIndex: 0 })
-  let chosen: StatusChannel | null = null
+  let openChannel: StatusChannel | null = null
 
   return {
     element,
 
-    /** Closes the drop-down of this channel, or opens it in place of another channel's. */
+    /** Closes the drop-down if it shows this channel; otherwise opens it for this channel. */
     async toggle(channel: StatusChannel) {
-      if (channel === chosen) {
-        chosen = null
+      if (channel === openChannel) {
+        openChannel = null
         element.hidden = true
         return
       }
-      const before = chosen
-      chosen = channel
+      const previous = openChannel
+      openChannel = channel
       const lines = await bridge.status.logTail(channel, LOG_TAIL_LINES).catch(() => null)
-      if (chosen !== channel) return
+      if (openChannel !== channel) return
       if (lines) show(channel, lines)
-      else chosen = before
+      else openChannel = previous
     },
   }
 

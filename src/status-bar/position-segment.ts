@@ -2,11 +2,11 @@ import type { CodeEditor } from '../editor/editor-types'
 import { createSubscriptions } from '../editor/subscriptions'
 import { createStatusSegment } from './status-segment'
 
-/** Line, column and selection of one editor; hidden until there is one. */
+/** Shows the cursor position and selection length of the tracked editor. Hidden until one is tracked. */
 export function createPositionSegment() {
   const element = createStatusSegment('status-position', 'Go to Line/Column…')
   element.hidden = true
-  const follow = createSubscriptions()
+  const replaceSubscriptions = createSubscriptions()
 
   return {
     element,
@@ -15,8 +15,8 @@ export function createPositionSegment() {
       const show = () => {
         element.textContent = positionText(editor)
       }
-      // A selection event comes with every move of the cursor.
-      follow(editor.onDidChangeCursorSelection(show), editor.onDidChangeModel(show))
+      // The selection event also fires on plain cursor moves.
+      replaceSubscriptions(editor.onDidChangeCursorSelection(show), editor.onDidChangeModel(show))
       element.hidden = false
       show()
     },

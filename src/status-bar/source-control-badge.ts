@@ -4,10 +4,10 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 
-/** Status pushes come in bursts; git is asked once after each. */
-const SETTLE_MS = 2000
+/** Status pushes come in bursts; git is queried once per burst. */
+const REFRESH_DEBOUNCE_MS = 2000
 
-/** Keeps a badge at the number of changed files; null while there is no repository. */
+/** Keeps the badge updated with the number of changed files, or null when there is no repository. */
 export function startSourceControlBadge(setBadge: (count: number | null) => void): void {
   const latest = createLatest()
   const refresh = async () => {
@@ -18,7 +18,7 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
 
   void refresh()
   listen(window, 'focus', () => void refresh())
-  bridge.status.onUpdate(createDebounce(refresh, SETTLE_MS).schedule)
+  bridge.status.onUpdate(createDebounce(refresh, REFRESH_DEBOUNCE_MS).schedule)
 }
 
 async function countChangedFiles(): Promise<number | null> {

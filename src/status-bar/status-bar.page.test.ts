@@ -33,7 +33,7 @@ const pushStatus = (change: Partial<StatusSnapshot['aot']> = {}) =>
 const callsOf = (member: string) =>
   page.evaluate((member) => calls.filter(([name]) => name === member).length, member)
 
-test('it is the last row of the window and tells how everything stands', async () => {
+test('the status bar is the bottom row and shows the state of each service', async () => {
   await expect
     .poll(shown)
     .toEqual([
@@ -60,7 +60,7 @@ test('it is the last row of the window and tells how everything stands', async (
   await expect.poll(async () => (await shown())[0]).toBe('× 0 ⚠ 2')
 })
 
-test('a running index costs no reads of git; an event of the remote always does', async () => {
+test('git reads are throttled during indexing, but a remote event always triggers one', async () => {
   await page.evaluate(() => void (calls.length = 0))
   for (let count = 0; count < 5; count++) await pushStatus({ indexing: true })
   expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([0, 0])
@@ -70,7 +70,7 @@ test('a running index costs no reads of git; an event of the remote always does'
   expect(await callsOf('gitRemote.state')).toBe(1)
 })
 
-test('a channel opens its log, another takes its place, a second click closes it', async () => {
+test('clicking a channel shows its log, and clicking it again closes the log', async () => {
   const details = () =>
     page.$eval('#status-details', (details) =>
       (details as HTMLElement).hidden ? null : [...details.children].map(({ textContent }) => textContent),
@@ -85,7 +85,7 @@ test('a channel opens its log, another takes its place, a second click closes it
   expect(await details()).toBeNull()
 })
 
-test('the cursor of the tracked editor shows, and that of the last one no longer', async () => {
+test('the cursor position comes only from the editor that was tracked last', async () => {
   const texts = await page.evaluate(() => {
     const text = () => document.getElementById('status-position')!.textContent
     const create = () => monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\nthree' })

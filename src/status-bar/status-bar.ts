@@ -13,7 +13,7 @@ export interface StatusBar {
   /** Puts a feature's segment (see `createStatusSegment`) in the place reserved for it. */
   addSegment(slot: 'environment' | 'task-center' | 'update', segment: HTMLElement): void
   setProblemCounts(errors: number, warnings: number): void
-  /** Shows the cursor of this editor instead of the last one's. */
+  /** Shows this editor's cursor position, replacing the previously tracked editor. */
   trackCursorPosition(editor: CodeEditor): void
 }
 
@@ -33,7 +33,7 @@ export function createStatusBar(): StatusBar {
     return segment
   })
   const position = createPositionSegment()
-  const fixed = [
+  const fixedLabels = [
     ['status-indent', 'Select indentation', 'Spaces: 4'],
     ['status-encoding', 'Select encoding', 'UTF-8'],
     ['status-language', 'Language mode', 'X++'],
@@ -50,7 +50,7 @@ export function createStatusBar(): StatusBar {
   addLeft('branch', branch.element)
   addLeft('problems', problems)
   for (const segment of channelSegments) addRight('channels', segment)
-  for (const segment of [position.element, ...fixed]) addRight('editor', segment)
+  for (const segment of [position.element, ...fixedLabels]) addRight('editor', segment)
   document.getElementById('app')!.append(details.element, h('footer', { id: 'statusbar' }, left, right))
 
   const statusBar: StatusBar = {
@@ -64,7 +64,7 @@ export function createStatusBar(): StatusBar {
   statusBar.setProblemCounts(0, 0)
   bridge.status.onUpdate(showSnapshot)
   bridge.status.get().then(showSnapshot, () => {
-    // The next push brings what this answer would have told.
+    // Ignore the failure: the next status push delivers the same data.
   })
   return statusBar
 
@@ -79,7 +79,7 @@ export function createStatusBar(): StatusBar {
   }
 }
 
-/** Null leaves the tooltip as it is. */
+/** Returns null if the current tooltip should be kept. */
 function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSnapshot): string | null {
   switch (channel) {
     case 'aot': {

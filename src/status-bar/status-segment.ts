@@ -2,7 +2,7 @@ import './status-bar.css'
 import { h } from '../dom/h'
 import type { StatusTone } from './status-texts'
 
-/** One piece of the status bar; one that can be clicked is a button. */
+/** Creates a status-bar segment: a button if it has a click handler, a span otherwise. */
 export function createStatusSegment(id: string, title: string, onclick?: () => void): HTMLElement {
   const segment = onclick ? h('button', { type: 'button', onclick }) : h('span')
   return Object.assign(segment, { id, title, className: 'status-segment' })

@@ -54,7 +54,7 @@ test.each<[StatusChannel, object, text: string, tone: string]>([
   ['aos', { baseUrl: null }, 'AOS: not configured', 'dim'],
   ['aos', { reachable: true }, 'AOS: reachable', 'ok'],
   ['aos', { reachable: false }, 'AOS: unreachable', 'err'],
-])('%s with %o reads "%s"', (channel, change, text, tone) => {
+])('%s with %o is shown as "%s"', (channel, change, text, tone) => {
   const snapshot = { ...idle, [channel]: { ...idle[channel], ...change } }
   expect(statusChannelText(channel, snapshot)).toEqual({ text, tone })
 })
@@ -63,4 +63,4 @@ test.each([
   [59, '59s'],
   [90, '1m 30s'],
   [120, '2m'],
-])('%i seconds read %s', (seconds, text) => expect(formatEtaSeconds(seconds)).toBe(text))
+])('%i seconds are formatted as %s', (seconds, text) => expect(formatEtaSeconds(seconds)).toBe(text))

@@ -2,7 +2,7 @@ import type { StatusSnapshot } from '../../host/status/channels'
 
 export type StatusChannel = keyof StatusSnapshot
 
-/** "dim" for what waits, is missing or isn't set up. */
+/** "dim" marks a service that is waiting, missing or not configured. */
 export type StatusTone = 'busy' | 'ok' | 'err' | 'dim'
 
 interface StatusText {
@@ -10,7 +10,7 @@ interface StatusText {
   tone: StatusTone
 }
 
-/** In the order of their segments. */
+/** The key order is the order of the segments. */
 export const STATUS_CHANNEL_TITLES: Record<StatusChannel, string> = {
   aot: 'AOT index',
   lsp: 'Language server',
@@ -33,9 +33,9 @@ export function statusChannelText(channel: StatusChannel, snapshot: StatusSnapsh
 
 export function formatEtaSeconds(seconds: number): string {
   const minutes = Math.floor(seconds / 60)
-  const rest = seconds % 60
-  if (minutes === 0) return `${rest}s`
-  return rest === 0 ? `${minutes}m` : `${minutes}m ${rest}s`
+  const remainder = seconds % 60
+  if (minutes === 0) return `${remainder}s`
+  return remainder === 0 ? `${minutes}m` : `${minutes}m ${remainder}s`
 }
 
 const formatCount = (count: number) => count.toLocaleString('en-US')
@@ -56,9 +56,9 @@ function indexText({
   }
   if (progress) {
     const { files, rate, percent, etaSeconds } = progress
-    const share = percent === null ? '' : ` ${percent}%`
-    const left = etaSeconds === null ? '' : ` ~${etaSeconds}s`
-    return { text: `AOT: indexing ${files} files (${rate}/s${share}${left})`, tone: 'busy' }
+    const percentText = percent === null ? '' : ` ${percent}%`
+    const eta = etaSeconds === null ? '' : ` ~${etaSeconds}s`
+    return { text: `AOT: indexing ${files} files (${rate}/s${percentText}${eta})`, tone: 'busy' }
   }
   if (indexing) return { text: 'AOT: indexing...', tone: 'busy' }
   if (!ready)

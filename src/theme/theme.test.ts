@@ -25,7 +25,7 @@ test.each([
   [{ colorTheme: 'light', themeChosen: true }, false, 'light'],
   [{ colorTheme: 'light', themeChosen: false }, false, 'dark'],
   [{ colorTheme: 'pink', themeChosen: true }, true, 'dark'],
-])('settings %j on a system that prefers light: %s give %s', (settings, prefersLight, theme) =>
+])('settings %j with prefersLight=%s resolve to %s', (settings, prefersLight, theme) =>
   expect(resolveTheme(hostWith(settings, prefersLight).host)).toBe(theme),
 )
 
@@ -40,7 +40,7 @@ test('applying stores the theme as chosen, once', () => {
   ])
 })
 
-test('the settings dialog repaints after an accepted write only', async () => {
+test('the settings dialog repaints only after a successful write', async () => {
   const { host, painted } = hostWith({ colorTheme: 'dark', themeChosen: true })
   const refuse = (async () => ({ ok: false, reason: 'no' })) as SettingsWriter
   await withThemeApply(refuse, host)('colorTheme', 'light')

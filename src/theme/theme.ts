@@ -16,8 +16,8 @@ export interface ThemeHost {
 export type SettingsWriter = TarnForgeBridge['settings']['set']
 
 /**
- * Paints the system's preference at once, then follows the settings. Answers the settings writer for the
- * settings dialog, where a new colour theme shows without waiting for the host's push.
+ * Paints the system's preferred theme at once, then keeps the theme in sync with the settings. Returns a
+ * settings writer that applies a new colour theme without waiting for the host's push.
  */
 export function startTheme(
   settings: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>,
@@ -30,17 +30,17 @@ export function startTheme(
     set: settings.set,
     prefersLight: () => matchMedia('(prefers-color-scheme: light)').matches,
   }
-  const follow = ({ values }: { values: Record<string, unknown> }) => {
+  const onSettings = ({ values }: { values: Record<string, unknown> }) => {
     host.settings = values
     applyTheme(resolveTheme(host), host)
   }
   paintTheme(resolveTheme(host), host)
-  settings.onChanged(follow)
-  settings.get().then(follow).catch(reportUnexpected)
+  settings.onChanged(onSettings)
+  settings.get().then(onSettings).catch(reportUnexpected)
   return withThemeApply(settings.set, host)
 }
 
-/** The stored theme once one has been chosen, else the system's preference. */
+/** Returns the stored theme if one has been chosen, and the system's preference otherwise. */
 export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTheme {
   if (settings.themeChosen === true) return settings.colorTheme === 'light' ? 'light' : 'dark'
   return prefersLight() ? 'light' : 'dark'
@@ -55,7 +55,7 @@ function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost)
 export function applyTheme(theme: WorkbenchTheme, host: ThemeHost): void {
   paintTheme(theme, host)
   for (const [key, value] of Object.entries({ colorTheme: theme, themeChosen: true })) {
-    // Every write comes back as a push that applies the theme again: only a change may be written.
+    // Each write triggers a push that calls this function again, so writing unchanged values would loop.
     if (host.settings[key] === value) continue
     host.settings = { ...host.settings, [key]: value }
     host.set(key, value).catch(reportUnexpected)
@@ -64,12 +64,12 @@ export function applyTheme(theme: WorkbenchTheme, host: ThemeHost): void {
 
 export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWriter {
   return async (key, value) => {
-    const answer = await set(key, value)
-    if (key === 'colorTheme' && answer.ok) {
+    const result = await set(key, value)
+    if (key === 'colorTheme' && result.ok) {
       host.settings = { ...host.settings, colorTheme: value }
       applyTheme(value === 'light' ? 'light' : 'dark', host)
     }
-    return answer
+    return result
   }
 }
 

@@ -28,13 +28,13 @@ const classes = {
 }
 
 /**
- * The six menus. Their drop-downs always stay in the page, and a pointer press leaves the focus where it is,
- * so that the Edit rows act on the field or editor in use. From the keyboard the focus moves into the menu.
+ * The menu bar. Its drop-downs stay in the DOM while closed. Clicking doesn't move the focus, so that the Edit
+ * rows act on the focused field or editor; opening a menu by keyboard does move the focus into it.
  */
 export function createMenuBar(menus: Menus): HTMLElement {
   const element = h('nav', { className: 'titlebar-menu', ariaLabel: 'Application menu' })
   element.addEventListener('mousedown', (event) => event.preventDefault())
-  element.addEventListener('keydown', moveByKey)
+  element.addEventListener('keydown', handleKey)
   const items = buildAppMenuSpecs({ workspace: { root: null }, recents: [] }).map(createItem)
   element.append(...items)
 
@@ -45,7 +45,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
   bridge.files.onAutoSaveChanged((on) => setAutoSaveMark(on === true))
   bridge.files.autoSave().then(
     (on) => setAutoSaveMark(on === true),
-    () => {}, // The row then shows no mark until the next change.
+    () => {}, // On failure the row stays unchecked until the next change.
   )
   bridge.workspace.onChanged(refreshFileMenu)
   refreshFileMenu()
@@ -108,8 +108,8 @@ export function createMenuBar(menus: Menus): HTMLElement {
     item.classList.remove('open')
   }
 
-  /** The drop-down itself handles the keys inside it; what reaches this point moves along the bar. */
-  function moveByKey(event: KeyboardEvent) {
+  /** Moves between the menus. An open drop-down handles its own keys before they reach this listener. */
+  function handleKey(event: KeyboardEvent) {
     const item = (event.target as Element).closest<HTMLElement>('.titlebar-menu-item')
     if (!item) return
     const isOnButton = event.target === buttonOf(item)
@@ -118,13 +118,13 @@ export function createMenuBar(menus: Menus): HTMLElement {
       const next = items[(items.indexOf(item as HTMLDivElement) + step + items.length) % items.length]!
       const wasOpen = opened !== undefined
       buttonOf(next).focus()
-      if (wasOpen) openFromKeys(next)
-    } else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openFromKeys(item)
+      if (wasOpen) openByKeyboard(next)
+    } else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openByKeyboard(item)
     else return
     event.preventDefault()
   }
 
-  function openFromKeys(item: HTMLElement) {
+  function openByKeyboard(item: HTMLElement) {
     open(item)
     focusFirstRow(dropdownOf(item))
   }
@@ -147,7 +147,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
       dropdownOf(file).replaceWith(buildDropdown(entries))
       setAutoSaveMark(autoSave)
     } catch {
-      // The menu keeps the last workspace it knew.
+      // On failure the File menu keeps its previous rows.
     }
   }
 }

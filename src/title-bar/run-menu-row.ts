@@ -2,8 +2,8 @@ import { type MenuSpecRow, OPEN_AOT_FOLDER_ROW } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 
-/** Rows that don't simply go to the host under their own channel, by role, channel or id. */
-const ownActions: Record<string, (...args: readonly string[]) => unknown> = {
+/** Actions of the rows that aren't simply relayed to the host, keyed by the row's role, channel or id. */
+const specialActions: Record<string, (...args: readonly string[]) => unknown> = {
   quit: () => bridge.menuRelay('menu:quit'),
   reload: () => location.reload(),
   toggleDevTools: () => bridge.menuRelay('menu:toggle-devtools'),
@@ -17,10 +17,10 @@ const ownActions: Record<string, (...args: readonly string[]) => unknown> = {
   'menu:workspace-clear-recent': () => bridge.workspace.clearRecent(),
 }
 
-/** Does what a click on the same row of the native menu does. */
+/** Runs a title-bar row, with the same effect as the matching row of the native menu. */
 export function runMenuRow({ role, channel, id, args = [] }: MenuSpecRow): void {
-  const action = ownActions[role ?? channel ?? id ?? '']
-  // The host shows the outcome of a request itself, or pushes it to every window.
+  const action = specialActions[role ?? channel ?? id ?? '']
+  // The result can be ignored: the host displays it or pushes it to every window.
   if (action) Promise.resolve(action(...args)).catch(reportUnexpected)
   else if (channel) bridge.menuRelay(channel, ...args)
 }

@@ -31,7 +31,7 @@ const openMenus = () =>
   page.$$eval('.titlebar-menu-item.open', (items) => items.map((item) => item.getAttribute('data-menu')))
 const calls = () => page.evaluate(() => window.calls)
 
-/** Clicks a row wherever it is, as the menus are always in the page. */
+/** Clicks a row without opening its menu, which works because closed menus stay in the DOM. */
 const choose = (menu: string, label: string) =>
   page.$$eval(
     `[data-menu="${menu}"] .titlebar-menu-entry`,
@@ -43,7 +43,7 @@ const choose = (menu: string, label: string) =>
     label,
   )
 
-test('one menu is open at a time; sliding, a second click, Escape and a press outside', async () => {
+test('hovering switches the open menu; a second click, Escape or a click outside closes it', async () => {
   await page.click(button('file'))
   expect(await openMenus()).toEqual(['file'])
   await page.hover(button('edit'))

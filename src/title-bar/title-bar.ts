@@ -4,7 +4,7 @@ import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
 import { createMenuBar } from './menu-bar'
 
-/** Fills the page's title bar: menus, the way to quick open, the window's title and its buttons. */
+/** Fills the title bar with the menus, the quick-open button, the window title and the window controls. */
 export function initTitleBar(bar: HTMLElement, menus: Menus): void {
   const menuBar = createMenuBar(menus)
   const controls = createWindowControls()
@@ -13,9 +13,9 @@ export function initTitleBar(bar: HTMLElement, menus: Menus): void {
     className: 'titlebar-command-center',
     textContent: 'Tarnforge — Ctrl+P to search',
     title: 'Search AOT elements and source files (Ctrl+P)',
-    // The focus stays in the editor, and comes back to it from quick open.
+    // Keep the focus in the editor, so that quick open returns it there when it closes.
     onmousedown: (event) => event.preventDefault(),
-    // Quick open answers its key, whoever presses it.
+    // Quick open listens for Ctrl+P on the window, so a synthetic key event opens it.
     onclick: () =>
       window.dispatchEvent(
         new KeyboardEvent('keydown', {
@@ -29,8 +29,8 @@ export function initTitleBar(bar: HTMLElement, menus: Menus): void {
   })
   bar.append(menuBar, h('div', { className: 'titlebar-drag' }, commandCenter), createTitle(), controls)
   bar.addEventListener('dblclick', ({ target }) => {
-    const hasOwnUse = [menuBar, commandCenter, controls].some((part) => part.contains(target as Node))
-    if (!hasOwnUse) bridge.win.toggleMaximize()
+    const isInteractive = [menuBar, commandCenter, controls].some((part) => part.contains(target as Node))
+    if (!isInteractive) bridge.win.toggleMaximize()
   })
 }
 
@@ -45,8 +45,8 @@ function createTitle() {
 }
 
 function createWindowControls() {
-  const button = (sign: string, title: string, onclick: () => void) =>
-    h('button', { type: 'button', className: 'titlebar-btn', textContent: sign, title, onclick })
+  const button = (symbol: string, title: string, onclick: () => void) =>
+    h('button', { type: 'button', className: 'titlebar-btn', textContent: symbol, title, onclick })
   const maximize = button('', '', () => bridge.win.toggleMaximize())
   const close = button('×', 'Close', () => bridge.win.close())
   close.classList.add('close')

@@ -1,17 +1,17 @@
 /**
- * Answers a function that reads unless the last read still runs or, without `force`, began less than
- * `interval` ms ago. A call that comes too early is dropped, not queued.
+ * Throttles `read`. A call is dropped, not queued, while the previous read is still running or, unless `force`
+ * is set, if that read started less than `intervalMs` ago.
  */
-export function createPacedRead(
+export function createThrottledRead(
   read: () => Promise<void>,
-  interval: number,
+  intervalMs: number,
 ): (options: { force: boolean }) => void {
   let running = false
   let startedAt = Number.NEGATIVE_INFINITY
 
   return async ({ force }) => {
     const now = performance.now()
-    if (running || (!force && now - startedAt < interval)) return
+    if (running || (!force && now - startedAt < intervalMs)) return
     running = true
     startedAt = now
     try {
