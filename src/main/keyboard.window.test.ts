@@ -3,13 +3,17 @@ import { startApplication } from '../../host/testing/application'
 
 test('files, symbols, problems, bookmarks and the cheat sheet are reachable by keyboard', async () => {
   const { page } = await startApplication()
-  const press = async (...chords: string[]) => {
-    for (const chord of chords) {
-      const keys = chord.replace('Ctrl', 'Control').split('+') as 'Control'[]
-      for (const key of keys) await page.keyboard.down(key)
-      for (const key of keys.toReversed()) await page.keyboard.up(key)
-    }
-  }
+  // The events are sent without waiting in between, so that a busy page can't make a chord time out.
+  const press = (...chords: string[]) =>
+    Promise.all(
+      chords.flatMap((chord) => {
+        const keys = chord.replace('Ctrl', 'Control').split('+') as 'Control'[]
+        return [
+          ...keys.map((key) => page.keyboard.down(key)),
+          ...keys.toReversed().map((key) => page.keyboard.up(key)),
+        ]
+      }),
+    )
   const waitForText = (selector: string, text: string) =>
     page.waitForSelector(`${selector} ::-p-text(${text})`)
   await waitForText('#statusbar', 'LSP: connected (db)')

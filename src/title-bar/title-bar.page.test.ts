@@ -16,7 +16,8 @@ await page.evaluate(() => {
   answers['files.autoSave'] = false
   answers['win.isMaximized'] = false
   answers['aot.chooseRoot'] = false
-  answers['workspace.choose'] = { ok: false, canceled: true }
+  for (const request of ['workspace.choose', 'workspace.set', 'workspace.clear'] as const)
+    answers[request] = new Promise<never>(() => {})
   window.menus = createMenus()
   initTitleBar(document.getElementById('titlebar')!, menus)
   const field = document.createElement('input')
