@@ -127,5 +127,5 @@ test('a record without an element is never written', () => {
   const broken = readMetadata('<AxMenu>\n<Name')
   expect(() => writeMetadata(broken)).toThrow('unterminated start tag <Name> at line 2, column 1')
   expect(() => writeAxMenu({ type: 'AxMenu', name: 'M' })).toThrow("can't be written")
-  for (const tag of ['a><b', '!--']) expect(() => emitDocument({ [tag]: '' })).toThrow('is no name')
+  for (const tag of ['a><b', '!--']) expect(() => emitDocument({ [tag]: '' })).toThrow('not a valid XML name')
 })
