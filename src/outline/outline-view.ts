@@ -75,7 +75,7 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
   function showEntries(entries: OutlineEntry[]) {
     const isSame = textOf(entries) === textOf(shown)
     shown = entries
-    if (!isSame) keepRowFocus(list, () => list.replaceChildren(...rowGroups(entries.map(buildRow))))
+    if (!isSame) keepRowFocus(list, () => list.replaceChildren(...rowGroups(entries, buildRow)))
   }
 
   function buildRow({ symbol, depth }: OutlineEntry, index: number) {

@@ -148,3 +148,24 @@ test('arrow keys keep the focused row below the sticky file row, and Enter opens
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => opened)).toEqual([['file:///c%3A/aot/a/One.xpp', 30, 5]])
 })
+
+test('a long list creates its rows when they are scrolled into view or reached by keyboard', async () => {
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await build(
+    Array.from({ length: 2000 }, (_, index) => ({
+      severity: 'error',
+      message: 'bad',
+      file: 'Z.xml',
+      line: index + 1,
+    })),
+  )
+  expect((await rows()).length).toBeLessThan(500)
+
+  await page.$eval('.problems-list', (list) => list.scrollTo(0, 1000 * 22))
+  await expect.poll(rows).toContain('× bad [Ln 1000, Col 1]')
+
+  await page.focus('.problems-list')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => opened)).toEqual([['build', 'Z.xml', 2000, null]])
+})

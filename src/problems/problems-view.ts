@@ -6,7 +6,7 @@ import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
-import { rowGroups } from '../widgets/row-groups'
+import { rowGroup, rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
   addCounts,
@@ -43,6 +43,7 @@ interface DocumentGroup {
   uri: string
   /** The sort key: file name, then folder. */
   order: string[]
+  size: number
   counts: ProblemCounts
   element: HTMLElement
 }
@@ -51,6 +52,8 @@ type Icon = [glyph: string, tone: string]
 
 const ICONS: Record<number, Icon> = { 1: ['×', 'error'], 2: ['⚠', 'warning'], 3: ['ⓘ', 'information'] }
 const HINT: Icon = ['·', 'hint']
+/** Rows beyond this count are created only when they are scrolled into view or the list gets the focus. */
+const EAGER_ROWS = 200
 const NO_LOCATION = '(no location)'
 const { compare } = new Intl.Collator()
 
@@ -98,15 +101,22 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     if (diagnostics.length === 0) return
 
     const problems = sortProblems(diagnostics.map((diagnostic) => problemOfDiagnostic(uri, diagnostic)))
-    const element = fileGroup(uri, problems, ({ line = 1, column = 1 }) =>
-      host.openLocation(uri, line, column),
-    )
+    // Rows that replace existing ones may be on screen, where deferring them would flicker.
+    const eagerRows = old ? EAGER_ROWS : EAGER_ROWS - documents.reduce((sum, { size }) => sum + size, 0)
+    const open = ({ line = 1, column = 1 }: Problem) => host.openLocation(uri, line, column)
+    const element = fileGroup(uri, problems, open, eagerRows)
     const { label, folder } = uriLabelParts(uri)
     const order = [label, folder]
     const next = documents.find((document) => compareOrder(document.order, order) > 0)
     documentList.insertBefore(element, next?.element ?? null)
     const index = next ? documents.indexOf(next) : documents.length
-    documents.splice(index, 0, { uri, order, counts: countProblems(problems), element })
+    documents.splice(index, 0, {
+      uri,
+      order,
+      size: problems.length,
+      counts: countProblems(problems),
+      element,
+    })
   }
 
   function showBuild(diagnostics: BuildDiagnostic[], tasks: BuildTask[]) {
@@ -116,19 +126,16 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     buildCounts = countProblems(counted)
     taskCount = tasks.length
 
-    const byFile = new Map<string, Problem[]>()
-    for (const problem of sortProblems(counted)) {
-      const file = problem.file || NO_LOCATION
-      const problems = byFile.get(file)
-      if (problems) problems.push(problem)
-      else byFile.set(file, [problem])
-    }
+    const byFile = Map.groupBy(sortProblems(counted), ({ file }) => file || NO_LOCATION)
     buildList.replaceChildren()
     if (diagnostics.length > 0) buildList.append(sectionRow('BUILD'))
-    for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b)))
-      buildList.append(fileGroup(file, problems, openBuildLocation))
+    let eagerRows = EAGER_ROWS
+    for (const [file, problems] of [...byFile].sort(([a], [b]) => compare(a, b))) {
+      buildList.append(fileGroup(file, problems, openBuildLocation, eagerRows))
+      eagerRows -= problems.length
+    }
     if (environment.length > 0) buildList.append(environmentGroup(environment))
-    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), ...rowGroups(tasks.map(taskRow)))
+    if (tasks.length > 0) buildList.append(sectionRow('TASKS'), ...rowGroups(tasks, taskRow, EAGER_ROWS))
   }
 
   function taskRow(task: BuildTask) {
@@ -154,10 +161,15 @@ const compareOrder = ([name, folder]: string[], [otherName, otherFolder]: string
 
 const sectionRow = (title: string) => h('div', { className: 'problems-section' }, title)
 
-function fileGroup(file: string, problems: Problem[], open: (problem: Problem) => void): HTMLElement {
+function fileGroup(
+  file: string,
+  problems: Problem[],
+  open: (problem: Problem) => void,
+  eagerRows: number,
+): HTMLElement {
   const count = h('span', { className: 'problem-count' }, String(problems.length))
-  const rows = problems.map((problem) => problemRow(problem, problem.file ? () => open(problem) : undefined))
-  return h('div', {}, fileRow(file, count), ...rowGroups(rows))
+  const buildRow = (problem: Problem) => problemRow(problem, problem.file ? () => open(problem) : undefined)
+  return rowGroup(problems.length + 1, fileRow(file, count), ...rowGroups(problems, buildRow, eagerRows))
 }
 
 function environmentGroup(problems: Problem[]): HTMLElement {
@@ -166,7 +178,7 @@ function environmentGroup(problems: Problem[]): HTMLElement {
     'details',
     { className: 'problems-environment' },
     h('summary', { className: 'row', tabIndex: -1, title }, h('span', { className: 'row-text' }, title)),
-    ...rowGroups(problems.map((problem) => problemRow(problem))),
+    ...rowGroups(problems, (problem) => problemRow(problem), EAGER_ROWS),
   )
 }
 

@@ -1,3 +1,5 @@
+import { buildDeferredRows } from './row-groups'
+
 const COLLAPSED = 'details:not([open]) > :not(summary)'
 const ROWS = `:is(.row:is(button, summary, [tabindex]), .row > :is(button, input:enabled)):not(${COLLAPSED}, ${COLLAPSED} *)`
 
@@ -74,4 +76,7 @@ export function keepRowFocus(list: HTMLElement, change: () => void): void {
   next.focus({ preventScroll: true })
 }
 
-const rowsOf = (list: HTMLElement) => [...list.querySelectorAll<HTMLElement>(ROWS)]
+function rowsOf(list: HTMLElement) {
+  buildDeferredRows(list)
+  return [...list.querySelectorAll<HTMLElement>(ROWS)]
+}
