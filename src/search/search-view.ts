@@ -138,7 +138,7 @@ function hitRow(hit: MetadataSearchHit) {
       name,
       h('span', { className: 'search-view-snippet' }, snippet),
     ),
-    h('span', { className: 'row-text search-view-detail' }, h('bdi', {}, hit.aotPath)),
+    h('span', { className: 'row-detail search-view-detail' }, h('bdi', {}, hit.aotPath)),
   )
   return { element, item: hit }
 }
