@@ -39,11 +39,8 @@ const open = (text: string) =>
 
 test('bookmarks are set by keys, follow their lines, and keep them after a save', async () => {
   await open('one\n\n  three')
-  await page.keyboard.down('Control')
-  for (const key of ['K', '7'] as const) await page.keyboard.press(key)
-  await page.evaluate(() => editor.setPosition({ lineNumber: 3, column: 1 }))
-  for (const key of ['K', 'K'] as const) await page.keyboard.press(key)
-  await page.keyboard.up('Control')
+  await toggleAt(1, '7')
+  await toggleAt(3, 'K')
   expect(await rows()).toEqual(['7 Ln 1 one', '● Ln 3 three'])
   await expect.poll(glyphs).toBe(2)
 
@@ -72,11 +69,12 @@ const insertLineAtTop = () =>
     () =>
       void editor.executeEdits('test', [{ range: new workbench.monaco.Range(1, 1, 1, 1), text: 'new\n' }]),
   )
-async function toggleAt(lineNumber: number, key: '1' | '2') {
+async function toggleAt(lineNumber: number, key: '1' | '2' | '7' | 'K') {
   await page.evaluate((lineNumber) => editor.setPosition({ lineNumber, column: 1 }), lineNumber)
   await page.keyboard.down('Control')
-  await page.keyboard.press('K')
-  await page.keyboard.press(key)
+  // The keys are sent without waiting in between, so that a busy page can't make the chord time out.
+  const { keyboard } = page
+  await Promise.all([keyboard.down('K'), keyboard.up('K'), keyboard.down(key), keyboard.up(key)])
   await page.keyboard.up('Control')
 }
 
