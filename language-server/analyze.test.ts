@@ -12,7 +12,7 @@ const parser = createXppParser()
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('a missing ";" is a diagnostic of no width where it belongs, stray text one over its range', () => {
+test('a missing ";" gets a zero-width diagnostic, and stray text one over its range', () => {
   const tree = parser.parse('void run()\n{\n    a = 1\n    b = 2 $ 3;\n}')
   expect(computeDiagnostics(tree)).toEqual([
     { message: 'Missing ;', start: { line: 2, character: 9 }, end: { line: 2, character: 9 } },
@@ -20,7 +20,7 @@ test('a missing ";" is a diagnostic of no width where it belongs, stray text one
   ])
 })
 
-test('an export in another format gives errors, but no flood of them', () => {
+test('an export in another format gives a limited number of errors', () => {
   const text = '***Element: CLS\n  #public void run()\n'.repeat(20_000)
   expect(computeDiagnostics(parser.parse(text)).length).toBeLessThanOrEqual(1000)
 })
@@ -51,6 +51,8 @@ test.each([
   ['ttsBegin;', 2, '`tts_statement` — `ttsBegin;`'],
   ['IF (a) b();', 0, '`if` — `IF`'],
   ['a = b;   ', 8, '`source_file` — `a = b;`'],
+  ['//`[f](file:///a)', 0, '`comment` — ``//`[f](file:///a)``'],
+  ['// ``a`', 0, '`comment` — ``` // ``a` ```'],
   ['', 0, '`source_file`'],
   [`f(\n  "${'x'.repeat(70)}");`, 7, `\`string_literal\` — \`"${'x'.repeat(56)}...\``],
   [`x =\n   ${'a +   '.repeat(30)} b;`, 2, '`=` — `=`'],
@@ -61,7 +63,7 @@ test.each([
   expect(nodeInfoAt(tree, line, character)).toBe(expected)
 })
 
-test('the environment can switch the parser off, which is said once', async () => {
+test('XPP_PARSER_DISABLE disables the parser and is logged once', async () => {
   vi.stubEnv('XPP_PARSER_DISABLE', '1')
   vi.resetModules()
   const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true)

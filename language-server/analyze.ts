@@ -24,13 +24,13 @@ export interface XppParser {
 }
 
 /**
- * In characters. No class comes near this; what does is an export or generated data. It is taken as empty, so
- * that an answer about any document comes while the user still waits for it.
+ * In characters. Longer texts are exports or generated data, never classes. They are parsed as empty, so that
+ * requests stay fast.
  */
-export const LONGEST_PARSED_TEXT = 2_000_000
+export const MAX_PARSED_LENGTH = 2_000_000
 
-/** Whoever sees this many errors has opened something other than X++; more would only slow the editor down. */
-const MOST_DIAGNOSTICS = 1000
+/** A document with this many errors is not X++, and more diagnostics would only slow the editor down. */
+const MAX_DIAGNOSTICS = 1000
 
 const SYMBOL_NODES: Partial<Record<string, SymbolKind>> = {
   class_declaration: 'class',
@@ -43,20 +43,20 @@ const SYMBOL_NODES: Partial<Record<string, SymbolKind>> = {
 const SYMBOL_CONTAINERS = new Set(['source_file', 'class_body', 'enum_declaration'])
 const FOLD_REGION_NODES: NodeType[] = ['class_body', 'method_declaration', 'block']
 
-let decided: XppParser | null | undefined
+let cachedParser: XppParser | null | undefined
 
-/** The parser, or null where the environment switches it off. The first call decides for the whole process. */
+/** Returns the parser, or null if `XPP_PARSER_DISABLE` is set. The first result is cached for the process. */
 export function tryCreateXppParser(): XppParser | null {
-  if (decided !== undefined) return decided
-  decided = null
+  if (cachedParser !== undefined) return cachedParser
+  cachedParser = null
   if (process.env.XPP_PARSER_DISABLE === '1') {
     process.stderr.write(
       '[xpp-ls] native parser disabled via XPP_PARSER_DISABLE — diagnostics/symbols/hover disabled, index-backed features still work.\n',
     )
   } else {
-    decided = { parse: (text) => parseXpp(text.length > LONGEST_PARSED_TEXT ? '' : text) }
+    cachedParser = { parse: (text) => parseXpp(text.length > MAX_PARSED_LENGTH ? '' : text) }
   }
-  return decided
+  return cachedParser
 }
 
 export function createXppParser(): XppParser {
@@ -68,7 +68,7 @@ export function createXppParser(): XppParser {
 export function computeDiagnostics(tree: XppTree): SyntaxDiagnostic[] {
   const diagnostics: SyntaxDiagnostic[] = []
   for (const node of tree.errors()) {
-    if (diagnostics.length === MOST_DIAGNOSTICS) break
+    if (diagnostics.length === MAX_DIAGNOSTICS) break
     if (!node.isMissing && node.parent?.is('ERROR')) continue
     diagnostics.push({
       start: node.start,
@@ -79,7 +79,7 @@ export function computeDiagnostics(tree: XppTree): SyntaxDiagnostic[] {
   return diagnostics
 }
 
-/** The declarations, nested as in the text. Members of a method are no symbols. */
+/** Returns the declarations as a tree. Declarations inside methods are not included. */
 export function extractSymbols(tree: XppTree): XppSymbol[] {
   return symbolsIn(tree.root)
 }
@@ -109,16 +109,24 @@ export function computeFoldingRanges(tree: XppTree): FoldingSpan[] {
   return spans
 }
 
-const LONGEST_SNIPPET = 60
+const MAX_SNIPPET_LENGTH = 60
 
-/** What stands at a position, as Markdown: the node's type and the beginning of its text. */
+/** Returns the hover text for a position, as Markdown: the node type and the beginning of its text. */
 export function nodeInfoAt(tree: XppTree, line: number, character: number): string | null {
   const node = tree.nodeAt(line, character)
   let snippet = ''
   for (const [word] of node.text.matchAll(/\S+/g)) {
     snippet += snippet ? ` ${word}` : word
-    if (snippet.length > LONGEST_SNIPPET) break
+    if (snippet.length > MAX_SNIPPET_LENGTH) break
   }
-  if (snippet.length > LONGEST_SNIPPET) snippet = `${snippet.slice(0, LONGEST_SNIPPET - 3)}...`
-  return snippet ? `\`${node.type}\` — \`${snippet}\`` : `\`${node.type}\``
+  if (snippet.length > MAX_SNIPPET_LENGTH) snippet = `${snippet.slice(0, MAX_SNIPPET_LENGTH - 3)}...`
+  return snippet ? `${codeSpan(node.type)} — ${codeSpan(snippet)}` : codeSpan(node.type)
+}
+
+/** Wraps text in a Markdown code span that backticks in the text cannot close. */
+function codeSpan(text: string): string {
+  const longestRun = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longestRun + 1)
+  const padding = text.startsWith('`') || text.endsWith('`') ? ' ' : ''
+  return `${fence}${padding}${text}${padding}${fence}`
 }

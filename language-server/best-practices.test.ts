@@ -38,16 +38,16 @@ test.each([
 test.each([
   ['a formatted text', inMethod('info(strFmt("%1", 1));')],
   ['a literal in second place', inMethod('info(a, "x");')],
-  ['another case', inMethod('Info("x");')],
+  ['a different letter case', inMethod('Info("x");')],
   ['a method of that name', inMethod('log.info("x");')],
   ['a label', inMethod('info("@DemoFleet:Done"); warning(\'@SYS12345\');')],
   ['next inside a condition', extension('void insert() { if (a) { next insert(); } }')],
   ['a method without a body', extension('void insert();')],
   ['no extension', inMethod('this.x();')],
   ['names that begin with neither case', 'class _demo { void _Run() { } }'],
-])('%s is no finding', (_name, source) => expect(bestPracticeDiagnostics(parseXpp(source))).toEqual([]))
+])('%s is not reported', (_name, source) => expect(bestPracticeDiagnostics(parseXpp(source))).toEqual([]))
 
-test('findings come rule by rule', () => {
+test('findings are grouped by rule', () => {
   const source = extension('void Insert() { info("x"); }')
   expect(bestPracticeDiagnostics(parseXpp(source)).map(({ code }) => code)).toEqual([
     'use-labels',

@@ -20,7 +20,7 @@ const RULE_NAMING_CONVENTION: Rule = { code: 'naming-convention', severity: 'war
 
 const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
 
-/** What the three rules find, rule by rule, each in source order. */
+/** Returns the findings of all rules, grouped by rule and in source order within each. */
 export function bestPracticeDiagnostics(tree: XppTree): BestPracticeFinding[] {
   return [...checkLabels(tree), ...checkMissingNext(tree), ...checkNaming(tree)]
 }
@@ -79,7 +79,7 @@ function finding({ code, severity }: Rule, node: XppNode, message: string): Best
   return { start: node.start, end: node.end, message, severity, code }
 }
 
-function some(nodes: Iterable<XppNode>, holds: (node: XppNode) => boolean): boolean {
-  for (const node of nodes) if (holds(node)) return true
+function some(nodes: Iterable<XppNode>, predicate: (node: XppNode) => boolean): boolean {
+  for (const node of nodes) if (predicate(node)) return true
   return false
 }

@@ -1,7 +1,7 @@
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import type { Range } from 'vscode-languageserver/node'
 
-/** One piece of X++ in an AxClass document: the class header, or a method. */
+/** One CDATA section of X++ in an element file: the class declaration or a method. */
 export interface XppRegion {
   kind: 'declaration' | 'method'
   /** The offset of its first character in the XML. */
@@ -10,16 +10,16 @@ export interface XppRegion {
   lines: LineStarts
 }
 
-/** What the parser reads for a region. */
+/** The text that is parsed for a region. */
 export interface VirtualSource {
   text: string
-  /** How many lines stand before the region's own. */
+  /** The number of wrapper lines before the text of the region. */
   rowOffset: number
 }
 
 const OPENING = /<(Declaration|Source)>\s*<!\[CDATA\[/g
 
-// "]]>" ends a section, so a writer that has it in the source goes on in a second section.
+// "]]>" ends a CDATA section, so source code that contains it is split into two sections.
 const SPLIT = ']]><![CDATA['
 
 export function extractXppRegions(xmlText: string): XppRegion[] {
@@ -30,7 +30,7 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
     let end = xmlText.indexOf(']]>', start)
     while (end >= 0 && xmlText.startsWith(SPLIT, end)) end = xmlText.indexOf(']]>', end + SPLIT.length)
     if (end < 0) break
-    // Blanks in place of the split keep every position where it is.
+    // Replace the split marker with spaces to keep all offsets unchanged.
     const text = xmlText.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length))
     regions.push({
       kind: match[1] === 'Declaration' ? 'declaration' : 'method',
@@ -43,13 +43,13 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
   return regions
 }
 
-/** A method stands in a class of its own, on whole lines before and behind it, so that its columns stay. */
+/** Wraps a method in a dummy class. The wrapper has its own lines, so that columns are unchanged. */
 export function virtualSource({ kind, text }: XppRegion): VirtualSource {
   if (kind === 'declaration') return { text, rowOffset: 0 }
   return { text: `class __XppCdataShell {\n${text}\n}`, rowOffset: 1 }
 }
 
-/** A range of the virtual source in the region, or null when it begins on a line that isn't the region's. */
+/** Maps a range of the virtual source to the region. Returns null if it begins on a wrapper line. */
 export function virtualRangeToRegion(region: XppRegion, rowOffset: number, range: Range): Range | null {
   const lastLine = region.lines.lineCount - 1
   const startLine = range.start.line - rowOffset
@@ -75,7 +75,7 @@ export function mapRangeToXml(xmlLines: LineStarts, region: XppRegion, range: Ra
   }
 }
 
-/** The region that holds a position of the XML, and the place in it; null on markup. */
+/** Returns the region at an XML position and the position within it, or null on markup. */
 export function regionAtPosition<T extends { region: XppRegion }>(
   xmlLines: LineStarts,
   regions: readonly T[],

@@ -6,10 +6,10 @@ import { findReferencesIndexed } from './references'
 import type { VirtualXppDocument } from './virtual-document'
 import type { WorkspaceIndex } from './workspace'
 
-/** What a lens carries, so that it can be resolved without its document. */
+/** The data attached to a lens, which allows resolving it without its document. */
 export interface CodeLensData {
   kind: 'references' | 'runTest'
-  /** The method's name, and where it begins. */
+  /** The name and position of the method. */
   name: string
   uri: string
   line: number
@@ -31,7 +31,7 @@ export function computeXppCodeLenses(
   return emitLenses(methodsIn(tree, rangeOf), classIn(tree), uri, workspace)
 }
 
-/** Of an AxClass document, the methods with sections of their own get lenses. */
+/** Returns lenses for the method regions of an AxClass document. */
 export function computeAxClassCodeLenses(
   document: VirtualXppDocument,
   uri: string,
@@ -46,7 +46,7 @@ export function computeAxClassCodeLenses(
   return emitLenses(methods, ownClass, uri, workspace)
 }
 
-/** The command with its count. An index that is still being built gives no title, rather than a wrong number. */
+/** Returns the command of a lens. While the index is incomplete the title is empty, to avoid a wrong count. */
 export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: CodeLensData): Command {
   if (data.kind === 'runTest') return runTestCommand(data)
   if (!workspace?.complete) return referencesCommand(data, '')
@@ -55,7 +55,7 @@ export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: C
   return referencesCommand(data, count === 1 ? '1 reference' : `${count} references`)
 }
 
-/** While the index lacks a class of the chain, a test may go unnoticed; none is shown wrongly. */
+/** May return a false negative while a base class is not indexed yet, but never a false positive. */
 function isSysTestCaseDescendant(baseClass: string | null, workspace: WorkspaceIndex | null): boolean {
   for (const name of classAndBases(workspace, baseClass))
     if (name.toLowerCase() === 'systestcase') return true
@@ -64,15 +64,15 @@ function isSysTestCaseDescendant(baseClass: string | null, workspace: WorkspaceI
 
 interface LensMethod {
   name: string
-  /** Where the name stands in the document. */
+  /** The range of the method name in the document. */
   range: Range
   hasTestAttribute: boolean
 }
 
-function methodsIn(tree: XppTree, placeOf: (name: XppNode) => Range | null): LensMethod[] {
+function methodsIn(tree: XppTree, rangeInDocument: (name: XppNode) => Range | null): LensMethod[] {
   return [...tree.root.descendants('method_declaration')].flatMap((method) => {
     const name = method.field('name')
-    const range = name && !name.isMissing && placeOf(name)
+    const range = name && !name.isMissing && rangeInDocument(name)
     if (!range) return []
     const attributes = method.childrenOfType('attribute')
     return {
@@ -98,7 +98,8 @@ function emitLenses(
   const isTestClass = isSysTestCaseDescendant(ownClass?.field('superclass')?.text ?? null, workspace)
   return methods.flatMap(({ name, range, hasTestAttribute }) => {
     const references: CodeLensData = { kind: 'references', name, uri, ...range.start }
-    // Editors resolve a lens only as long as it has no command; counting waits until one is in view.
+    // Leave out the command, so that the editor resolves the lens, and references are counted, only when it is
+    // visible.
     const lenses: CodeLens[] = [{ range, data: references }]
     if (hasTestAttribute || (isTestClass && isTestMethodName(name))) {
       const runTest: CodeLensData = { ...references, kind: 'runTest', className }

@@ -1,9 +1,9 @@
 import { findElements } from '@tarn-forge/metadata-index'
 import { likeContains } from '@tarn-forge/metadata-index/sql'
-import { firstOfEachName } from './words'
+import { uniqueByName } from './words'
 import type { WorkspaceIndex } from './workspace'
 
-/** A type, or a member of one, that the index knows. */
+/** An indexed type or member. */
 export interface CompletionRow {
   name: string
   kind: 'class' | 'table' | 'enum' | 'edt' | 'method' | 'field'
@@ -22,10 +22,10 @@ const COMPLETION_NAME_KIND: Record<string, CompletionRow['kind']> = {
 }
 const COMPLETION_NAME_TYPES = Object.keys(COMPLETION_NAME_KIND).map((type) => `'${type}'`)
 const MEMBER_OWNER_TYPES = new Set(['AxClass', 'AxTable', 'AxMap'])
-/** Without a prefix one name is as good as another, and sorting them all would take longer than an answer may. */
+/** Without a prefix any names will do, and sorting all of them by length would be too slow. */
 const FIRST_NAMES = '(SELECT * FROM elements ORDER BY name LIMIT 500)'
 
-/** Type names for a prefix: first those that begin with it, then those that hold it, the shortest first. */
+/** Returns type names: those that start with the prefix, then those that contain it, shortest first. */
 export function completionNames({ index }: WorkspaceIndex, prefix: string): CompletionRow[] {
   const beginning = [prefix, `${prefix}\u{10ffff}`]
   const rows = select(prefix ? 'elements' : FIRST_NAMES, 'name BETWEEN ? AND ?', beginning)
@@ -39,7 +39,7 @@ export function completionNames({ index }: WorkspaceIndex, prefix: string): Comp
     detail: `${type.slice(2)} — ${model}`,
   }))
 
-  // The "+" keeps the types, which nearly all rows have, from being looked at before the name.
+  // The unary "+" makes SQLite use the index on name instead of the unselective one on type.
   function select(source: string, condition: string, values: string[]) {
     return index.db
       .prepare<string[], { name: string; type: string; model: string }>(
@@ -51,7 +51,7 @@ export function completionNames({ index }: WorkspaceIndex, prefix: string): Comp
   }
 }
 
-/** What can follow a "." after a variable of the type: its own methods and fields, each name once. */
+/** Returns a type's own methods and fields, without duplicates. */
 export function completionMembers({ index }: WorkspaceIndex, typeName: string): CompletionRow[] {
   const owners = findElements(index, typeName).filter(({ type }) => MEMBER_OWNER_TYPES.has(type))
   // Tables and forms may keep their declaration as a method of this name.
@@ -75,13 +75,13 @@ export function completionMembers({ index }: WorkspaceIndex, typeName: string): 
       })),
     ...fieldNames.map((name) => ({ name, kind: 'field' as const })),
   ]
-  return firstOfEachName(members, ({ name }) => name)
+  return uniqueByName(members, ({ name }) => name)
 }
 
 const FIELD_LINE =
   /^\s*(?:(?:public|private|protected|internal|static|final|readonly)\s+)*[a-z_]\w*(?:\s+\d+)?\s+([a-z_]\w*)\s*;\s*$/i
 
-/** The fields of a class header that stand alone on their lines. */
+/** Returns the fields of a class declaration that are declared one per line. */
 function declarationFields(declaration: string): string[] {
   return declaration.split('\n').flatMap((line) => FIELD_LINE.exec(line)?.[1] ?? [])
 }

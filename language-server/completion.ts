@@ -1,31 +1,31 @@
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import {
-  type CodePlace,
+  type CodePosition,
   declaredNames,
   enclosingMethod,
   receiverBeforeDot,
   variableTypeAt,
-} from './code-place'
+} from './code-position'
 import {
   type CompletionRow,
   completionMembers,
   completionNames,
   MAX_COMPLETION_NAMES,
 } from './completion-names'
-import { firstOfEachName, wordStart } from './words'
+import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
 
 export interface XppCompletionItem {
   label: string
   kind: 'keyword' | 'variable' | CompletionRow['kind']
   detail?: string
-  /** Editors order by it. */
+  /** Determines the order in the suggestion list. */
   sortText: string
 }
 
 interface XppCompletions {
   items: XppCompletionItem[]
-  /** Whether the index may have more names, so that the editor has to ask again with the next letter. */
+  /** Whether the list was truncated, so that the editor must request it again after the next character. */
   isIncomplete: boolean
 }
 
@@ -40,12 +40,15 @@ const XPP_KEYWORDS = (
   'boolean date utcdatetime timeofday guid anytype container'
 ).split(' ')
 
-/** After a variable and a dot the members of its type, nothing else; elsewhere locals, keywords and type names. */
-export function computeCompletionItems(place: CodePlace, workspace: WorkspaceIndex | null): XppCompletions {
-  const { tree, offset } = place
+/** Returns the members of a variable's type after a dot, and otherwise locals, keywords and type names. */
+export function computeCompletionItems(
+  position: CodePosition,
+  workspace: WorkspaceIndex | null,
+): XppCompletions {
+  const { tree, offset } = position
   const member = receiverBeforeDot(tree.text, offset)
   if (member) {
-    const type = workspace && variableTypeAt(place, member.receiver)
+    const type = workspace && variableTypeAt(position, member.receiver)
     const members = type ? completionMembers(workspace, type) : []
     return {
       items: members.filter(({ name }) => beginsWith(name, member.prefix)).map(toItem(1)),
@@ -81,7 +84,7 @@ function sortText(group: number, at: number): string {
   return `${group}_${String(at).padStart(4, '0')}`
 }
 
-/** In a method its parameters and the variables declared so far; elsewhere the fields of the class. */
+/** Returns the parameters and earlier variables inside a method, and the fields of the class outside one. */
 function localsInScope(tree: XppTree, offset: number): string[] {
   const method = enclosingMethod(tree, offset)
   const declarations = method
@@ -90,7 +93,7 @@ function localsInScope(tree: XppTree, offset: number): string[] {
         ...[...method.descendants('variable_declaration')].filter(({ endOffset }) => endOffset <= offset),
       ]
     : [...tree.root.descendants('field_declaration')]
-  return firstOfEachName(declarations.flatMap(declaredNames), (name) => name)
+  return uniqueByName(declarations.flatMap(declaredNames), (name) => name)
 }
 
 function beginsWith(name: string, prefix: string): boolean {

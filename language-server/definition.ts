@@ -1,24 +1,27 @@
 import { findElements } from '@tarn-forge/metadata-index'
 import type { Location } from 'vscode-languageserver/node'
-import { type NamedRow, placeName, type WorkspaceIndex } from './workspace'
+import { locateName, type NamedRow, type WorkspaceIndex } from './workspace'
 
 /** Deeper than any real hierarchy of classes. */
 const MAX_EXTENDS_HOPS = 8
 const MEMBERS = ['methods', "(SELECT * FROM subelements WHERE type LIKE '%field%')", 'enum_values']
 
 /**
- * Where a name is defined: the elements of that name, else the methods, else the enum values. With the type that
- * the name is used on, the member that is meant comes first.
+ * Returns the definitions of a name: elements, otherwise methods, otherwise enum values. If the name is accessed on
+ * the type `owner`, the member of that type comes first.
  */
 export function findDefinition(workspace: WorkspaceIndex, word: string, owner: string | null): Location[] {
-  const meant = owner === null ? [] : placeAll(workspace, membersNamed(workspace, word, owner))
-  let places = placeAll(workspace, findElements(workspace.index, word))
-  if (places.length === 0) places = placeAll(workspace, methodsNamed(workspace, word))
-  if (places.length === 0) places = placeAll(workspace, enumValuesNamed(workspace, word))
-  return [...meant, ...places.filter((place) => !meant.some((other) => isSame(place, other)))]
+  const ownMembers = owner === null ? [] : locateAll(workspace, membersNamed(workspace, word, owner))
+  let locations = locateAll(workspace, findElements(workspace.index, word))
+  if (locations.length === 0) locations = locateAll(workspace, methodsNamed(workspace, word))
+  if (locations.length === 0) locations = locateAll(workspace, enumValuesNamed(workspace, word))
+  return [
+    ...ownMembers,
+    ...locations.filter((location) => !ownMembers.some((other) => isSameLine(location, other))),
+  ]
 }
 
-/** A class's name, then that of its base class, and so on as far as the index knows them. */
+/** Yields the class name, then the names of its base classes as far as they are indexed. */
 export function* classAndBases(workspace: WorkspaceIndex | null, className: string | null) {
   const baseOf = workspace?.index.db.prepare<[string], { base_class: string }>(
     "SELECT base_class FROM elements WHERE name = ? AND type = 'AxClass' AND base_class IS NOT NULL",
@@ -32,13 +35,13 @@ export function* classAndBases(workspace: WorkspaceIndex | null, className: stri
   }
 }
 
-/** The members of this name that the type has, or else the nearest of its base classes. */
+/** Returns the members with this name in the type, or else in its nearest base class that has any. */
 function membersNamed(workspace: WorkspaceIndex, word: string, owner: string): NamedRow[] {
   const statements = MEMBERS.map((members) =>
     workspace.index.db.prepare<[string, string], NamedRow>(
       `SELECT m.name, m.name_line, m.name_column, file_path
        FROM elements e JOIN ${members} m ON element_id = e.id
-       WHERE e.name = ? AND m.name = ? AND e.type IN ('AxClass', 'AxTable', 'AxMap', 'AxView', 'AxEnum')`,
+       WHERE e.name = ? AND m.name = ? AND e.type IN ('AxClass', 'AxTable', 'AxMap', 'AxView', 'AxDataEntityView', 'AxEnum')`,
     ),
   )
   for (const name of classAndBases(workspace, owner)) {
@@ -66,10 +69,10 @@ function enumValuesNamed({ index }: WorkspaceIndex, word: string): NamedRow[] {
     .all(word)
 }
 
-function placeAll(workspace: WorkspaceIndex, rows: NamedRow[]): Location[] {
-  return rows.flatMap((row) => placeName(workspace, row) ?? [])
+function locateAll(workspace: WorkspaceIndex, rows: NamedRow[]): Location[] {
+  return rows.flatMap((row) => locateName(workspace, row) ?? [])
 }
 
-function isSame(a: Location, b: Location): boolean {
+function isSameLine(a: Location, b: Location): boolean {
   return a.range.start.line === b.range.start.line && a.uri === b.uri
 }

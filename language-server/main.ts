@@ -1,5 +1,5 @@
 import { createConnection } from 'vscode-languageserver/node'
 import { startServer } from './server'
 
-// The arguments tell the way to the client: --stdio
+// The transport is chosen by the command-line arguments, normally --stdio.
 startServer(createConnection())

@@ -39,8 +39,8 @@ export function createParsedDocuments(parser: XppParser | null): ParsedDocuments
 }
 
 /**
- * An entry counts only for the very text that it was built from. Editors begin again at version 1 when they open
- * a document anew, and two windows count each for itself.
+ * An entry is valid only for the exact text it was built from. The version is not enough, because editors restart
+ * at version 1 when they reopen a document.
  */
 function createCache<T>(build: (text: string) => T) {
   const entries = new Map<string, { version: number; text: string; value: T }>()

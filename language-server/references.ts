@@ -1,12 +1,12 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
 import type { Location } from 'vscode-languageserver/node'
-import { wordPlaces } from './words'
+import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 interface FoundReferences {
   locations: Location[]
-  /** Whether there may be more. */
+  /** Whether a limit was reached, so that the list may be incomplete. */
   truncated: boolean
 }
 
@@ -14,8 +14,8 @@ const MAX_REFERENCES = 200
 const MAX_CANDIDATE_FILES = 500
 
 /**
- * Where the word stands in X++ code, and in the files of the elements that it names. Only files that the index
- * names are read, in the order of their paths.
+ * Finds the word in X++ code and in the files of elements with that name. Reads only the candidate files from the
+ * index, in path order.
  */
 export function findReferencesIndexed(workspace: WorkspaceIndex, word: string): FoundReferences {
   const inSources = candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES)
@@ -25,7 +25,7 @@ export function findReferencesIndexed(workspace: WorkspaceIndex, word: string): 
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const lines = new LineStarts(text)
-    for (const offset of wordPlaces(text, word)) {
+    for (const offset of wordOffsets(text, word)) {
       locations.push(locationOf(workspace, file, lines.positionAt(offset), word.length))
       if (locations.length === MAX_REFERENCES) return { locations, truncated: true }
     }

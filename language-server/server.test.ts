@@ -18,17 +18,18 @@ import { startServer } from './server'
 import { startClient } from './testing/client'
 import { axClass, FLEET } from './testing/fleet'
 
-async function startInProcess(root = tempFolder(FLEET), more = {}) {
+async function startInProcess(root = tempFolder(FLEET), overrides = {}) {
   const [input, output] = [new PassThrough(), new PassThrough()]
   startServer(createConnection(new StreamMessageReader(input), new StreamMessageWriter(output)))
-  const client = await startClient(output, input, root, more)
-  // Windows deletes no database that is open.
+  const client = await startClient(output, input, root, overrides)
+  // Windows cannot delete an open database.
   onTestFinished(() => client.connection.sendRequest('shutdown'))
   return client
 }
 
 const method = (body: string) =>
   `class Demo\n{\n    void run(Vehicle _vehicle)\n    {\n        ${body}\n    }\n}\n`
+const tableMethod = (body: string) => `<AxTable><Source><![CDATA[void run() { ${body} }]]></Source></AxTable>`
 const VEHICLE = ['find', 'insert', 'Rate', 'VehicleId']
 
 describe('completion', () => {
@@ -48,21 +49,21 @@ describe('completion', () => {
       VEHICLE,
     ],
     ['a class', method('Pricing pricing; pricing.|'), ['price', 'vehicle']],
-    ['a method that ends with the text', 'void run() { Driver driver;\n\n driver.|', ['insert']],
+    ['a method without its closing brace', 'void run() { Driver driver;\n\n driver.|', ['insert']],
     ['a primitive type', method('int i; i.|'), []],
     ['this', method('this.|'), []],
-    ['what nobody declares', method('car.|'), []],
-  ])('after a dot, members and nothing else: %s', async (_name, text, expected) => {
-    const { open, ask } = await startInProcess()
+    ['an undeclared variable', method('car.|'), []],
+  ])('offers only members after a dot: %s', async (_name, text, expected) => {
+    const { open, request } = await startInProcess()
     await open(text, text.startsWith('<?xml') ? 'Demo.xml' : 'Demo.xpp')
-    const { items } = await ask<CompletionList>('textDocument/completion')
+    const { items } = await request<CompletionList>('textDocument/completion')
     expect(items.map(({ label }) => label)).toEqual(expected)
   })
 
-  test('elsewhere locals, then keywords, then type names', async () => {
-    const { open, ask } = await startInProcess()
+  test('offers locals, then keywords, then type names when not after a dot', async () => {
+    const { open, request } = await startInProcess()
     await open(method('int vat; if (vat) { str late; } v| int value;'))
-    const { items, isIncomplete } = await ask<CompletionList>('textDocument/completion')
+    const { items, isIncomplete } = await request<CompletionList>('textDocument/completion')
     expect(isIncomplete).toBe(false)
     expect(items.map(({ sortText, label, detail }) => [sortText, label, detail])).toEqual([
       ['1_0001_vat', 'vat', undefined],
@@ -86,7 +87,7 @@ describe('definition', () => {
     ],
     ['markup', '<Name>Vehi|cleId</Name>', ['AxEdt/VehicleId.xml <Name>[VehicleId]</Name>']],
     ['a method', method('ins|ert();'), [driverInsert, vehicleInsert]],
-    ['a method, its own first', method('_vehicle.insert|();'), [vehicleInsert, driverInsert]],
+    ['a method: the receiver’s first', method('_vehicle.insert|();'), [vehicleInsert, driverInsert]],
     ['an inherited method', method('NightPricing::pri|ce()'), ['AxClass/Pricing.xml <Name>[price]</Name>']],
     [
       'a field',
@@ -94,23 +95,29 @@ describe('definition', () => {
       ['AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>'],
     ],
     [
-      'an enum value, its own first',
+      'an enum value: the named enum’s first',
       method('NoYes::Ye|s'),
       ['AxEnum/NoYes.xml <Name>[Yes]</Name>', 'AxEnum/Answer.xml <Name>[Yes]</Name>'],
     ],
     ['no word', method('a = | 1;'), undefined],
     ['an unknown word', method('nob|ody();'), undefined],
+    ['a static call in a table', tableMethod('Vehicle::ins|ert();'), [vehicleInsert, driverInsert]],
+    [
+      'a call on a variable in a table',
+      tableMethod('Vehicle v; v.ins|ert();'),
+      [vehicleInsert, driverInsert],
+    ],
   ])('%s', async (_name, text, expected) => {
-    const { open, ask, show } = await startInProcess()
+    const { open, request, formatLocations } = await startInProcess()
     await open(text, text.startsWith('<') ? 'Some.xml' : 'Demo.xpp')
-    expect(show(await ask<Location[] | null>('textDocument/definition'))).toEqual(expected)
+    expect(formatLocations(await request<Location[] | null>('textDocument/definition'))).toEqual(expected)
   })
 })
 
-test('references are whole words in this letter case, the definition among them', async () => {
-  const { open, ask, show } = await startInProcess()
+test('references match whole words, case-sensitively, and include the definition', async () => {
+  const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void a(Pricing p) { p.pri|ce(); } }')
-  expect(show(await ask<Location[]>('textDocument/references', { context: {} }))).toEqual([
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
     'AxClass/NightPricing.xml this.[price](null); // the price by night',
     'AxClass/NightPricing.xml this.price(null); // the [price] by night',
     'AxClass/Pricing.xml <Name>[price]</Name>',
@@ -118,10 +125,10 @@ test('references are whole words in this letter case, the definition among them'
   ])
 })
 
-test('workspace symbols: elements before methods, names that begin so before others', async () => {
-  const { ask } = await startInProcess()
+test('workspace symbols: elements before methods, prefix matches first', async () => {
+  const { request } = await startInProcess()
   const find = async (query: string) =>
-    (await ask<SymbolInformation[]>('workspace/symbol', { query })).map(
+    (await request<SymbolInformation[]>('workspace/symbol', { query })).map(
       ({ name, containerName, location }) => `${name} (${containerName}) ${location.range.start.line + 1}`,
     )
   expect(await find(' pric ')).toEqual([
@@ -133,11 +140,11 @@ test('workspace symbols: elements before methods, names that begin so before oth
 })
 
 describe('code lenses', () => {
-  const count = async (text: string, name?: string, more = {}) => {
-    const { open, ask, connection } = await startInProcess(tempFolder({ ...FLEET, ...more }))
+  const count = async (text: string, name?: string, extraFiles = {}) => {
+    const { open, request, connection } = await startInProcess(tempFolder({ ...FLEET, ...extraFiles }))
     await open(text, name)
-    const lenses = await ask<CodeLens[]>('textDocument/codeLens')
-    // As editors do it: what has its command already is never resolved.
+    const lenses = await request<CodeLens[]>('textDocument/codeLens')
+    // Like an editor, resolve only the lenses that have no command yet.
     const resolved = await Promise.all(
       lenses.map((lens) =>
         lens.command ? lens : connection.sendRequest<CodeLens>('codeLens/resolve', lens),
@@ -155,7 +162,7 @@ describe('code lenses', () => {
       ['price: 4 references', 'nobody: 0 references'],
     ],
     [
-      'tests by name, with a test class somewhere above',
+      'tests by name, in an indirect subclass of SysTestCase',
       'class D extends FleetTestCase { void testRate() {} void setUp() {} }',
       ['testRate: 0 references', 'testRate: ▶ Run test', 'setUp: 0 references'],
     ],
@@ -166,21 +173,23 @@ describe('code lenses', () => {
     ],
   ])('%s', async (_name, text, expected) => expect(await count(text)).toEqual(expected))
 
-  test('the list of a common name ends at 200, and the number says so', async () => {
+  test('the reference count is capped at "200+"', async () => {
     const busy = axClass('Busy', 'class Busy {}', `void run()\n{\n${'price();\n'.repeat(250)}}`)
-    const more = { 'Fleet/Fleet/AxClass/Busy.xml': busy }
-    expect(await count('class D { void price() {} }', 'D.xpp', more)).toEqual(['price: 200+ references'])
+    const extraFiles = { 'Fleet/Fleet/AxClass/Busy.xml': busy }
+    expect(await count('class D { void price() {} }', 'D.xpp', extraFiles)).toEqual([
+      'price: 200+ references',
+    ])
   })
 
-  test('an AxClass document has them on the names in its sections', async () => {
+  test('are placed on the method names in an AxClass document', async () => {
     const text = axClass('D', 'class D extends SysTestCase\n{\n}', '    void testRate()\n    {\n    }')
     expect(await count(text, 'D.xml')).toEqual(['testRate: 0 references', 'testRate: ▶ Run test'])
   })
 })
 
 describe('diagnostics', () => {
-  test('come with every version and go with their cause, whatever the version number', async () => {
-    const { open, ask, diagnostics, connection } = await startInProcess()
+  test('follow every change, also when a version number is reused', async () => {
+    const { open, request, diagnostics, connection } = await startInProcess()
     await open('class Demo { void a() { info("x") } }')
     expect(await diagnostics()).toEqual([
       { range: at(33), severity: 1, source: 'xpp', message: 'Missing ;' },
@@ -192,7 +201,7 @@ describe('diagnostics', () => {
     expect(await diagnostics()).toEqual([])
 
     await open('class Other { }')
-    expect((await ask<DocumentSymbol[]>('textDocument/documentSymbol')).map(({ name }) => name)).toEqual([
+    expect((await request<DocumentSymbol[]>('textDocument/documentSymbol')).map(({ name }) => name)).toEqual([
       'Other',
     ])
   })
@@ -201,7 +210,7 @@ describe('diagnostics', () => {
     ['Edt.xml', FLEET['Fleet/Fleet/AxEdt/VehicleId.xml']!],
     ['Broken.xml', '<AxTable><Name>'],
     ['Bytes.dat', '\0\x01\uFFFD{{{'],
-  ])('%s is no X++ and has none', async (name, text) => {
+  ])('%s is not X++ and has none', async (name, text) => {
     const { open, diagnostics } = await startInProcess()
     await open(text, name)
     expect(await diagnostics()).toEqual([])
@@ -210,30 +219,34 @@ describe('diagnostics', () => {
   const at = (character: number) => ({ start: { line: 0, character }, end: { line: 0, character } })
 })
 
-test('a document that was never opened has nothing to tell', async () => {
-  const { ask } = await startInProcess()
-  const asked = 'documentSymbol foldingRange hover completion definition references codeLens'.split(' ')
-  const answers = await Promise.all(asked.map((feature) => ask(`textDocument/${feature}`, { context: {} })))
-  expect(answers).toEqual([[], [], null, { isIncomplete: false, items: [] }, null, null, []])
+test('requests for a document that was never opened return empty results', async () => {
+  const { request } = await startInProcess()
+  const features = 'documentSymbol foldingRange hover completion definition references codeLens'.split(' ')
+  const responses = await Promise.all(
+    features.map((feature) => request(`textDocument/${feature}`, { context: {} })),
+  )
+  expect(responses).toEqual([[], [], null, { isIncomplete: false, items: [] }, null, null, []])
 })
 
 describe('the index', () => {
-  test('is that of the root, for clients without workspace folders', async () => {
-    const { open, ask } = await startInProcess(tempFolder(FLEET), { workspaceFolders: null })
+  test('is built from rootUri when the client sends no workspace folders', async () => {
+    const { open, request } = await startInProcess(tempFolder(FLEET), { workspaceFolders: null })
     await open('Drive|r driver;')
-    expect(await ask('textDocument/definition')).toHaveLength(1)
+    expect(await request('textDocument/definition')).toHaveLength(1)
   })
 
-  const ROOT_OF_MANY = Object.fromEntries(
+  const MANY_FILES = Object.fromEntries(
     Array.from({ length: 5000 }, (_, at) => [`Fleet/Fleet/AxEdt/Edt${at}.xml`, '<AxEdt />']),
   )
 
-  test('of a large folder is left to the host, and is exchanged when that is ready', async () => {
-    const root = tempFolder({ ...FLEET, ...ROOT_OF_MANY })
+  test('of a large folder is left to the host and attached once it is ready', async () => {
+    const root = tempFolder({ ...FLEET, ...MANY_FILES })
     const dbPath = join(tempFolder(), 'index.db')
     const initializationOptions = { indexDbPath: dbPath }
-    const { open, ask, show, connection, logs } = await startInProcess(root, { initializationOptions })
-    const define = async () => show(await ask<Location[] | null>('textDocument/definition'))
+    const { open, request, formatLocations, connection, logs } = await startInProcess(root, {
+      initializationOptions,
+    })
+    const define = async () => formatLocations(await request<Location[] | null>('textDocument/definition'))
     await open('Drive|r driver;')
     expect(await define()).toBeUndefined()
     expect(logs[0]).toBe(`[xpp-ls] no persisted index yet at ${dbPath}; awaiting xpp/indexReady`)
@@ -248,7 +261,7 @@ describe('the index', () => {
     await connection.sendNotification('xpp/indexReady', {})
     expect(await define()).toHaveLength(1)
 
-    // As the index worker does it where an open file can't be deleted.
+    // The index worker empties the database in place when the open file can't be deleted.
     openEmptyIndex(dbPath, () => {
       throw new Error('in use')
     }).close()
@@ -266,7 +279,7 @@ describe('started from a checkout', () => {
     return { server, client: await startClient(server.stdout, server.stdin, tempFolder(FLEET)) }
   }
 
-  test('it announces what it can do, and ends in good order', async () => {
+  test('it announces its capabilities and exits cleanly', async () => {
     const { server, client } = await startProcess()
     expect(client.initialized).toEqual({
       capabilities: {
@@ -287,7 +300,7 @@ describe('started from a checkout', () => {
     expect(await once(server, 'exit')).toEqual([0, null])
   })
 
-  test('without the parser, what the index tells is still there', async () => {
+  test('index-backed features work without the parser', async () => {
     const { client } = await startProcess({ XPP_PARSER_DISABLE: '1' })
     expect(client.initialized).toEqual({
       capabilities: {
@@ -303,6 +316,6 @@ describe('started from a checkout', () => {
     })
     await client.open('class Demo { Drive|r driver }')
     expect(await client.diagnostics()).toEqual([])
-    expect(await client.ask('textDocument/definition')).toHaveLength(1)
+    expect(await client.request('textDocument/definition')).toHaveLength(1)
   })
 })

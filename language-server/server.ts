@@ -1,4 +1,4 @@
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { LineStarts } from '@tarn-forge/common/line-starts'
@@ -29,7 +29,7 @@ import {
   computeXppCodeLenses,
   resolveCodeLensCommand,
 } from './code-lens'
-import { codePlaceAt, ownerTypeAt } from './code-place'
+import { codePositionAt, codePositionInElement, ownerTypeAt } from './code-position'
 import { computeCompletionItems } from './completion'
 import { findDefinition } from './definition'
 import { createParsedDocuments } from './parsed-documents'
@@ -46,8 +46,8 @@ import { isLargeFolder, openWorkspace, openWorkspaceDb, type WorkspaceIndex } fr
 import { workspaceSymbols } from './workspace-symbols'
 
 /**
- * Joins the protocol and the functions that answer it. Messages are handled one after the other, each to its end,
- * so that no question ever meets an index that is being exchanged.
+ * Registers the protocol handlers. Each one runs synchronously to completion, so no request sees an index while it
+ * is being replaced.
  */
 export function startServer(connection: Connection): void {
   const parser = tryCreateXppParser()
@@ -60,17 +60,17 @@ export function startServer(connection: Connection): void {
   const log = (text: string) => connection.console.log(`[xpp-ls] ${text}`)
 
   connection.onInitialize((params) => {
-    attachFirstIndex(params)
+    attachInitialIndex(params)
     log(`language features: ${languageFeatures}`)
     return { capabilities: capabilities(parser !== null), xpp: { languageFeatures } }
   })
 
-  function attachFirstIndex({ workspaceFolders, rootUri, initializationOptions }: InitializeParams) {
-    // Clients without workspace folders name their one folder as the root.
+  function attachInitialIndex({ workspaceFolders, rootUri, initializationOptions }: InitializeParams) {
+    // Clients that do not support workspace folders send only `rootUri`.
     const folder = workspaceFolders?.[0]?.uri ?? rootUri
     const root = folder && canonicalUriToFsPath(folder)
     workspaceFallbackRoot = root || undefined
-    const dbPath = textField(initializationOptions, 'indexDbPath')
+    const dbPath = stringProperty(initializationOptions, 'indexDbPath')
     if (dbPath) {
       workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot)
       log(
@@ -81,7 +81,7 @@ export function startServer(connection: Connection): void {
     }
     if (workspace || !root) return
     try {
-      // Whoever names a database is building it just now.
+      // A client that passes a database path is building that index, and will send "xpp/indexReady".
       if (dbPath && isLargeFolder(root)) return
       workspace = openWorkspace(root)
       log(`workspace indexed in-process: ${root}`)
@@ -91,12 +91,12 @@ export function startServer(connection: Connection): void {
   }
 
   connection.onNotification('xpp/indexReady', (params: unknown) => {
-    const dbPath = textField(params, 'dbPath')
-    const fresh = dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot)
-    if (!fresh) return
+    const dbPath = stringProperty(params, 'dbPath')
+    const opened = dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot)
+    if (!opened) return
     workspace?.close()
-    workspace = fresh
-    log(`index attached after indexReady (${fresh.root})`)
+    workspace = opened
+    log(`index attached after indexReady (${opened.root})`)
   })
 
   connection.onShutdown(() => {
@@ -107,128 +107,134 @@ export function startServer(connection: Connection): void {
   documents.onDidChangeContent(({ document: { uri } }) => {
     void connection.sendDiagnostics({
       uri,
-      diagnostics: fromCode(uri, diagnosticsOf, diagnosticsOfSections) ?? [],
+      diagnostics: analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ?? [],
     })
   })
   documents.onDidClose(({ document }) => parsed.close(document.uri))
 
   connection.onDocumentSymbol(({ textDocument: { uri } }) => {
-    const symbols = fromCode(uri, extractSymbols, symbolsFromVirtual) ?? []
+    const symbols = analyzeDocument(uri, extractSymbols, symbolsFromVirtual) ?? []
     return symbols.map(toDocumentSymbol)
   })
 
   connection.onFoldingRanges(
-    ({ textDocument: { uri } }) => fromCode(uri, computeFoldingRanges, foldingFromVirtual) ?? [],
+    ({ textDocument: { uri } }) => analyzeDocument(uri, computeFoldingRanges, foldingFromVirtual) ?? [],
   )
 
   connection.onHover((params) => {
-    const place = placeAt(params)
-    if (!place) return null
-    const { line, character } = place.tree.lines.positionAt(place.offset)
-    const value = nodeInfoAt(place.tree, line, character)
+    const code = codeAtCursor(params)
+    if (!code) return null
+    const { line, character } = code.tree.lines.positionAt(code.offset)
+    const value = nodeInfoAt(code.tree, line, character)
     return value ? { contents: { kind: 'markdown', value } } : null
   })
 
   connection.onCompletion((params) =>
-    orElse('completion', { isIncomplete: false, items: [] }, () => {
-      const place = placeAt(params)
-      if (!place) return { isIncomplete: false, items: [] }
-      const { items, isIncomplete } = computeCompletionItems(place, workspace)
+    withFallback('completion', { isIncomplete: false, items: [] }, () => {
+      const code = codeAtCursor(params)
+      if (!code) return { isIncomplete: false, items: [] }
+      const { items, isIncomplete } = computeCompletionItems(code, workspace)
       return { isIncomplete, items: items.map((item) => ({ ...item, kind: COMPLETION_KIND[item.kind] })) }
     }),
   )
 
   connection.onDefinition((params) =>
-    orElse('definition', null, () => {
-      const word = wordIn(params)
+    withFallback('definition', null, () => {
+      const word = wordAtPosition(params)
       if (!workspace || !word) return null
-      const place = placeAt(params)
-      return noneAsNull(findDefinition(workspace, word, place && ownerTypeAt(place)))
+      return nullIfEmpty(findDefinition(workspace, word, ownerAtCursor(params)))
     }),
   )
 
   connection.onReferences((params) =>
-    orElse('references', null, () => {
+    withFallback('references', null, () => {
       if (!workspace) {
         log('references unavailable: no workspace index attached')
         return null
       }
-      const word = wordIn(params)
+      const word = wordAtPosition(params)
       if (!word) return null
       const { locations, truncated } = findReferencesIndexed(workspace, word)
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }
-      return noneAsNull(locations)
+      return nullIfEmpty(locations)
     }),
   )
 
   connection.onWorkspaceSymbol(({ query }) =>
-    orElse('workspace symbols', [], () => (workspace ? workspaceSymbols(workspace, query) : [])),
+    withFallback('workspace symbols', [], () => (workspace ? workspaceSymbols(workspace, query) : [])),
   )
 
   connection.onCodeLens(({ textDocument: { uri } }) =>
-    orElse('codeLens', [], () => {
-      const lenses = fromCode(
+    withFallback('codeLens', [], () => {
+      const lenses = analyzeDocument(
         uri,
         (tree) => computeXppCodeLenses(tree, uri, workspace),
-        (sections) => computeAxClassCodeLenses(sections, uri, workspace),
+        (regions) => computeAxClassCodeLenses(regions, uri, workspace),
       )
       return lenses ?? []
     }),
   )
 
-  // An editor asks for the counts of all methods in view at once. In the pauses between them the server takes up
-  // what has come meanwhile, so that nobody who types waits for them.
-  let counting: Promise<unknown> = Promise.resolve()
+  // An editor resolves all visible lenses at once. Yield between them, so that other requests, such as completion,
+  // do not have to wait for every count.
+  let lensQueue: Promise<unknown> = Promise.resolve()
   connection.onCodeLensResolve((lens, token) => {
-    const answer = counting
-      .then(() => pause(1))
+    const resolved = lensQueue
+      .then(() => delay(1))
       .then(() => (token.isCancellationRequested ? lens : resolveLens(lens)))
-    counting = answer
-    return answer
+    lensQueue = resolved
+    return resolved
   })
 
   function resolveLens(lens: CodeLens): CodeLens {
-    return orElse('codeLens/resolve', lens, () => {
-      const data = lens.data as CodeLensData | undefined // as the lens was made here
+    return withFallback('codeLens/resolve', lens, () => {
+      const data = lens.data as CodeLensData | undefined // Set by this server in `emitLenses`.
       if (data?.kind !== 'references' && data?.kind !== 'runTest') return lens
       return { ...lens, command: resolveCodeLensCommand(workspace, data) }
     })
   }
 
-  /** Asks the tree of an X++ document, or the sections of an AxClass document; null for all others. */
-  function fromCode<T>(
+  /** Analyzes the tree of an X++ document or the regions of an AxClass document. Returns null for others. */
+  function analyzeDocument<T>(
     uri: string,
-    ofTree: (tree: XppTree) => T,
-    ofSections: (sections: VirtualXppDocument) => T,
+    analyzeTree: (tree: XppTree) => T,
+    analyzeRegions: (regions: VirtualXppDocument) => T,
   ): T | null {
     const document = documents.get(uri)
     if (!document) return null
     const tree = parsed.treeFor(document)
-    if (tree) return ofTree(tree)
-    const sections = parsed.virtualDocumentFor(document)
-    return sections && ofSections(sections)
+    if (tree) return analyzeTree(tree)
+    const regions = parsed.virtualDocumentFor(document)
+    return regions && analyzeRegions(regions)
   }
 
-  function placeAt({ textDocument, position }: TextDocumentPositionParams) {
+  function codeAtCursor({ textDocument, position }: TextDocumentPositionParams) {
     const document = documents.get(textDocument.uri)
-    return document ? codePlaceAt(parsed, document, position) : null
+    return document ? codePositionAt(parsed, document, position) : null
   }
 
-  /** The word of the plain text, so that names in markup are found like those in code. */
-  function wordIn({ textDocument, position }: TextDocumentPositionParams): string | undefined {
+  /** Returns the type whose member is named at the position. Works in the source of every element type. */
+  function ownerAtCursor(params: TextDocumentPositionParams): string | null {
+    const text = documents.get(params.textDocument.uri)?.getText() ?? ''
+    const code = codeAtCursor(params) ?? (parser && codePositionInElement(parser, text, params.position))
+    return code && ownerTypeAt(code)
+  }
+
+  /** Reads the word from the raw text, so that names in markup resolve like names in code. */
+  function wordAtPosition({ textDocument, position }: TextDocumentPositionParams): string | undefined {
     const text = documents.get(textDocument.uri)?.getText() ?? ''
     return wordAt(text, new LineStarts(text).offsetAt(position.line, position.character))
   }
 
-  /** The index may be replaced while it is read, and a question that fails then isn't worth a message. */
-  function orElse<T>(what: string, nothing: T, answer: () => T): T {
+  /** A query can fail while the index is being rebuilt. Log that and return `fallback` instead of an error. */
+  function withFallback<T>(feature: string, fallback: T, compute: () => T): T {
     try {
-      return answer()
+      return compute()
     } catch (error) {
-      connection.console.warn(`[xpp-ls] ${what} failed: ${error}`)
-      return nothing
+      connection.console.warn(`[xpp-ls] ${feature} failed: ${error}`)
+      return fallback
     }
   }
 
@@ -236,7 +242,7 @@ export function startServer(connection: Connection): void {
   connection.listen()
 }
 
-/** What needs the parser isn't announced without it. */
+/** Parser-backed features are announced only when the parser is available. */
 function capabilities(hasParser: boolean): ServerCapabilities {
   return {
     textDocumentSync: TextDocumentSyncKind.Full,
@@ -258,18 +264,18 @@ function diagnosticsOf(tree: XppTree): Diagnostic[] {
   ]
 }
 
-function diagnosticsOfSections(sections: VirtualXppDocument): Diagnostic[] {
-  return diagnosticsFromVirtual(sections).flatMap(({ syntax, bestPractices }) => [
+function diagnosticsOfRegions(regions: VirtualXppDocument): Diagnostic[] {
+  return diagnosticsFromVirtual(regions).flatMap(({ syntax, bestPractices }) => [
     ...syntax.map(syntaxError),
     ...bestPractices.map(bestPracticeWarning),
   ])
 }
 
-function noneAsNull(locations: Location[]): Location[] | null {
+function nullIfEmpty(locations: Location[]): Location[] | null {
   return locations.length > 0 ? locations : null
 }
 
-function textField(value: unknown, name: string): string {
+function stringProperty(value: unknown, name: string): string {
   const field = isRecord(value) ? value[name] : undefined
   return typeof field === 'string' ? field : ''
 }

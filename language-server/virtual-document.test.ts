@@ -29,7 +29,7 @@ const run =
   '\n    public void run()\n    {\n        if (size)\n        {\n            this.go();\n        }\n    }\n\n'
 const go = '\n    void go()\n    {\n    }\n\n'
 
-/** The diagnostics as "message @ the text that they stand on". */
+/** The diagnostics as "message @ line: rest of the line". */
 function found(xml: string): string[] {
   const lines = xml.split('\n')
   return diagnosticsFromVirtual(createVirtualXppDocument(xml, parser))
@@ -55,7 +55,7 @@ describe('regions', () => {
   ])('%s', (_name, xml, texts) => expect(extractXppRegions(xml).map(({ text }) => text)).toEqual(texts))
 })
 
-test('a position in a region goes to the parsed text and back, with any line ends', () => {
+test('a position in a region maps to the parsed text and back, with any line ends', () => {
   for (const xml of [axClass(run, go), axClass(run, go).replaceAll('\n', '\r\n')]) {
     const document = createVirtualXppDocument(xml, parser)
     const lines = xml.split('\n')
@@ -71,14 +71,14 @@ test('a position in a region goes to the parsed text and back, with any line end
 
 describe('diagnostics', () => {
   test.each([
-    ['none in sound code', run, []],
+    ['none in valid code', run, []],
     [
       'on the first line of a section',
       ' int = 1; void a() { }',
       ['Missing identifier @ 10:  = 1; void a() { }]]></Source></Method>'],
     ],
-    ['a lost ";"', run.replace('go();', 'go()'), ['Missing ; @ 15: ']],
-    ['a lost inner "}"', run.replace('        }\n', ''), ['Missing } @ 15: ']],
+    ['a missing ";"', run.replace('go();', 'go()'), ['Missing ; @ 15: ']],
+    ['a missing inner "}"', run.replace('        }\n', ''), ['Missing } @ 15: ']],
     [
       'a best practice',
       run.replace('this.go();', 'info("x");'),
@@ -90,7 +90,7 @@ describe('diagnostics', () => {
     ['indented', run],
     ['not indented', 'void run()\n{\n    go();\n}\n'],
     ['on one line', '    void run() { }\n'],
-  ])("a method's lost last brace is shown once, at the method's last character: %s", (_name, source) => {
+  ])("a method's missing last brace is shown once, at the method's last character: %s", (_name, source) => {
     const cut = source.slice(0, source.lastIndexOf('}'))
     const xml = axClass(cut, go)
     const end = xml.indexOf(cut) + cut.trimEnd().length
@@ -105,7 +105,7 @@ describe('diagnostics', () => {
   })
 })
 
-test('the methods are children of the class, placed where they stand in the XML', () => {
+test('the methods are children of the class, with their positions in the XML', () => {
   const xml = axClass(run, go)
   const [demo, ...others] = symbolsFromVirtual(createVirtualXppDocument(xml, parser))
   const place = ({ name, start }: XppSymbol) => [name, xml.split('\n')[start.line]!.slice(start.character)]
@@ -115,11 +115,13 @@ test('the methods are children of the class, placed where they stand in the XML'
     ['run', 'public void run()'],
     ['go', 'void go()'],
   ])
-  const alone = xml.replace('public class Demo', '')
-  expect(symbolsFromVirtual(createVirtualXppDocument(alone, parser)).map(({ name }) => name)).toContain('run')
+  const withoutHeader = xml.replace('public class Demo', '')
+  expect(
+    symbolsFromVirtual(createVirtualXppDocument(withoutHeader, parser)).map(({ name }) => name),
+  ).toContain('run')
 })
 
-test("folding leaves out the shell's own class body", () => {
+test('folding omits the body of the wrapper class', () => {
   expect(foldingFromVirtual(createVirtualXppDocument(axClass(go), parser))).toEqual([
     { startLine: 5, endLine: 7, kind: 'region' },
     { startLine: 10, endLine: 12, kind: 'region' },
@@ -127,7 +129,7 @@ test("folding leaves out the shell's own class body", () => {
   ])
 })
 
-test('a document is parsed once per version, and anew when the same version comes with another text', () => {
+test('a document is parsed once per version, and again when a version is reused for another text', () => {
   const documents = createParsedDocuments(parser)
   const open = (text: string, uri = 'file:///Demo.xml') => ({ uri, version: 1, getText: () => text })
   const first = documents.virtualDocumentFor(open(axClass(run)))

@@ -6,7 +6,7 @@ import {
   computeFoldingRanges,
   extractSymbols,
   type FoldingSpan,
-  LONGEST_PARSED_TEXT,
+  MAX_PARSED_LENGTH,
   type SyntaxDiagnostic,
   type XppParser,
   type XppSymbol,
@@ -28,21 +28,21 @@ interface ParsedRegion {
   tree: XppTree
 }
 
-/** The X++ of an AxClass document, parsed, with the way from its positions to those of the XML and back. */
+/** The parsed X++ regions of an AxClass document, with position mapping to and from the XML. */
 export interface VirtualXppDocument {
   /** In document order. */
   readonly regions: readonly ParsedRegion[]
-  /** The region at a position of the XML and the place in its virtual text; null on markup. */
+  /** Returns the region at an XML position and the position in its virtual text, or null on markup. */
   mapPositionToVirtual(line: number, character: number): { parsed: ParsedRegion; position: Position } | null
-  /** A range of a region's virtual text in the XML; null when it begins on a line of the shell. */
+  /** Maps a range of a region's virtual text to the XML. Returns null if it begins on a wrapper line. */
   mapRangeToXml(parsed: ParsedRegion, range: Range): Range | null
-  /** A range of the region's own text in the XML. */
+  /** Maps a range of the region's own text to the XML. */
   mapRegionRangeToXml(parsed: ParsedRegion, range: Range): Range
 }
 
 export function createVirtualXppDocument(xmlText: string, parser: XppParser): VirtualXppDocument {
   const xmlLines = new LineStarts(xmlText)
-  const regions = xmlText.length > LONGEST_PARSED_TEXT ? [] : extractXppRegions(xmlText)
+  const regions = xmlText.length > MAX_PARSED_LENGTH ? [] : extractXppRegions(xmlText)
   const parsedRegions = regions.map((region): ParsedRegion => {
     const virtual = virtualSource(region)
     return { region, virtual, tree: parser.parse(virtual.text) }
@@ -50,9 +50,9 @@ export function createVirtualXppDocument(xmlText: string, parser: XppParser): Vi
   return {
     regions: parsedRegions,
     mapPositionToVirtual(line, character) {
-      const place = regionAtPosition(xmlLines, parsedRegions, line, character)
-      if (!place) return null
-      const { found, position } = place
+      const match = regionAtPosition(xmlLines, parsedRegions, line, character)
+      if (!match) return null
+      const { found, position } = match
       return {
         parsed: found,
         position: { line: position.line + found.virtual.rowOffset, character: position.character },
@@ -83,8 +83,8 @@ export function diagnosticsFromVirtual(
 }
 
 /**
- * What a method lacks at its end is missed behind its text, maybe only on the shell's closing line. It is shown
- * at the method's last character, where something can be seen.
+ * An error at the end of a method may be reported after its text or on the wrapper's closing line. Move it to the
+ * method's last character, where it is visible.
  */
 function syntaxRangeInXml(document: VirtualXppDocument, parsed: ParsedRegion, range: Range): Range | null {
   const { region, virtual } = parsed
@@ -101,17 +101,17 @@ function syntaxRangeInXml(document: VirtualXppDocument, parsed: ParsedRegion, ra
 /** The class with its fields, and the methods of the other regions as its children. */
 export function symbolsFromVirtual(document: VirtualXppDocument): XppSymbol[] {
   const top: XppSymbol[] = []
-  let classHost: XppSymbol | undefined
+  let classSymbol: XppSymbol | undefined
   for (const parsed of document.regions) {
     const symbols = extractSymbols(parsed.tree)
     if (parsed.region.kind === 'declaration') {
       const mapped = mapSymbols(document, parsed, symbols)
       top.push(...mapped)
-      classHost ??= mapped.find((symbol) => symbol.kind === 'class')
+      classSymbol ??= mapped.find((symbol) => symbol.kind === 'class')
     } else {
       const members = symbols.flatMap((shell) => shell.children)
-      const host = classHost?.children ?? top
-      host.push(...mapSymbols(document, parsed, members))
+      const siblings = classSymbol?.children ?? top
+      siblings.push(...mapSymbols(document, parsed, members))
     }
   }
   return top

@@ -1,4 +1,4 @@
-/** Counted as the index counts them: ASCII letters, digits and "_". */
+/** Matches the word characters of the index: ASCII letters, digits and "_". */
 function isWordCharacter(code: number): boolean {
   return (
     (code >= 97 && code <= 122) || (code >= 65 && code <= 90) || (code >= 48 && code <= 57) || code === 95
@@ -13,15 +13,15 @@ export function wordAt(text: string, offset: number): string | undefined {
   return text.slice(start, end) || undefined
 }
 
-/** Where the word that ends at the offset begins; the offset itself when none does. */
+/** Returns the start of the word that ends at the offset, or the offset itself if there is none. */
 export function wordStart(text: string, offset: number): number {
   let start = offset
   while (isWordCharacter(text.charCodeAt(start - 1))) start--
   return start
 }
 
-/** The offsets at which the text holds this very word, in order. */
-export function* wordPlaces(text: string, word: string): Generator<number, void, void> {
+/** Yields the offsets of whole-word, case-sensitive matches, in order. */
+export function* wordOffsets(text: string, word: string): Generator<number, void, void> {
   for (let at = text.indexOf(word); at !== -1; at = text.indexOf(word, at + 1)) {
     const isWhole =
       !isWordCharacter(text.charCodeAt(at - 1)) && !isWordCharacter(text.charCodeAt(at + word.length))
@@ -29,8 +29,8 @@ export function* wordPlaces(text: string, word: string): Generator<number, void,
   }
 }
 
-/** Leaves out what repeats an earlier name. X++ doesn't tell names apart by letter case. */
-export function firstOfEachName<T>(items: T[], nameOf: (item: T) => string): T[] {
+/** Keeps the first item of each name. X++ names are case-insensitive. */
+export function uniqueByName<T>(items: T[], nameOf: (item: T) => string): T[] {
   const seen = new Set<string>()
   return items.filter((item) => {
     const name = nameOf(item).toLowerCase()

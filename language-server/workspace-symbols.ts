@@ -1,7 +1,7 @@
 import { partNameContains } from '@tarn-forge/metadata-index/search-names'
 import { beginsWith, type Condition, containsAny } from '@tarn-forge/metadata-index/sql'
 import { type SymbolInformation, SymbolKind } from 'vscode-languageserver/node'
-import { locationOf, type NamedRow, placeName, type WorkspaceIndex } from './workspace'
+import { locateName, locationOf, type NamedRow, type WorkspaceIndex } from './workspace'
 
 const MAX_WORKSPACE_SYMBOLS = 50
 
@@ -17,7 +17,7 @@ const WORKSPACE_SYMBOL_KIND: Record<string, SymbolKind> = {
   AxEdt: SymbolKind.TypeParameter,
 }
 
-/** Elements and methods: those that begin with the query before those that hold it, elements before methods. */
+/** Returns matching elements and methods: prefix matches before substring matches, elements before methods. */
 export function workspaceSymbols(workspace: WorkspaceIndex, query: string): SymbolInformation[] {
   const text = query.trim()
   if (text === '') return []
@@ -31,14 +31,14 @@ export function workspaceSymbols(workspace: WorkspaceIndex, query: string): Symb
 
 function* inRankOrder(workspace: WorkspaceIndex, text: string) {
   const begins = beginsWith('name', text)
-  const isElsewhere = ({ sql, values }: Condition): Condition => ({
+  const excludingPrefixMatches = ({ sql, values }: Condition): Condition => ({
     sql: `${sql} AND NOT (${begins.sql})`,
     values: [...values, ...begins.values],
   })
   yield* elements(workspace, begins)
   yield* methods(workspace, begins)
-  yield* elements(workspace, isElsewhere(containsAny('name', [text])))
-  yield* methods(workspace, isElsewhere(partNameContains(workspace.index.db, text)))
+  yield* elements(workspace, excludingPrefixMatches(containsAny('name', [text])))
+  yield* methods(workspace, excludingPrefixMatches(partNameContains(workspace.index.db, text)))
 }
 
 function* elements(workspace: WorkspaceIndex, { sql, values }: Condition): Generator<SymbolInformation> {
@@ -50,7 +50,7 @@ function* elements(workspace: WorkspaceIndex, { sql, values }: Condition): Gener
     )
     .all(...values)
   for (const row of rows) {
-    const location = placeName(workspace, row)
+    const location = locateName(workspace, row)
     const kind = WORKSPACE_SYMBOL_KIND[row.type] ?? SymbolKind.File
     if (location) yield { name: row.name, kind, location, containerName: row.type }
   }
@@ -62,7 +62,7 @@ function* methods(workspace: WorkspaceIndex, { sql, values }: Condition): Genera
     `SELECT m.name, m.line, m.name_line, m.name_column, e.name AS element, file_path
      FROM methods m JOIN elements e ON e.id = element_id WHERE m.name = ? LIMIT ${MAX_WORKSPACE_SYMBOLS}`,
   )
-  // Each name of a part stands there once, so that common methods aren't looked through one by one.
+  // The `names` table has each distinct member name once, which avoids scanning every method with a common name.
   const names = db
     .prepare<(string | number)[], { name: string }>(
       `SELECT name FROM names WHERE ${sql} ORDER BY length(name), name`,
@@ -72,7 +72,7 @@ function* methods(workspace: WorkspaceIndex, { sql, values }: Condition): Genera
     for (const row of named.all(name)) {
       const location =
         row.line === null
-          ? placeName(workspace, row)
+          ? locateName(workspace, row)
           : locationOf(workspace, row.file_path, { line: row.line - 1, character: 0 }, row.name.length)
       if (location) {
         yield { name: row.name, kind: SymbolKind.Method, location, containerName: row.element }

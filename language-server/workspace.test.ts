@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../host/testing/temp-folder'
 import { openWorkspaceDb } from './workspace'
 
-test('a damaged database is given up after some attempts, in words that the host looks for', () => {
+test('attaching a corrupt database fails after retries, with the message that the host looks for', () => {
   const print = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const dbPath = join(tempFolder({ 'index.db': 'no database at all'.repeat(100) }), 'index.db')
   expect(openWorkspaceDb(dbPath, '', 1)).toBeNull()

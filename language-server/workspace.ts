@@ -14,26 +14,26 @@ import {
 import { readElementFile } from '@tarn-forge/metadata-index/element-file'
 import { openMetadataTree } from '@tarn-forge/metadata-index/metadata-tree'
 import type { Location } from 'vscode-languageserver/node'
-import { wordPlaces } from './words'
+import { wordOffsets } from './words'
 
 /** An index, with the folder that its file paths are relative to. */
 export interface WorkspaceIndex {
   root: string
   index: IndexHandle
-  /** Whether every word of every source is in it; before that, counting would give wrong numbers. */
+  /** Whether all source words are indexed. Reference counts are wrong until then. */
   complete: boolean
   close(): void
 }
 
 const ATTACH_RETRY_MS = 400
-/** How long an attempt, and later a question, waits for a lock by itself. */
+/** SQLite's busy timeout, for attaching and for later queries. */
 const LOCK_TIMEOUT_MS = 100
-/** From so many files on, the host's worker is done sooner than anyone wants to wait here. */
-const LARGE_FOLDER = 5000
+/** From this many files on, indexing in this process would block too long, so it is left to the host's worker. */
+const LARGE_FOLDER_FILES = 5000
 
 /**
- * Attaches the database that the host's worker writes; null when there is none or it can't be read. The process
- * waits between the attempts, so that no request falls between two indexes.
+ * Attaches the database that the host's worker writes. Returns null if it is missing or unreadable. Blocks between
+ * retries, so that no request is handled while the index is being replaced.
  */
 export function openWorkspaceDb(dbPath: string, fallbackRoot = '', retries = 5): WorkspaceIndex | null {
   if (!existsSync(dbPath)) return null
@@ -53,22 +53,22 @@ export function openWorkspaceDb(dbPath: string, fallbackRoot = '', retries = 5):
 
 function attach(dbPath: string, fallbackRoot: string): WorkspaceIndex {
   const index = openIndexForReading(dbPath, LOCK_TIMEOUT_MS)
-  return orClose(index, () => {
+  return closeOnError(index, () => {
     const { root, startedRoot } = readFingerprint(index)
     return { root: root ?? startedRoot ?? fallbackRoot, index, complete: root !== null, close: index.close }
   })
 }
 
-/** Indexes the folder in memory, for clients that bring no database. */
+/** Indexes the folder in memory, for clients that provide no database. */
 export function openWorkspace(root: string): WorkspaceIndex {
   const index = openIndex()
-  return orClose(index, () => {
+  return closeOnError(index, () => {
     indexFolder(index, root)
     return { root: resolve(root), index, complete: true, close: index.close }
   })
 }
 
-function orClose<T>(index: IndexHandle, work: () => T): T {
+function closeOnError<T>(index: IndexHandle, work: () => T): T {
   try {
     return work()
   } catch (error) {
@@ -83,9 +83,9 @@ export function isLargeFolder(root: string): boolean {
   for (const folder of tree.descriptors) files += folder.files.length
   for (const folder of tree.elements(() => false)) {
     files += folder.files.length
-    if (files >= LARGE_FOLDER) return true
+    if (files >= LARGE_FOLDER_FILES) return true
   }
-  return files >= LARGE_FOLDER
+  return files >= LARGE_FOLDER_FILES
 }
 
 export function locationOf(
@@ -98,7 +98,7 @@ export function locationOf(
   return { uri: fsPathToCanonicalUri(join(root, filePath)), range: { start, end } }
 }
 
-/** A name as the index knows it: line and column are null until its file has been read. */
+/** An indexed name. Line and column are null until its file has been parsed. */
 export interface NamedRow {
   name: string
   file_path: string
@@ -106,8 +106,8 @@ export interface NamedRow {
   name_column: number | null
 }
 
-/** Where the name stands; null when not even its file can tell. */
-export function placeName(workspace: WorkspaceIndex, row: NamedRow): Location | null {
+/** Returns the location of a name, searching its file if the index has no position. Returns null if not found. */
+export function locateName(workspace: WorkspaceIndex, row: NamedRow): Location | null {
   const { name, file_path, name_line, name_column } = row
   if (name_line !== null && name_column !== null) {
     const start = { line: name_line - 1, character: name_column - 1 }
@@ -116,7 +116,7 @@ export function placeName(workspace: WorkspaceIndex, row: NamedRow): Location | 
   const text = readIndexedFile(workspace, file_path)
   if (text === null) return null
   const tag = text.indexOf(`<Name>${name}</Name>`)
-  const [offset = -1] = tag === -1 ? wordPlaces(text, name) : [tag + '<Name>'.length]
+  const [offset = -1] = tag === -1 ? wordOffsets(text, name) : [tag + '<Name>'.length]
   if (offset === -1) return null
   return locationOf(workspace, file_path, new LineStarts(text).positionAt(offset), name.length)
 }

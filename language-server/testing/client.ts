@@ -11,8 +11,8 @@ import type {
   PublishDiagnosticsParams,
 } from 'vscode-languageserver/node'
 
-/** An editor as any other: it knows the protocol and nothing of this server. */
-export async function startClient(output: Readable, input: Writable, root: string, more: object = {}) {
+/** Starts a generic LSP client for tests. */
+export async function startClient(output: Readable, input: Writable, root: string, overrides: object = {}) {
   const connection = createMessageConnection(new StreamMessageReader(output), new StreamMessageWriter(input))
   const logs: string[] = []
   const diagnostics = new Map<string, Diagnostic[]>()
@@ -29,7 +29,7 @@ export async function startClient(output: Readable, input: Writable, root: strin
     rootUri: uri,
     capabilities: {},
     workspaceFolders: [{ uri, name: 'fleet' }],
-    ...more,
+    ...overrides,
   })
   await connection.sendNotification('initialized', {})
   let text = ''
@@ -45,13 +45,13 @@ export async function startClient(output: Readable, input: Writable, root: strin
       const item = { ...document, languageId: 'xpp', version, text: marked.replace('|', '') }
       await connection.sendNotification('textDocument/didOpen', { textDocument: item })
     },
-    ask<T>(method: string, params: object = {}): Promise<T> {
+    request<T>(method: string, params: object = {}): Promise<T> {
       const before = text.slice(0, Math.max(0, text.indexOf('|'))).split('\n')
       const position = { line: before.length - 1, character: before.at(-1)!.length }
       return connection.sendRequest(method, { textDocument: document, position, ...params })
     },
-    /** Each location as its file and line, the range in brackets. */
-    show(locations: Location[] | null) {
+    /** Formats each location as its file and line text, with the range in brackets. */
+    formatLocations(locations: Location[] | null) {
       return locations?.map(({ uri: file, range: { start, end } }) => {
         const path = fileURLToPath(file)
         const line = readFileSync(path, 'utf8').split('\n')[start.line]!

@@ -61,3 +61,7 @@ test('parameters keep types of several words and lose their defaults', () => {
     { type: 'Map', name: '_map' },
   ])
 })
+
+test.each(['/* a /* b */ c() */', '/* a /* b */'])('the header after the comment %s is found', (comment) =>
+  expect(readMethodHeader(`${comment}\nvoid run() { /* d */ }`).signature).toBe('void run()'),
+)

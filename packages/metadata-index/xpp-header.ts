@@ -1,6 +1,8 @@
 // Extracts attributes, modifiers, the signature and the base class from X++. Only the text before the body is
 // read, so the cost doesn't depend on a method's length.
 
+import { createBlockCommentScanner } from '@tarn-forge/common/block-comments'
+
 interface MethodHeader {
   /** The header on one line, attributes left out: `public static void main(Args _args)`; null without one. */
   signature: string | null
@@ -93,13 +95,17 @@ export function parseParameters(signature: string): { type: string; name: string
 
 /** Skips whitespace, comments, macro lines and attributes, and appends the attributes to the list. */
 function skipToHeader(source: string, attributes: string[]): number {
+  let blockCommentEnd: ((start: number) => number) | undefined
   let at = 0
   while (at < source.length) {
     const code = source.charCodeAt(at)
     if (code <= 32) at++
     else if (code === SLASH && source.charCodeAt(at + 1) === SLASH) at = after(source, '\n', at)
-    else if (code === SLASH && source.charCodeAt(at + 1) === STAR) at = after(source, '*/', at + 2)
-    else if (code === HASH) at = after(source, '\n', at)
+    else if (code === SLASH && source.charCodeAt(at + 1) === STAR) {
+      blockCommentEnd ??= createBlockCommentScanner(source)
+      const end = blockCommentEnd(at)
+      at = end === -1 ? source.length : end
+    } else if (code === HASH) at = after(source, '\n', at)
     else if (code === OPEN_BRACKET) {
       const end = closing(source, at, CLOSE_BRACKET)
       for (const attribute of splitAtCommas(source.slice(at + 1, end))) attributes.push(attribute.trim())

@@ -84,3 +84,14 @@ test('a line state equals another one with the same content', () => {
   expect(endState.equals(new XppLineState('code', 0))).toBe(true)
   expect(endState.equals(new XppLineState())).toBe(false)
 })
+
+test.each([
+  '/* a /* b */ c */ code',
+  '/* a /* b */ code',
+  '/* a /* b */\ncode',
+  '/*\n  a(); /* b */\n  c();\n*/ code',
+  '/* a\n  folder/*.xml */ code',
+  '/* a\n/* b\n*/ code',
+])('only the last word of %j is outside the comment', (source) =>
+  expect(textsOf('identifier', source)).toEqual(['code']),
+)

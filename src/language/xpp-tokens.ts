@@ -1,3 +1,5 @@
+import { createBlockCommentScanner } from '@tarn-forge/common/block-comments'
+
 /** Where a line starts: in code, in a block comment, or in a verbatim string with this quote mark. */
 type Inside = 'code' | 'comment' | '"' | "'"
 
@@ -79,8 +81,8 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
 
   while (at < line.length) {
     let text: string | undefined
-    if (inside === 'comment') addSection('comment', '*/')
-    else if (inside !== 'code') addSection('string', inside)
+    if (inside === 'comment') addSection('comment', '*/', commentCloser(line, at))
+    else if (inside !== 'code') addSection('string', inside, closingQuote(line, at, inside))
     else if ((text = matchAt(WORD, line, at))) addWord(text)
     else if ((text = matchAt(STRING_START, line, at))) addString(text)
     else addLexeme()
@@ -98,10 +100,7 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
   }
 
   /** Consumes the rest of a block comment or verbatim string, which may continue on the next line. */
-  function addSection(scopes: string, end: string) {
-    let found = line.indexOf(end, at)
-    // A doubled quote is an escape and doesn't end the string.
-    while (found >= 0 && end !== '*/' && line[found + 1] === end) found = line.indexOf(end, found + 2)
+  function addSection(scopes: string, end: string, found: number) {
     add(scopes, (found < 0 ? line.length : found) - at)
     if (found < 0) return
     add(`${scopes}.quote`, end.length)
@@ -169,6 +168,30 @@ export function tokenizeXppLine(line: string, start: XppLineState) {
   function isKeyword(name: string) {
     return KEYWORDS.has(name) || (queryDepth >= 0 && QUERY_WORDS.has(name))
   }
+}
+
+/** Returns the offset of the quote that closes a verbatim string on this line, or -1. */
+function closingQuote(line: string, from: number, quote: string): number {
+  let found = line.indexOf(quote, from)
+  // A doubled quote is an escape and doesn't end the string.
+  while (found >= 0 && line[found + 1] === quote) found = line.indexOf(quote, found + 2)
+  return found
+}
+
+/** A complete inner comment, or a closing delimiter. An opener right after a word is part of a file pattern. */
+const INNER_COMMENT_OR_CLOSER = /(?<![\w/*])\/\*.*?\*\/|\*\//g
+
+/**
+ * Returns the offset of the delimiter that closes a block comment on this line, or -1. Whether an inner opener
+ * nests depends on later lines, which the editor does not show to a tokenizer. So only inner comments that are
+ * complete on one line count as nested, and on the comment's first line only if it also closes there.
+ */
+function commentCloser(line: string, from: number): number {
+  if (from > 0) {
+    const end = createBlockCommentScanner(line)(from - '/*'.length)
+    return end < 0 ? -1 : end - '*/'.length
+  }
+  return [...line.matchAll(INNER_COMMENT_OR_CLOSER)].find(([match]) => match === '*/')?.index ?? -1
 }
 
 function words(list: string) {

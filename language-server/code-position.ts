@@ -1,23 +1,25 @@
-import type { Position } from '@tarn-forge/common/line-starts'
+import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
+import type { XppParser } from './analyze'
+import { extractXppRegions, regionAtPosition, virtualSource } from './cdata'
 import type { OpenDocument, ParsedDocuments } from './parsed-documents'
 import { wordStart } from './words'
 
-/** A place in X++ code, whatever document it stands in. */
-export interface CodePlace {
+/** A position in parsed X++ code, independent of the kind of document. */
+export interface CodePosition {
   tree: XppTree
-  /** In the tree's text. */
+  /** The offset in the tree's text. */
   offset: number
-  /** The class header, where that is a text of its own: it declares the fields that the methods use. */
+  /** The class declaration, if it is a separate region. It declares the fields that the methods use. */
   header: XppTree | null
 }
 
-/** Null where the document holds no X++: on the markup of an AxClass document, and anywhere in other XML. */
-export function codePlaceAt(
+/** Returns the code position in an X++ or AxClass document. Returns null on markup and in other documents. */
+export function codePositionAt(
   parsed: ParsedDocuments,
   document: OpenDocument,
   { line, character }: Position,
-): CodePlace | null {
+): CodePosition | null {
   const tree = parsed.treeFor(document)
   if (tree) return { tree, offset: tree.lines.offsetAt(line, character), header: null }
   const virtual = parsed.virtualDocumentFor(document)
@@ -31,7 +33,30 @@ export function codePlaceAt(
   }
 }
 
-/** The variable before the dot, and the beginning of the member's name behind it; null where there is no such dot. */
+/**
+ * Returns the code position in the source of any element file, such as a table or a form, or null on markup.
+ * Parses only the region at the position and the class declaration, since a form can have thousands of methods.
+ */
+export function codePositionInElement(
+  parser: XppParser,
+  xml: string,
+  { line, character }: Position,
+): CodePosition | null {
+  const regions = extractXppRegions(xml).map((region) => ({ region }))
+  const match = regionAtPosition(new LineStarts(xml), regions, line, character)
+  if (!match) return null
+  const { text, rowOffset } = virtualSource(match.found.region)
+  const tree = parser.parse(text)
+  // Forms and queries store their class declaration as the first method.
+  const header = parser.parse(regions[0]!.region.text)
+  return {
+    tree,
+    offset: tree.lines.offsetAt(match.position.line + rowOffset, match.position.character),
+    header,
+  }
+}
+
+/** For `receiver.prefix` ending at the offset, returns both parts; otherwise null. */
 export function receiverBeforeDot(
   source: string,
   offset: number,
@@ -43,7 +68,7 @@ export function receiverBeforeDot(
 }
 
 /** The type whose member is named at the offset, as in `CustTable::find`, `custTable.find` and `this.find`. */
-export function ownerTypeAt({ tree, offset, header }: CodePlace): string | null {
+export function ownerTypeAt({ tree, offset, header }: CodePosition): string | null {
   const source = tree.text
   const start = wordStart(source, offset)
   if (source.slice(start - 2, start) === '::') return source.slice(wordStart(source, start - 2), start - 2)
@@ -55,14 +80,14 @@ export function ownerTypeAt({ tree, offset, header }: CodePlace): string | null 
 }
 
 /** The declared type of a variable, parameter or field; null for a primitive one. */
-export function variableTypeAt({ tree, offset, header }: CodePlace, name: string): string | null {
+export function variableTypeAt({ tree, offset, header }: CodePosition, name: string): string | null {
   const declaration = declarationOf(tree, name, offset) ?? (header && declarationOf(header, name, Infinity))
   return declaration?.child('type')?.child('type_identifier')?.text ?? null
 }
 
 /**
- * The nearest declaration before the offset: of the same method, else a field, else whatever another method
- * calls so, since a half-typed text may have cut the method in two.
+ * Returns the nearest declaration before the offset: in the same method, otherwise a field, otherwise in another
+ * method, because a syntax error may have split the current method in two.
  */
 function declarationOf(tree: XppTree, name: string, offset: number): XppNode | null {
   const method = enclosingMethod(tree, offset)
@@ -81,20 +106,20 @@ function declarationOf(tree: XppTree, name: string, offset: number): XppNode | n
   return nearest
 }
 
-/** The names that a declaration of variables, a parameter or a field declaration brings in. */
+/** Returns the names declared by a variable declaration, a parameter or a field declaration. */
 export function declaredNames(declaration: XppNode): string[] {
-  const holders = declaration.is('variable_declaration')
+  const identifiers = declaration.is('variable_declaration')
     ? declaration
         .childrenOfType('init_declarator')
         .flatMap((declarator) => declarator.child('identifier') ?? [])
     : declaration.childrenOfType('identifier')
-  return holders.map((identifier) => identifier.text)
+  return identifiers.map((identifier) => identifier.text)
 }
 
 export function enclosingMethod(tree: XppTree, offset: number): XppNode | null {
   const method = tree.nodeAtOffset(offset).closest('method_declaration')
   if (method) return method
-  // While its last brace isn't typed yet, a method goes on behind what the parser could take for it.
+  // A method whose closing brace is not typed yet extends beyond the end of its node.
   let last: XppNode | null = null
   for (const node of tree.root.descendants('method_declaration')) {
     if (node.endOffset > offset) break
