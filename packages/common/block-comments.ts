@@ -27,6 +27,8 @@ export function createBlockCommentScanner(text: string): (start: number) => numb
     const firstCloser = hasCloser ? text.indexOf('*/', start + 2) : -1
     hasCloser = firstCloser >= 0
     if (!hasCloser) return -1
-    return Math.max(firstCloser + 2, unbalanced?.has(start) ? -1 : nestedEnd(start))
+    const hasInnerOpener = text.lastIndexOf('/*', firstCloser) > start
+    if (!hasInnerOpener || unbalanced?.has(start)) return firstCloser + 2
+    return Math.max(firstCloser + 2, nestedEnd(start))
   }
 }

@@ -88,7 +88,7 @@ export abstract class Cursor {
     if (this.noLineBreaks.length !== tokens.kinds.length)
       this.noLineBreaks = new Uint8Array(tokens.kinds.length)
     this.firstOnLine = this.noLineBreaks
-    this.failedStatements.clear()
+    if (this.failedStatements.size > 0) this.failedStatements.clear()
     this.macroContext = undefined
     this.partners = brackets.partners
     this.pos = 0
@@ -269,10 +269,10 @@ export abstract class Cursor {
     return true
   }
 
-  protected isExplainedByMacro(expected?: K, token = this.pos): boolean {
+  protected isExplainedByMacro(expected?: K): boolean {
     if (!this.tokens.hasMacros) return false
     this.macroContext ??= new MacroContext(this.tokens, this.partners)
-    return this.macroContext.explainsError(token, expected)
+    return this.macroContext.explainsError(this.pos, expected)
   }
 
   private markErrorLine(): void {

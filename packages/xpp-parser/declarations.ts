@@ -1,7 +1,7 @@
 import { Field, isWord, K, Trait, traits } from './kinds'
 import type { Variant } from './lexer'
 import { isMacroText } from './macro-text'
-import { followsName, Statements } from './statements'
+import { followsName, NO_RECENT_MACRO, Statements } from './statements'
 import type { XppTree } from './tree'
 
 /** Parses the top level of a text, classes and their members. */
@@ -31,21 +31,22 @@ export class XppParser extends Statements {
   private parseVariant(text: string, variant?: Variant): XppTree {
     this.begin(text, variant)
     this.resetNesting()
+    this.lastMacro = -1
     this.topLevelItems(K.end_of_file)
     return this.finish(K.source_file)
   }
 
   /** Parses any mix of members and statements, up to the token `closing`. */
   private topLevelItems(closing: K): void {
-    let followsMacro = false
+    let sinceMacro = NO_RECENT_MACRO
     while (this.kind !== closing && this.kind !== K.end_of_file) {
       if (this.kind === K.brace_close || this.kind === K.stray_brace) this.parseWithRecovery(this.strayBrace)
       else if (this.kind === K.using && isWord(this.peek())) this.parseWithRecovery(this.usingDirective)
       else if (this.kind === K.brace_open && this.depth === 0 && this.isExplainedByMacro()) {
         this.bodyAfterMacro()
-        followsMacro = true
+        sinceMacro = 0
       } else if (this.beginsDeclaration()) this.member()
-      else followsMacro = this.statementOrClause(followsMacro)
+      else sinceMacro = this.statementOrClause(sinceMacro)
     }
   }
 

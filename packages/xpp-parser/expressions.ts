@@ -12,6 +12,9 @@ export abstract class Expressions extends Cursor {
   /** Whether the query of a "while select" is being parsed. */
   protected isLoopHeader = false
 
+  /** The token index of the last macro use, or -1. */
+  protected lastMacro = -1
+
   /** The first token of the statement or member that is being read. */
   protected statementStart = 0
 
@@ -187,6 +190,7 @@ export abstract class Expressions extends Cursor {
   }
 
   protected macroUse(): void {
+    this.lastMacro = this.pos
     const mark = this.open()
     this.leaf()
     if (this.isMacroArguments(this.pos)) {

@@ -7,8 +7,8 @@ enum Context {
   adjacent = 1,
   /** A macro use occurs earlier in the same statement, header or bracketed list. */
   afterMacro = 2,
-  /** A query clause follows that macro, so this may be a "while select" header, which needs no ";". */
-  afterClause = 4,
+  /** This may be a "while select" header, which needs no ";": it starts with "while" or has a query clause. */
+  mayBeLoopHeader = 4,
   /** The statement has its own "select" or similar keyword, so it is known not to be such a header. */
   inDataStatement = 8,
 }
@@ -46,7 +46,7 @@ export class MacroContext {
     const kind = kinds[token]!
     if (kind === K.brace_close || kind === K.end_of_file) return true
     const context = this.contexts[token]!
-    if (context & Context.afterClause && !(context & Context.inDataStatement)) return false
+    if (context & Context.mayBeLoopHeader && !(context & Context.inDataStatement)) return false
     // The macro may hold the start of an "insert_recordset".
     if (kind === K.select && kinds[token - 1] === K.paren_close) return false
     const isStart = kind === K.bracket_open || (isWord(kind) && !continuesStatement(kind))
@@ -87,7 +87,7 @@ function markStatement(
         contexts[at - 1]! |= Context.adjacent
       if (kinds[at + 1] === K.paren_open && !firstOnLine[at + 1]) at = partners[at + 1] || at
       contexts[at + 1] = Context.adjacent
-      context = (context & Context.inDataStatement) | Context.afterMacro
+      context |= Context.afterMacro
     } else if ((kind === K.paren_open || kind === K.bracket_open) && partners[at]) {
       brackets.push({ closer: partners[at]!, outer: context })
       // The contents of brackets parse the same in any statement, except macro arguments and parameter lists.
@@ -99,9 +99,12 @@ function markStatement(
       isBalanced = false
     } else if (dataStatementKeywords.has(kind)) {
       const mayBeLoop = previous === K.while || (followsMacro && !firstOnLine[at])
-      context |= mayBeLoop ? Context.afterClause : Context.inDataStatement
+      context |= mayBeLoop ? Context.mayBeLoopHeader : Context.inDataStatement
+    } else if (traits[kind]! & Trait.assignment) {
+      context &= ~Context.mayBeLoopHeader
     } else if (previous !== K.dot) {
-      if (clauseKeywords.has(kind)) context |= Context.afterClause
+      const isClause = context & Context.afterMacro && clauseKeywords.has(kind)
+      if (isClause || (kind === K.while && kinds[at + 1] === K.macro_name)) context |= Context.mayBeLoopHeader
       isLabel ||= kind === K.case
     }
   }

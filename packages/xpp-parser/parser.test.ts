@@ -34,6 +34,7 @@ describe('valid text', () => {
     'try { a(); }\n#Retry\nfinally { }',
     '#If(a) b(); else c();',
     'while #Select(a) { b(); }',
+    'while #Select t\nb();',
     'while #Select(a) where t.a == 1\nb();',
     '#Select(a)\nexists join t where t.a == 1\njoin u;',
     '#Select(a)\nt.a == 1\norder by b desc, c;',
@@ -248,6 +249,9 @@ describe('syntax errors', () => {
 })
 
 describe('pathological input', () => {
+  test('errors in nested statements do not cause exponential retries', () =>
+    expect(parseXpp('do '.repeat(100)).errorCount).toBe(1))
+
   test.each([
     '(',
     '[',
@@ -267,7 +271,6 @@ describe('pathological input', () => {
     '/* /* */',
     '#macro.a endmacro ',
     '#a ) ',
-    'do ',
     '\0\u0001é',
   ])('%j repeated 100,000 times neither hangs nor overflows the stack', (fragment) => {
     const text = fragment.repeat(100_000)

@@ -2,6 +2,10 @@ import { blockKeywords } from './expressions'
 import { Field, isWord, K, precedence, Trait, traits } from './kinds'
 import { followsVariable, Queries } from './queries'
 
+/** The rest of a header that a macro began, and its body, can parse as this many separate statements. */
+const MAX_STATEMENTS_BEFORE_CLAUSE = 2
+export const NO_RECENT_MACRO = MAX_STATEMENTS_BEFORE_CLAUSE + 1
+
 /** Parses statements, and the parts of declarations that also occur in statements. */
 export abstract class Statements extends Queries {
   protected statement(): void {
@@ -23,37 +27,26 @@ export abstract class Statements extends Queries {
   }
 
   protected statements(closing = K.brace_close): void {
-    let followsMacro = false
+    let sinceMacro = NO_RECENT_MACRO
     while (this.kind !== K.brace_close && this.kind !== closing && this.kind !== K.end_of_file) {
       // An earlier "}" is missing and this token cannot be part of the block, so the block ends here.
       if (this.unclosedBraces > 0 && (followsBlock(this.kind) || this.beginsMember())) return
-      followsMacro = this.statementOrClause(followsMacro)
+      sinceMacro = this.statementOrClause(sinceMacro)
     }
   }
 
   /**
-   * Parses the next statement of a block and returns whether it may be part of one that a macro started. The macro
-   * may hold an "if" or a "try", so "else", "catch" and "finally" are accepted after it.
+   * Parses the next statement of a block. A macro may hold an "if" or a "try", so "else", "catch" and "finally" are
+   * accepted shortly after one. Takes and returns the number of statements since the last macro use.
    */
-  protected statementOrClause(followsMacro: boolean): boolean {
+  protected statementOrClause(sinceMacro: number): number {
     const start = this.pos
-    if (followsMacro && followsBlock(this.kind)) {
+    if (sinceMacro <= MAX_STATEMENTS_BEFORE_CLAUSE && followsBlock(this.kind)) {
       this.parseWithRecovery(this.clause)
-      return true
+      return 0
     }
     this.statement()
-    if (!this.tokens.hasMacros) return false
-    const isMacroBody = followsMacro && this.isExplainedByMacro(undefined, start)
-    return isMacroBody || this.hasOwnMacro(start)
-  }
-
-  /** Whether a macro use occurs between the token `start` and the cursor, outside nested blocks. */
-  private hasOwnMacro(start: number): boolean {
-    for (let at = start; at < this.pos; at++) {
-      if (this.kinds[at] === K.macro_name) return true
-      if (this.kinds[at] === K.brace_open) at = this.partners[at] || this.pos
-    }
-    return false
+    return this.lastMacro >= start ? 0 : sinceMacro + 1
   }
 
   /** Consumes the closing ";". Reports it as missing after the last token, or skips unexpected text before it. */
