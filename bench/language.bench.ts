@@ -45,7 +45,7 @@ export const measure: Measure = async ({ files }) => {
 type Client = Awaited<ReturnType<typeof startClient>>
 
 /** Samples words from real code, so that common names are weighted by how often they occur. */
-async function measureRequests({ open, ask }: Client, documents: string[]): Promise<Figure[]> {
+async function measureRequests({ open, request }: Client, documents: string[]): Promise<Figure[]> {
   const times = { completion: [] as number[], hover: [] as number[], definition: [] as number[] }
   for (const [number, text] of documents.entries()) {
     const words = [...text.slice(text.indexOf('<Methods>')).matchAll(/\w{3,}(?=[ .:(;,)])/g)]
@@ -56,7 +56,7 @@ async function measureRequests({ open, ask }: Client, documents: string[]): Prom
       const cursor = start + word.index + 2 + (at % 2)
       await open(`${text.slice(0, cursor)}|${text.slice(cursor)}`, `Words${number}.xml`)
       for (const [feature, taken] of Object.entries(times)) {
-        taken.push(await time(() => ask(`textDocument/${feature}`)))
+        taken.push(await time(() => request(`textDocument/${feature}`)))
       }
     }
   }
@@ -68,11 +68,11 @@ async function measureRequests({ open, ask }: Client, documents: string[]): Prom
   }))
 }
 
-async function measureLenses({ open, ask, connection }: Client, documents: string[]): Promise<Figure> {
+async function measureLenses({ open, request, connection }: Client, documents: string[]): Promise<Figure> {
   const times: number[] = []
   for (const [number, text] of documents.entries()) {
     await open(text, `Lenses${number}.xml`)
-    for (const lens of await ask<CodeLens[]>('textDocument/codeLens')) {
+    for (const lens of await request<CodeLens[]>('textDocument/codeLens')) {
       times.push(await time(() => connection.sendRequest('codeLens/resolve', lens)))
     }
   }

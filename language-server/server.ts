@@ -104,9 +104,10 @@ export function startServer(connection: Connection): void {
     workspace = null
   })
 
-  documents.onDidChangeContent(({ document: { uri } }) => {
+  documents.onDidChangeContent(({ document: { uri, version } }) => {
     void connection.sendDiagnostics({
       uri,
+      version,
       diagnostics: analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ?? [],
     })
   })

@@ -42,6 +42,7 @@ const STDERR_TAIL_LENGTH = 1000
 export function createLanguageClient(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program: string,
+  onDiagnostics: (params: PublishedDiagnostics & { version?: number }) => void,
 ): LanguageClient {
   let target: MetadataRoot = { root: '', configId: null }
   let server: Server | null = null
@@ -84,9 +85,7 @@ export function createLanguageClient(
     })
 
     connection.onError(([error]) => console.error('[xpp-lsp] connection', error))
-    connection.onNotification('textDocument/publishDiagnostics', (params: PublishedDiagnostics) =>
-      router.broadcast('xpp-lsp:publishDiagnostics', params),
-    )
+    connection.onNotification('textDocument/publishDiagnostics', onDiagnostics)
     connection.listen()
     initialize(started, root).catch((error: unknown) => {
       if (server === started) console.error('[xpp-lsp] initialize failed', error)

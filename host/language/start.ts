@@ -2,18 +2,25 @@ import { builtFile } from '../app-folder'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createLanguageClient, type LanguageClient } from './language-client'
+import { createWindowDocuments } from './window-documents'
 
 /** Relays messages between the pages and the language server. */
 export function startLanguageService(
   host: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program = builtFile('language-server.mjs'),
 ): LanguageClient {
-  const client = createLanguageClient(host, program)
-  host.router.handle('xpp-lsp:request', (_from, method, params) =>
-    client.request(requireString(method, 'a language server request needs its method'), params),
-  )
-  host.router.on('xpp-lsp:notify', (_from, method, params) => {
-    if (typeof method === 'string') client.notify(method, params)
+  const client = createLanguageClient(host, program, ({ version, ...published }) => {
+    if (version === undefined) return host.router.broadcast('xpp-lsp:publishDiagnostics', published)
+    const owner = documents.ownerOf(published.uri, version)
+    if (owner) host.router.push(owner, 'xpp-lsp:publishDiagnostics', published)
+  })
+  const documents = createWindowDocuments(client.notify)
+  host.router.handle('xpp-lsp:request', (from, method, params) => {
+    documents.prepareRequest(from, params)
+    return client.request(requireString(method, 'a language server request needs its method'), params)
+  })
+  host.router.on('xpp-lsp:notify', (from, method, params) => {
+    if (typeof method === 'string') documents.notify(from, method, params)
   })
   host.shell.onWillQuit(client.stopXppLanguageServer)
   return client
