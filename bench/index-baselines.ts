@@ -10,6 +10,8 @@ const PLAIN_DATABASE = resolve('.bench', 'plain.db')
 const baselines = {
   /** Opens every file and reads its first 4 KB. */
   heads: (root: string) => readAll(listFiles(root), 4096),
+  /** Reads every file completely. */
+  contents: (root: string) => listFiles(root).forEach((path) => void readFileSync(path)),
   /** Reads every file and inserts its method sources into an empty full-text table. */
   sources: (root: string) => indexPlainly(listFiles(root)),
   /** Lists every file and calls `stat` on it. */

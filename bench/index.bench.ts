@@ -3,7 +3,7 @@ import { basename, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMessage, IndexWorkerMethods } from '../host/aot/index-protocol'
-import { type Figure, type Measure, median, percentile } from './figure'
+import { type Figure, type Measure, median, medianTime, percentile } from './figure'
 import { metadataFolder } from './metadata-folder'
 
 const DATABASE = resolve('.bench', 'index.db')
@@ -13,6 +13,24 @@ const TIER_RUNS = 3
 const SEARCH_LIMIT = 30
 /** The delay between two queries while the index is being built. */
 const QUERY_INTERVAL_MS = 25
+/** How many hits the explorer asks for. */
+const EXPLORER_SEARCH_LIMIT = 500
+/** Phrases of common words: frequent, rare and absent ones, and some that start or end inside a word. */
+const PHRASES = [
+  'next insert(',
+  'if (!ret)',
+  'if(!ret)',
+  'ext insert(',
+  'Table.insert(',
+  '.insert()',
+  '::insert(',
+  'return false;',
+  'return this',
+  'ret = t',
+  'select forupdate',
+  'this.update(',
+  'i = 0',
+]
 
 export const measure: Measure = async ({ files }) => {
   const root = await metadataFolder(files)
@@ -26,6 +44,7 @@ export const measure: Measure = async ({ files }) => {
   const busy = await indexFully(programs, root, Object.values(queries).flat())
   const starts = await measureStarts(programs, root)
   const queryFigures = await measureQueries(programs, root, queries)
+  const phrases = await measurePhrases(programs, root)
 
   return [
     {
@@ -60,6 +79,7 @@ export const measure: Measure = async ({ files }) => {
       aim: 2,
     },
     ...queryFigures,
+    phrases,
     { name: 'searches while tiers 2 to 4 run, 95th percentile', value: busy.reply, unit: 'ms', aim: 100 },
     { name: 'memory of the process during a full index', value: megabytes, unit: 'MB', aim: 400 },
   ]
@@ -97,9 +117,7 @@ async function measureQueries(
   root: string,
   queries: Record<string, Query[]>,
 ): Promise<Figure[]> {
-  const client = startClient(programs)
-  await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
-  await client.event('reindexed')
+  const client = await startIndexedClient(programs, root)
   const figures: Figure[] = []
   for (const [name, group] of Object.entries(queries)) {
     const times: number[] = []
@@ -108,6 +126,33 @@ async function measureQueries(
   }
   await client.end()
   return figures
+}
+
+async function measurePhrases(programs: Programs, root: string): Promise<Figure> {
+  const client = await startIndexedClient(programs, root)
+  let slowest = { text: '', time: 0 }
+  for (const text of PHRASES) {
+    const args = { search: `code:"${text}"`, limit: EXPLORER_SEARCH_LIMIT }
+    const time = await medianTime(() => client.ask({ method: 'searchQuery', args }), 3)
+    if (time > slowest.time) slowest = { text, time }
+  }
+  await client.end()
+  const { work } = await measureBaseline(programs, 'contents', root)
+  return {
+    name: `slowest phrase of common words, "${slowest.text}"`,
+    value: slowest.time,
+    unit: 'ms',
+    baseline: { name: 'reading every file once', value: work },
+    aim: 0.1,
+  }
+}
+
+/** Starts a worker on the complete index and waits until its sweep has finished. */
+async function startIndexedClient(programs: Programs, root: string) {
+  const client = startClient(programs)
+  await client.ask({ method: 'index', args: { root, dbPath: DATABASE } })
+  await client.event('reindexed')
+  return client
 }
 
 /** Alternates with the baselines, so that changing load on the machine affects both alike. */

@@ -48,8 +48,3 @@ export function sourceSections(text: string): string {
   }
   return source
 }
-
-/** The words of X++ as the full-text index has them. */
-export function wordsIn(source: string): string[] {
-  return source.toLowerCase().match(/[\p{L}\p{N}_]+/gu) ?? []
-}

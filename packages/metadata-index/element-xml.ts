@@ -294,12 +294,17 @@ function afterMarkup(text: string, at: number): number {
   return found === -1 ? text.length : found + end.length
 }
 
-/** Converts offsets to lines and columns. It scans the text once, so offsets must be passed in ascending order. */
-function createPositionFinder(text: string): (at: number) => Position {
+/** Converts offsets to lines and columns. It continues from the previous offset, so nearby offsets are cheap. */
+export function createPositionFinder(text: string): (at: number) => Position {
   let line = 1
   let lineStart = 0
   let nextLine = text.indexOf('\n') + 1
   return (at) => {
+    while (at < lineStart) {
+      line--
+      nextLine = lineStart
+      lineStart = lineStart < 2 ? 0 : text.lastIndexOf('\n', lineStart - 2) + 1
+    }
     while (nextLine !== 0 && nextLine <= at) {
       line++
       lineStart = nextLine

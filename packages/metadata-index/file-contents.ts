@@ -1,10 +1,11 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { type FileVersion, readElementFile, sourceSections, wordsIn } from './element-file'
+import { type FileVersion, readElementFile, sourceSections } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
 import type { FileInFolder, Run } from './run'
+import { wordsOf } from './source-tokens'
 
 /** Indexes a file through all tiers at once. Returns whether it contains an element or a descriptor. */
 export function indexAllTiers(run: Run, file: FileInFolder): boolean {
@@ -67,7 +68,7 @@ export function writeContent(
     writer.addSourceWords(id, source)
     writer.addPropertyWords(id, words)
     for (const name of [elementName, ...namesInWords(words)]) writer.addName(name, 1)
-    for (const word of new Set(wordsIn(source))) writer.addName(word, 0)
+    for (const word of wordsOf(source)) writer.addName(word, 0)
   } else {
     if (!element.isAllCdata) writer.addSourceWords(id, allSources(element))
     writer.stageProperties(id, words, hasSections)

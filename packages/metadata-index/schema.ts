@@ -1,5 +1,5 @@
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 3
+export const INDEX_SCHEMA_VERSION = 4
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
@@ -119,8 +119,9 @@ CREATE VIRTUAL TABLE name_trigrams USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
 
+-- The X++ of each file, already tokenized by source-tokens.ts.
 CREATE VIRTUAL TABLE source_words USING fts5 (
-  source, content = '', contentless_delete = 1, tokenize = "unicode61 remove_diacritics 0 tokenchars '_'"
+  source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '_#$'"
 );
 CREATE VIRTUAL TABLE source_vocabulary USING fts5vocab ('source_words', 'row');
 

@@ -1,17 +1,18 @@
 // Searches that read files. The index yields candidate files; their text confirms each hit and gives its line.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readElementFile, wordsIn } from './element-file'
-import { type ElementPart, type OpenElement, readElement } from './element-xml'
+import { readElementFile } from './element-file'
+import { createPositionFinder, type ElementPart, type OpenElement, readElement } from './element-xml'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
 import { createHit, matchesNameFilters } from './search-hit'
 import type { MetadataQuery } from './search-query'
 import { createSearchTimeout, type SearchTimeout } from './search-timeout'
+import { sourceQueries } from './source-queries'
+import { tokensOf } from './source-tokens'
 import { ALWAYS, allOf, anyOf, type Condition, containsAny, equalsAny, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
-import { wordQueries } from './word-queries'
 
 const DEFAULT_LIMIT = 200
 
@@ -22,12 +23,13 @@ export function searchSources(
   { limit = DEFAULT_LIMIT, model }: { limit?: number; model?: string } = {},
 ): SourceSearchHit[] {
   const hits: SourceSearchHit[] = []
+  if (limit <= 0) return hits
   const where = model === undefined ? ALWAYS : equalsAny('e.model', [model])
   const timeout = createSearchTimeout()
   for (const { element, method, line, snippet } of codeMatches(index, [text], [], where, timeout)) {
-    if (hits.length >= limit) break
     timeout.restart()
     hits.push({ methodName: method ?? 'classDeclaration', filePath: element.file_path, line, snippet })
+    if (hits.length >= limit) break
   }
   return hits
 }
@@ -39,7 +41,7 @@ export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, c
       `SELECT file_path FROM source_words CROSS JOIN elements e ON e.id = source_words.rowid
        WHERE source_words MATCH ? LIMIT ?`,
     )
-    .all(phrase(word), cap)
+    .all(phrase(tokensOf(word).join(' ')), cap)
     .map((row) => row.file_path)
 }
 
@@ -49,9 +51,6 @@ export function* searchCode(
   { where, partTypes, timeout }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (partTypes && !partTypes.includes('Method')) return
-  if (code.every((text) => wordsIn(text).length === 0)) {
-    throw new Error(`code: looks for words, and ${code.join(' ')} has none`)
-  }
   for (const { element, method, line, snippet } of codeMatches(index, code, names, where, timeout)) {
     if (partTypes && method === null) continue
     const part = method === null ? null : { name: method, type: 'Method' }
@@ -69,16 +68,18 @@ export function* searchProperties(
     value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
   )
   const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
+  const readIndexed = createFileReader(index, timeout)
   const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(anyNameContains)]))
   for (const element of files) {
-    const text = readIndexed(index, element, timeout)
+    const text = readIndexed(element)
     if (text === null) continue
+    const positionAt = createPositionFinder(text)
     for (const { owner, found } of propertyOwners(text, properties)) {
       if (found.size < properties.length || !matchesNameFilters(names, element.name, owner?.name)) continue
       if (owner ? partTypes && !partTypes.includes(owner.type) : wants === 'parts') continue
       const matched = [...found.values()]
       const snippet = matched.map(({ name, value }) => `${name}=${value}`).join(', ')
-      yield createHit('property', element, { part: owner, snippet, line: lineAt(text, matched[0]!.at) })
+      yield createHit('property', element, { part: owner, snippet, line: positionAt(matched[0]!.at).line })
     }
   }
 }
@@ -134,13 +135,17 @@ function* codeMatches(
 ): Generator<CodeMatch> {
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const seen = new Set<string>()
-  for (const matches of wordQueries(index, texts)) {
+  const readIndexed = createFileReader(index, timeout)
+  for (const query of sourceQueries(index, texts)) {
+    timeout.check()
+    const matches = { sql: 'source_words MATCH ?', values: [query] }
     const files = filesWith(index, 'source_words', allOf([matches, where, ...names.map(anyNameContains)]))
     for (const element of files) {
       if (seen.has(element.file_path)) continue
       seen.add(element.file_path)
-      const text = readIndexed(index, element, timeout)
+      const text = readIndexed(element)
       if (text === null) continue
+      const positionAt = createPositionFinder(text)
       for (const { name, source, start, line } of sourcesIn(text)) {
         const found = patterns.map((pattern) => source.search(pattern))
         if (found.includes(-1) || !matchesNameFilters(names, element.name, name)) continue
@@ -149,7 +154,7 @@ function* codeMatches(
           .slice(source.lastIndexOf('\n', at) + 1)
           .split('\n', 1)[0]!
           .trim()
-        yield { element, method: name, snippet, line: start === null ? line : lineAt(text, start + at) }
+        yield { element, method: name, snippet, line: start === null ? line : positionAt(start + at).line }
       }
     }
   }
@@ -179,19 +184,17 @@ function filesWith(
     .iterate(...values)
 }
 
-/** Returns null if the file has been deleted or can't be read. */
-function readIndexed(
-  index: IndexHandle,
-  { file_path }: IndexElementRow,
-  timeout: SearchTimeout,
-): string | null {
-  timeout.check()
+/** The reader returns null for a file that has been deleted or can't be read. */
+function createFileReader(index: IndexHandle, timeout: SearchTimeout) {
   const root = readMeta(index, 'startedRoot') ?? ''
-  try {
-    return readElementFile(join(root, file_path)).text
-  } catch (error) {
-    if (existsSync(root)) return null
-    throw new Error(`the metadata folder ${root} is not there`, { cause: error })
+  return ({ file_path }: IndexElementRow): string | null => {
+    timeout.check()
+    try {
+      return readElementFile(join(root, file_path)).text
+    } catch (error) {
+      if (existsSync(root)) return null
+      throw new Error(`the metadata folder ${root} is not there`, { cause: error })
+    }
   }
 }
 
@@ -206,10 +209,4 @@ function anyNameContains(texts: string[]): Condition {
 
 function equalsIgnoringCase(a: string, b: string): boolean {
   return a.toLowerCase() === b.toLowerCase()
-}
-
-function lineAt(text: string, at: number): number {
-  let line = 1
-  for (let next = text.indexOf('\n'); next !== -1 && next < at; next = text.indexOf('\n', next + 1)) line++
-  return line
 }

@@ -7,6 +7,7 @@ import { discoverTests, findEventHandlers, listElementDelegates, listElements } 
 import type { MetadataSearchHit } from './rows'
 import { searchMetadata } from './search'
 import { candidateFilesForSourceWord, searchSources } from './search-files'
+import { sourceQueries } from './source-queries'
 import { openIndex } from './store'
 
 const method = (name: string, source: string) =>
@@ -92,6 +93,8 @@ test.each<[string, string[]]>([
   ['code:"turn nul"', ['Table CustTable › find']],
   ['code:"(r"', ['Class CustPost › insert']],
   ['code:"= 1" code:"="', ['Table VendTable › doInsert']],
+  ['code:"%"', ['Table CustTable › find']],
+  ['code:tsbeg code:y_va', ['Table VendTable › doInsert']],
   ['%', []],
   ['name:"', []],
 ])('%s finds %j', (query, expected) => {
@@ -104,9 +107,31 @@ test.each<[string, string[]]>([
   }
 })
 
-test('code without a word is refused, since the index could not look it up', () => {
-  const { index } = openSamples()
-  expect(() => searchMetadata(index, 'code:"=="')).toThrow('code: looks for words, and == has none')
+test('every substring of a source is found', () => {
+  const source = 'if (!ret) { next insert(a_1,\t"Größe – ΟΔΟΣΑ"); x=myVeryLongTableName.Id++; }'
+  const { index } = openSamples(element('AxClass', 'Odd', method('run', source)))
+  const missed: string[] = []
+  for (let start = 0; start < source.length; start++) {
+    for (let end = start + 1; end <= Math.min(source.length, start + 25); end++) {
+      const text = source.slice(start, end)
+      if (text.trim() && searchSources(index, text, { limit: 1 }).length === 0) missed.push(text)
+    }
+  }
+  expect(missed).toEqual([])
+})
+
+test.each([
+  ['next insert(', ['doNext insert()'], ['next; insert()', 'void insert() { next a; }', 'next insert;']],
+  ['if (!ret)', ['endif (!ret)'], ['if (ret)', 'if(!ret)', 'if (!retry)', 'while (!ret) if (a)']],
+  ['Table.ins', ['custTable.insert()'], ['line.insert(table)', 'tables.insert()']],
+])('a search for %s reads no file with only similar code', (text, matching, similar) => {
+  const sources = [...matching, ...similar]
+  const files = sources.map((source, n) => element('AxClass', `Class${n}`, method('run', source)))
+  const { index } = openSamples(Object.assign({}, ...files))
+  const select = index.db.prepare<[string], number>('SELECT rowid FROM source_words(?)').pluck()
+  const candidates = new Set([...sourceQueries(index, [text])].flatMap((query) => select.all(query)))
+  expect(candidates.size).toBe(matching.length)
+  expect(searchSources(index, text).map(({ snippet }) => snippet)).toEqual(matching)
 })
 
 test('a search without further hits times out and returns the hits so far', () => {

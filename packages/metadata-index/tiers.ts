@@ -1,6 +1,7 @@
 import { sourceSections } from './element-file'
 import { readText, writeContent } from './file-contents'
 import type { FileInFolder, Run, Steps } from './run'
+import { FIRST_WORD_BOUND } from './source-tokens'
 import { readMeta, writeMeta } from './store'
 import type { IndexedFolder } from './writer'
 
@@ -82,7 +83,7 @@ const PART_NAMES =
 /** Normalizing turns the dot in an extension's name into "_", so these names are also stored as written. */
 const DOTTED_NAMES =
   "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name"
-const SOURCE_WORDS = 'SELECT term FROM source_vocabulary WHERE term > ? ORDER BY term'
+const SOURCE_WORDS = `SELECT term FROM source_vocabulary WHERE term > max(?, '${FIRST_WORD_BOUND}') ORDER BY term`
 
 /** Inserts the distinct names in sorted order, which is much faster than inserting them file by file. */
 function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): Steps {

@@ -1,6 +1,7 @@
 import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
 import { type Descriptor, elementModelOfFile } from './models'
+import { tokenizeSource } from './source-tokens'
 import type { IndexHandle } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
@@ -156,7 +157,7 @@ export function createIndexWriter({ db }: IndexHandle) {
     },
 
     addSourceWords(id: number, source: string) {
-      if (source) insertSourceWords.run(id, source)
+      if (source) insertSourceWords.run(id, tokenizeSource(source))
     },
 
     addModel(id: number, folder: IndexedFolder, fileName: string, descriptor: Descriptor) {
