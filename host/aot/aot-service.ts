@@ -75,6 +75,8 @@ export function createAotService({
   let failure: string | undefined
   let loggedTier: number | null = null
   let backgroundActive = false
+  /** Whether the worker's background work has failed and not resumed yet. */
+  let backgroundStopped = false
   let lastRecovery = Number.NEGATIVE_INFINITY
   const idleWaiters: (() => void)[] = []
 
@@ -90,7 +92,17 @@ export function createAotService({
     for (const release of idleWaiters.splice(0)) release()
   }
 
+  function backgroundResumed() {
+    backgroundStopped = false
+    backgroundActive = true
+    loggedTier = null
+    status.aotIndexResumed()
+    pushIndexed()
+  }
+
   function onEvent(event: IndexWorkerEvent) {
+    // Any other event shows that the background work is running again.
+    if (backgroundStopped && event.type !== 'reindex-error') backgroundResumed()
     switch (event.type) {
       case 'progress':
         if (event.tier === undefined) {
@@ -143,6 +155,11 @@ export function createAotService({
       case 'reindex-error':
         log(`error: ${event.error}`)
         console.error(`[aot] ${event.error}`)
+        if (event.stopped && ready) {
+          backgroundStopped = true
+          status.aotIndexStopped(event.error)
+          pushIndexed()
+        }
         return backgroundEnded()
     }
   }
@@ -186,6 +203,7 @@ export function createAotService({
       target = newTarget
       ready = false
       failure = undefined
+      backgroundStopped = false
       loggedTier = null
       status.aotIndexingStarted(target.root)
       const stats = await index(false)

@@ -44,7 +44,7 @@ export interface IndexSummary {
   ready: boolean
   root: string
   modelTypes: ModelTypeCount[]
-  /** Why it isn't ready and won't be by itself. */
+  /** Why there is no index or, if it is ready, why background indexing has stopped. */
   error?: string
   /** This field and `models` are present only when the worker produced the summary. */
   tier4Complete?: boolean
@@ -89,7 +89,7 @@ export interface IndexWorkerMethods {
   index: { args: IndexRunRequest; result: IndexStats }
   summary: { args: object; result: IndexSummary }
   elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
-  /** Rescans the whole root. */
+  /** Rescans the whole root, and resumes background work that has stopped. */
   reindex: { args: object; result: ReindexStats }
   searchSources: {
     args: { search?: string; limit?: number; model?: string }
@@ -123,6 +123,7 @@ export type IndexWorkerEvent =
   | { type: 'index-persisted'; dbPath: string; megabytes: string }
   | { type: 'index-resumed'; files: number; dbPath: string }
   | ({ type: 'reindexed' } & ReindexStats)
-  | { type: 'reindex-error'; error: string }
+  /** With `stopped`, background work has failed and stays unfinished until it is resumed. */
+  | { type: 'reindex-error'; error: string; stopped?: true }
 
 export type IndexWorkerMessage = WorkerReply | IndexWorkerEvent

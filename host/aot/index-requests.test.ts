@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openIndexForReading, readFingerprint } from '@tarn-forge/metadata-index'
@@ -18,6 +19,7 @@ function startRequests(
 ) {
   const events: IndexWorkerEvent[] = []
   const pending = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
+  const emitter = new EventEmitter()
   const end = vi.fn()
   let lastId = 0
   const requests = createIndexRequests({
@@ -26,6 +28,7 @@ function startRequests(
     post(message: IndexWorkerMessage) {
       if ('type' in message) {
         events.push(message)
+        emitter.emit(message.type)
         options.onEvent?.(message)
       } else if ('error' in message) pending.get(message.id)?.reject(new Error(message.error))
       else pending.get(message.id)?.resolve(message.result as never)
@@ -41,12 +44,11 @@ function startRequests(
     ask,
     end,
     types: () => events.map(({ type }) => type).filter((type) => type !== 'progress'),
-    event: <T extends IndexWorkerEvent['type']>(type: T) =>
-      vi.waitFor(() => {
-        const found = events.find((event) => event.type === type)
-        expect(found).toBeDefined()
-        return found as Extract<IndexWorkerEvent, { type: T }>
-      }),
+    async event<T extends IndexWorkerEvent['type']>(type: T) {
+      const find = () => events.find((event) => event.type === type)
+      if (!find()) await once(emitter, type)
+      return find() as Extract<IndexWorkerEvent, { type: T }>
+    },
     async elements() {
       return (await ask('elements')).elements.map(({ name }) => name)
     },
@@ -195,7 +197,7 @@ test('a damaged database is rebuilt, whether it is detected on opening or during
 })
 
 test('indexing waits for another program that has the database locked', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const dbPath = join(tempFolder(), 'x.db')
   const { ask, event } = startRequests()
@@ -204,7 +206,7 @@ test('indexing waits for another program that has the database locked', async ()
   other.exec('BEGIN IMMEDIATE')
   expect(await event('reindex-error')).toMatchObject({ error: 'database is locked' })
   other.close()
-  vi.runAllTimers()
+  vi.runOnlyPendingTimers()
   expect(await event('index-tier-complete')).toMatchObject({ converged: true, methods: 1 })
 })
 

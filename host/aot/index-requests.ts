@@ -27,6 +27,7 @@ import {
   writeFingerprint,
 } from '@tarn-forge/metadata-index'
 import type { WorkerRequest } from '../workers/worker-messages'
+import { watchFreeSpace } from './free-space'
 import type {
   IndexCounts,
   IndexRunRequest,
@@ -47,9 +48,15 @@ const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
-const LOCKED_RETRY_MS = 5000
+/** How often stopped background work checks whether it can resume. */
+const RESUME_CHECK_MS = 5000
 
-type Queries = Omit<IndexWorkerMethods, 'index'>
+type Result<M extends keyof IndexWorkerMethods> = IndexWorkerMethods[M]['result']
+type Handlers = {
+  [M in Exclude<keyof IndexWorkerMethods, 'index'>]: (
+    args: IndexWorkerMethods[M]['args'],
+  ) => Result<M> | Promise<Result<M>>
+}
 
 /** One indexing run for a root. A newer run makes it stale; it then stops silently after its current batch. */
 interface Run {
@@ -73,75 +80,77 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   let tier4Complete = false
   let generation = 0
   let rebuiltFor: string | undefined
+  /** Background work that failed and is waiting to be resumed. */
+  let stopped: { reason: string; retry: () => void; timer: NodeJS.Timeout } | undefined
 
-  type MaybePromise<T> = T | Promise<T>
-  const handlers: { [M in keyof Queries]: (args: Queries[M]['args']) => MaybePromise<Queries[M]['result']> } =
-    {
-      summary: () => ({
-        ready,
-        root,
-        tier4Complete,
-        modelTypes: whenReady(listModelTypes),
-        models: whenReady(listModels),
-      }),
-      elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
-      modelGraph: () => ({
-        ready,
-        models: whenReady(listModels),
-        references: whenReady(listModelReferences),
-      }),
-      reindex: () => {
-        const { index, root, isStale } = startRun(requireIndex(), false)
-        return reindexChangedAsync(index, root, undefined, undefined, isStale)
-      },
-      searchSources: ({ search = '', ...options }) => {
-        return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }
-      },
-      searchQuery: ({ search = '', limit }) => {
-        const index = requireIndex()
-        try {
-          return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
-        } catch (error) {
-          const hits = error instanceof UnfinishedSearchError ? error.hits : []
-          return { hits, partial: !tier4Complete, error: handleError(error) }
-        }
-      },
-      delegates: ({ name = '' }) => {
-        requireIndex()
-        return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
-      },
-      findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
-        requireIndex()
-        const hits = whenReady((index) => findEventHandlers(index, { attribute, target, ...query }))
-        return { hits, partial: !tier4Complete }
-      },
-      tests: ({ model, limit }) => {
-        const index = requireIndex()
-        const state = { ready, partial: !tier4Complete }
-        try {
-          return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
-        } catch (error) {
-          return { ...state, ...NO_TESTS, error: handleError(error) }
-        }
-      },
-      references: ({ name = '', limit }) => {
-        requireIndex()
-        return { ready, hits: whenReady((index) => searchSources(index, name, { limit })) }
-      },
-      names: ({ search, limit }) => {
-        requireIndex()
-        return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
-      },
-      indexFiles: ({ paths = [] }) => {
-        const index = requireIndex()
-        const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
-        return { indexed, total: paths.length }
-      },
-      shutdown: () => {
-        close()
-        return { closed: true }
-      },
-    }
+  const handlers: Handlers = {
+    summary: () => ({
+      ready,
+      root,
+      tier4Complete,
+      modelTypes: whenReady(listModelTypes),
+      models: whenReady(listModels),
+      ...(stopped && { error: stopped.reason }),
+    }),
+    elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
+    modelGraph: () => ({
+      ready,
+      models: whenReady(listModels),
+      references: whenReady(listModelReferences),
+    }),
+    reindex: () => {
+      resume()
+      const { index, root, isStale } = startRun(requireIndex(), false)
+      return reindexChangedAsync(index, root, undefined, undefined, isStale)
+    },
+    searchSources: ({ search = '', ...options }) => {
+      return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }
+    },
+    searchQuery: ({ search = '', limit }) => {
+      const index = requireIndex()
+      try {
+        return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
+      } catch (error) {
+        const hits = error instanceof UnfinishedSearchError ? error.hits : []
+        return { hits, partial: !tier4Complete, error: handleError(error) }
+      }
+    },
+    delegates: ({ name = '' }) => {
+      requireIndex()
+      return { ready, delegates: whenReady((index) => listElementDelegates(index, name)) }
+    },
+    findEventHandlers: ({ attribute = 'DataEventHandler', target = '', ...query }) => {
+      requireIndex()
+      const hits = whenReady((index) => findEventHandlers(index, { attribute, target, ...query }))
+      return { hits, partial: !tier4Complete }
+    },
+    tests: ({ model, limit }) => {
+      const index = requireIndex()
+      const state = { ready, partial: !tier4Complete }
+      try {
+        return { ...state, ...(ready ? discoverTests(index, { model, limit }) : NO_TESTS) }
+      } catch (error) {
+        return { ...state, ...NO_TESTS, error: handleError(error) }
+      }
+    },
+    references: ({ name = '', limit }) => {
+      requireIndex()
+      return { ready, hits: whenReady((index) => searchSources(index, name, { limit })) }
+    },
+    names: ({ search, limit }) => {
+      requireIndex()
+      return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
+    },
+    indexFiles: ({ paths = [] }) => {
+      const index = requireIndex()
+      const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
+      return { indexed, total: paths.length }
+    },
+    shutdown: () => {
+      close()
+      return { closed: true }
+    },
+  }
 
   return {
     async receive({ id, method, ...args }: WorkerRequest) {
@@ -186,6 +195,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   /** Cancels the current run and closes the index. */
   function close() {
     generation++
+    clearStopped()
     index?.close()
     index = null
     ready = false
@@ -286,29 +296,49 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       if (!run.isStale()) await work()
     } catch (error) {
       if (run.isStale() || error instanceof IndexCancelledError) return
-      post({ type: 'reindex-error', error: handleError(error) })
-      // Another process has locked the database. Retry later; the work resumes where it stopped.
-      if (hasCode(error, 'SQLITE_BUSY')) setTimeout(() => inBackground(run, work), LOCKED_RETRY_MS)
+      stop(error, () => void inBackground(run, work))
     }
+  }
+
+  /** Reports failed background work. It is retried once the cause may be gone, or by a "reindex" request. */
+  function stop(error: unknown, retry: () => void) {
+    const canResume = resumeCondition(error, dbPath)
+    const timer = setInterval(() => canResume() && resume(), RESUME_CHECK_MS)
+    stopped = { reason: handleError(error), retry, timer }
+    post({ type: 'reindex-error', error: stopped.reason, stopped: true })
+  }
+
+  function resume() {
+    const retry = stopped?.retry
+    clearStopped()
+    retry?.()
+  }
+
+  function clearStopped() {
+    clearInterval(stopped?.timer)
+    stopped = undefined
   }
 
   /** Returns the error message for the reply, and schedules a rebuild if the database is corrupt. */
   function handleError(error: unknown): string {
-    if (hasCode(error, 'SQLITE_CORRUPT', 'SQLITE_NOTADB')) setImmediate(rebuild, generation)
+    if (hasCode(error, 'SQLITE_CORRUPT', 'SQLITE_NOTADB')) setImmediate(rebuildOnce, generation)
     return messageOf(error)
   }
 
-  function rebuild(damagedGeneration: number) {
+  function rebuildOnce(damagedGeneration: number) {
     // Rebuild each database only once: repeated corruption points to a faulty disk.
     if (damagedGeneration !== generation || rebuiltFor === dbPath) return
     rebuiltFor = dbPath
     post({ type: 'reindex-error', error: `index ${dbPath} is damaged, rebuilding` })
+    rebuild()
+  }
+
+  function rebuild() {
     close()
     try {
       index = openEmpty()
     } catch (error) {
-      post({ type: 'reindex-error', error: messageOf(error) })
-      return
+      return stop(error, rebuild)
     }
     const run = startRun(index, false)
     void inBackground(run, async () => {
@@ -347,6 +377,14 @@ function countRows({ db }: IndexHandle): IndexCounts {
     methods: count('methods'),
     enumValues: count('enum_values'),
   }
+}
+
+function resumeCondition(error: unknown, dbPath: string | undefined): () => boolean {
+  // Another process has locked the database, which only a retry can show to be over.
+  if (hasCode(error, 'SQLITE_BUSY')) return () => true
+  // Depending on the operation, SQLite reports a full disk as an I/O error.
+  if (dbPath && hasCode(error, 'SQLITE_FULL', 'SQLITE_IOERR')) return watchFreeSpace(dbPath)
+  return () => false
 }
 
 /** Compares by prefix, because SQLite's extended codes add a suffix (SQLITE_IOERR_WRITE). */

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
@@ -10,13 +11,16 @@ import { createIndexRequests } from './index-requests'
 import { SUPERSEDED } from './root-switch'
 import { startAotService } from './start'
 
+const disk = vi.hoisted(() => ({ hasRoom: false }))
+vi.mock('./free-space', () => ({ watchFreeSpace: () => () => disk.hasRoom }))
+
 const element = (type: string, name: string) => ({
   [`Fleet/Fleet/${type}/${name}.xml`]: `<${type}><Name>${name}</Name></${type}>`,
 })
 const at = (root: string) => ({ root, configId: null })
 
 /** The service with its worker in this thread. */
-function startAot(dataFolder = tempFolder()) {
+function startAot(dataFolder = tempFolder(), earlyReply?: boolean) {
   const sent: WorkerRequest[] = []
   let thread: EventEmitter | undefined
   const startThread = () => {
@@ -31,7 +35,7 @@ function startAot(dataFolder = tempFolder()) {
     return Object.assign(events, {
       postMessage(request: WorkerRequest) {
         sent.push(request)
-        setImmediate(() => requests.receive(structuredClone(request)))
+        setImmediate(() => requests.receive(structuredClone({ ...request, earlyReply })))
       },
       terminate: async () => 0,
     }) as unknown as WorkerThread
@@ -137,7 +141,7 @@ test('a crashed worker is restarted once, not in a loop', async () => {
   expect(await request('aot:elements')).toEqual({ ready: false, elements: [] })
   await aot.whenBackgroundIdle()
   expect(log()).toContain('error: index worker failed: out of memory')
-  await vi.waitFor(() => expect(aot.isReady()).toBe(true))
+  await expect.poll(aot.isReady).toBe(true)
 
   crash()
   expect(await request('aot:summary')).toMatchObject({
@@ -148,6 +152,43 @@ test('a crashed worker is restarted once, not in a loop', async () => {
   await request('aot:reindex')
   expect(await request('aot:elements')).toMatchObject({ ready: true, elements: [{ name: 'Car' }] })
 })
+
+test.each(['a retry', 'free space'])(
+  'a full disk is reported, and indexing resumes after %s',
+  async (trigger) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    disk.hasRoom = false
+    const pragma = vi.spyOn(Database.prototype, 'pragma')
+    onTestFinished(() => pragma.mockRestore())
+    const { aot, request, status } = startAot(tempFolder(), true)
+    const methods = '<Method><Name>run</Name><Source><![CDATA[ttsbegin;]]></Source></Method>'.repeat(2000)
+    const indexing = aot.setAotRoot(
+      at(tempFolder({ 'A/A/AxClass/Car.xml': `<AxClass>${methods}</AxClass>` })),
+    )
+    while (pragma.mock.contexts.length === 0) await new Promise(setImmediate)
+    const db = pragma.mock.contexts[0] as Database.Database
+    // SQLite raises this to the current size, which has room for tier 1 but not for the methods.
+    db.pragma('max_page_count = 1')
+    await indexing
+    await aot.whenBackgroundIdle()
+    const error = 'database or disk is full'
+    vi.runOnlyPendingTimers()
+    expect(status.snapshot().aot).toMatchObject({ ready: true, failure: error })
+    expect(await request('aot:summary')).toMatchObject({ ready: true, error, modelTypes: [{ count: 1 }] })
+
+    db.pragma('max_page_count = 100000')
+    if (trigger === 'a retry') await request('aot:reindex')
+    else {
+      disk.hasRoom = true
+      vi.runOnlyPendingTimers()
+    }
+    while (status.snapshot().aot.methods === 0) await new Promise(setImmediate)
+    expect(status.snapshot().aot).toMatchObject({ methods: 2000, failure: undefined })
+    expect(await request('aot:summary')).not.toHaveProperty('error')
+    expect(await request('aot:searchQuery', 'code:ttsbegin', 1)).toMatchObject({ hits: [{}], partial: false })
+  },
+)
 
 test('a root that cannot be indexed is logged and reported in the summary', async () => {
   const { aot, request, log } = startAot()

@@ -25,7 +25,7 @@ export interface StatusSnapshot {
   aot: {
     root: string
     ready: boolean
-    /** Why indexing failed; absent while it runs or after it succeeded. */
+    /** Why there is no index or, if it is ready, why background indexing has stopped. */
     failure?: string
     indexing: boolean
     elements: number

@@ -84,6 +84,13 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
     aotIndexFailed(failure: string) {
       feed('aot', { indexing: false, ready: false, progress: null, failure })
     },
+    /** Background indexing has failed. The index stays usable with what it holds. */
+    aotIndexStopped(failure: string) {
+      feed('aot', { progress: null, failure })
+    },
+    aotIndexResumed() {
+      feed('aot', { failure: undefined })
+    },
     aotIndexCompleted({ elements, methods, cached, partial, dbPath }: IndexOutcome) {
       if (cached) logLine('aot', `loaded ${elements} elements from cache`)
       else if (partial)

@@ -128,7 +128,7 @@ export function createAotExplorer(host: ExplorerHost) {
     // Keep showing the previous root until the new one is indexed.
     if (!isCurrent() || !(reply.ready || reply.error)) return
     summary = reply.ready ? reply : undefined
-    failure = reply.error ? `no index: ${reply.error}` : rescanError
+    failure = reply.error ? `${reply.ready ? 'index incomplete' : 'no index'}: ${reply.error}` : rescanError
     await render()
   }
 

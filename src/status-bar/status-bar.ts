@@ -86,6 +86,7 @@ function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSna
       const lines = [aot.root]
       if (aot.dbPath) lines.push(`db: ${aot.dbPath}`)
       if (aot.lastIndexedAt) lines.push(`last indexed: ${aot.lastIndexedAt}`)
+      if (aot.failure) lines.push(aot.failure)
       return lines.join('\n')
     }
     case 'lsp':

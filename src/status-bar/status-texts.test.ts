@@ -24,6 +24,7 @@ const built = { module: 'Fleet', errors: 0, warnings: 3, durationMs: 12_600 }
 test.each<[StatusChannel, object, text: string, tone: string]>([
   ['aot', {}, 'AOT: 4,120 el / 1,031,877 m (cache)', 'ok'],
   ['aot', { cached: false }, 'AOT: 4,120 el / 1,031,877 m (full)', 'ok'],
+  ['aot', { failure: 'disk is full' }, 'AOT: index incomplete', 'err'],
   ['aot', { ready: false }, 'AOT: starting...', 'dim'],
   ['aot', { ready: false, indexing: true }, 'AOT: indexing...', 'busy'],
   ['aot', { progress }, 'AOT: indexing 500 files (81/s)', 'busy'],

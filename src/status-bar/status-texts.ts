@@ -63,6 +63,7 @@ function indexText({
   if (indexing) return { text: 'AOT: indexing...', tone: 'busy' }
   if (!ready)
     return failure ? { text: 'AOT: no index', tone: 'err' } : { text: 'AOT: starting...', tone: 'dim' }
+  if (failure) return { text: 'AOT: index incomplete', tone: 'err' }
   const origin = cached ? 'cache' : 'full'
   return { text: `AOT: ${formatCount(elements)} el / ${formatCount(methods)} m (${origin})`, tone: 'ok' }
 }
