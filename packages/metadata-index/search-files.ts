@@ -1,7 +1,7 @@
 // Searches that read files. The index yields candidate files; their text confirms each hit and gives its line.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readElementFile } from './element-file'
+import { readElementCode, readElementFile } from './element-file'
 import { createPositionFinder, type ElementPart, type OpenElement, readElement } from './element-xml'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
@@ -68,7 +68,7 @@ export function* searchProperties(
     value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
   )
   const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
-  const readIndexed = createFileReader(index, timeout)
+  const readIndexed = createFileReader(index, timeout, (path) => readElementFile(path).text)
   const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(anyNameContains)]))
   for (const element of files) {
     const text = readIndexed(element)
@@ -135,7 +135,7 @@ function* codeMatches(
 ): Generator<CodeMatch> {
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
   const seen = new Set<string>()
-  const readIndexed = createFileReader(index, timeout)
+  const readIndexed = createFileReader(index, timeout, readElementCode)
   for (const query of sourceQueries(index, texts)) {
     timeout.check()
     const matches = { sql: 'source_words MATCH ?', values: [query] }
@@ -185,12 +185,12 @@ function filesWith(
 }
 
 /** The reader returns null for a file that has been deleted or can't be read. */
-function createFileReader(index: IndexHandle, timeout: SearchTimeout) {
+function createFileReader(index: IndexHandle, timeout: SearchTimeout, read: (path: string) => string) {
   const root = readMeta(index, 'startedRoot') ?? ''
   return ({ file_path }: IndexElementRow): string | null => {
     timeout.check()
     try {
-      return readElementFile(join(root, file_path)).text
+      return read(join(root, file_path))
     } catch (error) {
       if (existsSync(root)) return null
       throw new Error(`the metadata folder ${root} is not there`, { cause: error })

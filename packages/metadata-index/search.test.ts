@@ -24,7 +24,7 @@ const FILES = {
     'CustTable',
     `<SourceCode><Methods>
       ${method('insert', 'public void insert()\n{\n    ttsbegin;\n    super();\n}')}
-      ${method('find', 'static CustTable find(str _id)\n{\n    return null; // 100% of _ids\n}')}
+      ${method('find', 'static CustTable find(str _id)\n{\n    return null; // </SourceCode> 100% of _ids\n}')}
     </Methods></SourceCode>
     <TableGroup>Main</TableGroup><Label></Label>
     <Fields>
@@ -108,7 +108,7 @@ test.each<[string, string[]]>([
 })
 
 test('every substring of a source is found', () => {
-  const source = 'if (!ret) { next insert(a_1,\t"Größe – ΟΔΟΣΑ"); x=myVeryLongTableName.Id++; }'
+  const source = 'if (!ret) {\r\n\n next insert(a_1,\t"Größe – ΟΔΟΣΑ"); x=myVeryLongTableName.Id++; }'
   const { index } = openSamples(element('AxClass', 'Odd', method('run', source)))
   const missed: string[] = []
   for (let start = 0; start < source.length; start++) {
@@ -121,7 +121,11 @@ test('every substring of a source is found', () => {
 })
 
 test.each([
-  ['next insert(', ['doNext insert()'], ['next; insert()', 'void insert() { next a; }', 'next insert;']],
+  [
+    'next insert(',
+    ['doNext insert()'],
+    ['next; insert()', 'void insert() { next a; }', 'next insert;', 'next\ninsert()'],
+  ],
   ['if (!ret)', ['endif (!ret)'], ['if (ret)', 'if(!ret)', 'if (!retry)', 'while (!ret) if (a)']],
   ['Table.ins', ['custTable.insert()'], ['line.insert(table)', 'tables.insert()']],
 ])('a search for %s reads no file with only similar code', (text, matching, similar) => {

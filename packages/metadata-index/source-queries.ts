@@ -15,10 +15,12 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
   if (tokenized.length === 0) return
   const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? [tokens[0]!] : []))
   const phrases = tokenized.filter((tokens) => !isSingleWord(tokens))
-  yield and([...words.map(phrase), ...phrases.map((tokens) => phraseQuery(tokens, false))])
-
   const openPhrases = phrases.map((tokens) => phraseQuery(tokens, true))
-  yield and([...words.map((word) => `${phrase(word)}*`), ...openPhrases])
+  // The two queries are the same for a text that starts and ends with a symbol.
+  yield* new Set([
+    and([...words.map(phrase), ...phrases.map((tokens) => phraseQuery(tokens, false))]),
+    and([...words.map((word) => `${phrase(word)}*`), ...openPhrases]),
+  ])
   if (words.length === 0) return
 
   // Tokens can't find the middle of a word, so the words that contain it are looked up in the table `names`.

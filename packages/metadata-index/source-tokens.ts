@@ -6,7 +6,7 @@
 // - A word gives two tokens: the word itself, then "#" with its last characters in reverse order. A prefix
 //   query on the second finds words by their ending, for a search text that starts in the middle of a word.
 // - A symbol gives "$", its character code in hex, and a digit for the whitespace around it.
-// - Whitespace gives no token.
+// - Whitespace gives "$" if it contains a line break, and otherwise no token.
 
 /** Flags in the last digit of a symbol token. */
 export const SPACE_BEFORE = 1
@@ -18,6 +18,7 @@ export const FIRST_WORD_BOUND = '%'
 /** Longer endings would enlarge the vocabulary and rarely exclude another file. */
 const MAX_ENDING_BYTES = 12
 
+const LINE_FEED = 10
 const SPACE = 32
 const ENDING_MARK = '#'.charCodeAt(0)
 const SYMBOL_MARK = '$'.charCodeAt(0)
@@ -25,23 +26,39 @@ const HEX_DIGITS = Buffer.from('0123456789abcdef')
 /** The worst case is a symbol: "$", three digits and a space. */
 const MAX_OUTPUT_PER_BYTE = 5
 
+/** Reused between calls, since allocating a buffer for each file costs more than tokenizing it. */
+const sharedOutput = Buffer.allocUnsafeSlow(1 << 22)
+
 /** By UTF-8 byte. `normalize` leaves no non-ASCII characters other than letters and digits. */
 const IS_WORD_BYTE = Uint8Array.from({ length: 256 }, (_, byte) =>
   Number(byte > 127 || /\w/.test(String.fromCharCode(byte))),
 )
 
-/** Returns the space-separated tokens as UTF-8. It works on bytes because all source code passes through here. */
+/**
+ * Returns the space-separated tokens as UTF-8, valid until the next call. It works on bytes for speed, because all
+ * source code passes through here.
+ */
 export function tokenizeSource(source: string): Buffer {
+  // The padding lets the loops look one byte to either side.
   const input = Buffer.from(` ${normalize(source)} `)
-  const output = Buffer.allocUnsafe(input.length * MAX_OUTPUT_PER_BYTE)
+  const capacity = input.length * MAX_OUTPUT_PER_BYTE
+  const output = capacity > sharedOutput.length ? Buffer.allocUnsafeSlow(capacity) : sharedOutput
+  return output.subarray(0, writeTokens(input, output))
+}
+
+/** Returns the number of bytes written. */
+function writeTokens(input: Uint8Array, output: Uint8Array): number {
+  const end = input.length - 1
   let length = 0
-  for (let at = 1; at < input.length; ) {
+  for (let at = 1; at < end; ) {
     const byte = input[at]!
     if (byte <= SPACE) {
-      at++
-      continue
-    }
-    if (IS_WORD_BYTE[byte]) {
+      let hasLineBreak = false
+      for (; at < end && input[at]! <= SPACE; at++) hasLineBreak ||= input[at] === LINE_FEED
+      // Leading and trailing whitespace is ignored, so a search text always starts and ends with a word or symbol.
+      if (!hasLineBreak || length === 0 || at === end) continue
+      output[length++] = SYMBOL_MARK
+    } else if (IS_WORD_BYTE[byte]) {
       const start = at
       while (IS_WORD_BYTE[input[at]!]) at++
       for (let from = start; from < at; from++) output[length++] = input[from]!
@@ -62,7 +79,7 @@ export function tokenizeSource(source: string): Buffer {
     }
     output[length++] = SPACE
   }
-  return output.subarray(0, length)
+  return length
 }
 
 export function tokensOf(text: string): string[] {
