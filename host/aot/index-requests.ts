@@ -48,6 +48,8 @@ const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
+/** For this long after a query, more are likely to follow. */
+const INTERACTIVE_MS = 1000
 /** How often stopped background work checks whether it can resume. */
 const RESUME_CHECK_MS = 5000
 
@@ -79,6 +81,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   /** Whether all source code has been indexed. */
   let tier4Complete = false
   let generation = 0
+  let lastQueryAt = Number.NEGATIVE_INFINITY
   let rebuiltFor: string | undefined
   /** Background work that failed and is waiting to be resumed. */
   let stopped: { reason: string; retry: () => void; timer: NodeJS.Timeout } | undefined
@@ -157,6 +160,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       try {
         if (method === 'index') return startIndexing(id, args as unknown as IndexRunRequest)
         if (!Object.hasOwn(handlers, method)) throw new Error(`unknown method ${method}`)
+        lastQueryAt = performance.now()
         const handler = handlers[method as keyof typeof handlers] as (args: unknown) => unknown
         post({ id, result: await handler(args) })
         if (method === 'shutdown') end()
@@ -352,6 +356,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     return {
       stopAfterTier,
       shouldStop: isStale,
+      isInteractive: () => performance.now() - lastQueryAt < INTERACTIVE_MS,
       onProgress: (progress) => post({ type: 'progress', files: progress.done, phase: 'index', ...progress }),
     }
   }

@@ -18,6 +18,8 @@ export interface TieredIndexOptions {
   onProgress?: (progress: TierProgress) => void
   /** Checked between batches. Returning true ends the run with an `IndexCancelledError`. */
   shouldStop?: () => boolean
+  /** Checked before each batch. Returning true shortens the batch, so that queries wait less. */
+  isInteractive?: () => boolean
 }
 
 const TIER_LABELS: Record<Tier, string> = {
@@ -36,7 +38,7 @@ const PROGRESS_INTERVAL_MS = 200
 export async function indexFolderTiered(
   index: IndexHandle,
   root: string,
-  { stopAfterTier = 4, onProgress, shouldStop }: TieredIndexOptions = {},
+  { stopAfterTier = 4, onProgress, shouldStop, isInteractive }: TieredIndexOptions = {},
 ): Promise<TieredIndexResult> {
   const started = performance.now()
   const run = startRun(index, root)
@@ -52,10 +54,14 @@ export async function indexFolderTiered(
     const tierStarted = performance.now()
     const progress = trackTier(tier, countWork(index, tier), onProgress)
     if (tier === 1) {
-      const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }))
+      const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }), isInteractive)
       result.removed = (await runAsync(work, shouldStop, progress.report)).removed
     } else {
-      await runAsync(inBatches(run, TIERS[tier](run, progress.fileDone)), shouldStop, progress.report)
+      await runAsync(
+        inBatches(run, TIERS[tier](run, progress.fileDone), isInteractive),
+        shouldStop,
+        progress.report,
+      )
     }
     const durationMs = Math.round(performance.now() - tierStarted)
     result.tiers.push({ tier, label: TIER_LABELS[tier], files: progress.done(), durationMs })

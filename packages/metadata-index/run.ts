@@ -43,6 +43,8 @@ export class IndexCancelledError extends Error {
 
 /** How long indexing runs before it yields to queries. */
 const BATCH_MS = 50
+/** The same while the user is querying the index. Shorter batches make indexing slower. */
+const INTERACTIVE_BATCH_MS = 10
 
 export function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
@@ -67,11 +69,11 @@ export function startRun(index: IndexHandle, root: string): Run {
   }
 }
 
-/** Runs the work in transactions of about `BATCH_MS` and yields after each. */
-export function* inBatches<T>(run: Run, work: Steps<T>): Generator<void, T> {
+/** Runs the work in short transactions and yields after each. */
+export function* inBatches<T>(run: Run, work: Steps<T>, isInteractive?: () => boolean): Generator<void, T> {
   for (;;) {
     const step = inTransaction(run, () => {
-      const end = performance.now() + BATCH_MS
+      const end = performance.now() + (isInteractive?.() ? INTERACTIVE_BATCH_MS : BATCH_MS)
       let step = work.next(true)
       while (!step.done && performance.now() < end) step = work.next(false)
       return step

@@ -1,5 +1,5 @@
 import { collectUpTo, namesContaining } from './name-lookup'
-import { isSymbolToken, SPACE_AFTER, SPACE_BEFORE, tokensOf, withOptionalSpace } from './source-tokens'
+import { isSymbolToken, tokensOf } from './source-tokens'
 import { ALWAYS, phrase } from './sql'
 import type { IndexHandle } from './store'
 
@@ -15,10 +15,10 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
   if (tokenized.length === 0) return
   const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? [tokens[0]!] : []))
   const phrases = tokenized.filter((tokens) => !isSingleWord(tokens))
-  const openPhrases = phrases.map((tokens) => phraseQuery(tokens, true))
+  const openPhrases = phrases.map(openPhrase)
   // The two queries are the same for a text that starts and ends with a symbol.
   yield* new Set([
-    and([...words.map(phrase), ...phrases.map((tokens) => phraseQuery(tokens, false))]),
+    and([...words.map(phrase), ...phrases.map((tokens) => phrase(tokens.join(' ')))]),
     and([...words.map((word) => `${phrase(word)}*`), ...openPhrases]),
   ])
   if (words.length === 0) return
@@ -38,26 +38,12 @@ function isSingleWord(tokens: string[]): boolean {
   return tokens.length === 2 && !isSymbolToken(tokens[0]!)
 }
 
-/** With `isOpen`, the first word may be the end of a longer word, and the last word the start of one. */
-function phraseQuery(tokens: string[], isOpen: boolean): string {
-  const startsWithWord = !isSymbolToken(tokens[0]!)
-  const endsWithWord = !isSymbolToken(tokens.at(-1)!)
-  // The search text says nothing about the whitespace before its first symbol or after its last.
-  let variants = [tokens]
-  if (!startsWithWord) variants = variants.flatMap((variant) => spacingVariants(variant, 0, SPACE_BEFORE))
-  if (!endsWithWord) variants = variants.flatMap((variant) => spacingVariants(variant, -1, SPACE_AFTER))
-  return or(
-    variants.map((variant) => {
-      const terms = variant.map(phrase)
-      if (isOpen && startsWithWord) terms.splice(0, 2, `${terms[1]}*`)
-      if (isOpen && endsWithWord) terms.splice(-2, 2, `${terms.at(-2)}*`)
-      return terms.join(' + ')
-    }),
-  )
-}
-
-function spacingVariants(tokens: string[], index: number, flag: number): string[][] {
-  return withOptionalSpace(tokens.at(index)!, flag).map((token) => tokens.toSpliced(index, 1, token))
+/** A phrase query in which the first word may be the end of a longer word, and the last word the start of one. */
+function openPhrase(tokens: string[]): string {
+  const terms = tokens.map(phrase)
+  if (!isSymbolToken(tokens[0]!)) terms.splice(0, 2, `${terms[1]}*`)
+  if (!isSymbolToken(tokens.at(-1)!)) terms.splice(-2, 2, `${terms.at(-2)}*`)
+  return terms.join(' + ')
 }
 
 function* inChunks<T>(items: Iterable<T>, size: number): Generator<T[]> {

@@ -1,16 +1,13 @@
 // Splits X++ into the tokens of the full-text table `source_words`. Any substring of the source then maps to a
 // phrase of adjacent tokens, so a search reads few files that don't contain it.
 //
-//   if (!ret)   ->   if #fi $281 $210 ret #ter $292
+//   if (!ret)   ->   if #fi $s $28 $21 ret #ter $29
 //
 // - A word gives two tokens: the word itself, then "#" with its last characters in reverse order. A prefix
 //   query on the second finds words by their ending, for a search text that starts in the middle of a word.
-// - A symbol gives "$", its character code in hex, and a digit for the whitespace around it.
-// - Whitespace gives "$" if it contains a line break, and otherwise no token.
-
-/** Flags in the last digit of a symbol token. */
-export const SPACE_BEFORE = 1
-export const SPACE_AFTER = 2
+// - A symbol gives "$" and its character code in hex.
+// - Between these, a line break gives "$n", and "$s" marks a space that is present or missing against the usual
+//   style (see `isSpaceUsual`). A token for every space would be so frequent that it would slow every query.
 
 /** Word tokens sort after this character, ending and symbol tokens before it. */
 export const FIRST_WORD_BOUND = '%'
@@ -20,11 +17,17 @@ const MAX_ENDING_BYTES = 12
 
 const LINE_FEED = 10
 const SPACE = 32
+const COMMA = ','.charCodeAt(0)
+const EQUALS = '='.charCodeAt(0)
+const AMPERSAND = '&'.charCodeAt(0)
+const BAR = '|'.charCodeAt(0)
+const LINE_BREAK_CODE = 'n'.charCodeAt(0)
+const SPACING_CODE = 's'.charCodeAt(0)
 const ENDING_MARK = '#'.charCodeAt(0)
 const SYMBOL_MARK = '$'.charCodeAt(0)
 const HEX_DIGITS = Buffer.from('0123456789abcdef')
-/** The worst case is a symbol: "$", three digits and a space. */
-const MAX_OUTPUT_PER_BYTE = 5
+/** The worst case is a one-byte token after a mark, such as "$s $28 ". */
+const MAX_OUTPUT_PER_BYTE = 8
 
 /** Reused between calls, since allocating a buffer for each file costs more than tokenizing it. */
 const sharedOutput = Buffer.allocUnsafeSlow(1 << 22)
@@ -39,8 +42,7 @@ const IS_WORD_BYTE = Uint8Array.from({ length: 256 }, (_, byte) =>
  * source code passes through here.
  */
 export function tokenizeSource(source: string): Buffer {
-  // The padding lets the loops look one byte to either side.
-  const input = Buffer.from(` ${normalize(source)} `)
+  const input = Buffer.from(normalize(source))
   const capacity = input.length * MAX_OUTPUT_PER_BYTE
   const output = capacity > sharedOutput.length ? Buffer.allocUnsafeSlow(capacity) : sharedOutput
   return output.subarray(0, writeTokens(input, output))
@@ -48,20 +50,25 @@ export function tokenizeSource(source: string): Buffer {
 
 /** Returns the number of bytes written. */
 function writeTokens(input: Uint8Array, output: Uint8Array): number {
-  const end = input.length - 1
+  const end = input.length
   let length = 0
-  for (let at = 1; at < end; ) {
+  let at = 0
+  for (;;) {
+    const gapStart = at
+    let hasLineBreak = false
+    for (; at < end && input[at]! <= SPACE; at++) hasLineBreak ||= input[at] === LINE_FEED
+    if (at === end) return length
+
     const byte = input[at]!
-    if (byte <= SPACE) {
-      let hasLineBreak = false
-      for (; at < end && input[at]! <= SPACE; at++) hasLineBreak ||= input[at] === LINE_FEED
-      // Leading and trailing whitespace is ignored, so a search text always starts and ends with a word or symbol.
-      if (!hasLineBreak || length === 0 || at === end) continue
+    const hasSpace = at > gapStart
+    if (gapStart > 0 && (hasLineBreak || hasSpace !== isSpaceUsual(input[gapStart - 1]!, byte))) {
       output[length++] = SYMBOL_MARK
-    } else if (IS_WORD_BYTE[byte]) {
+      output[length++] = hasLineBreak ? LINE_BREAK_CODE : SPACING_CODE
+      output[length++] = SPACE
+    }
+    if (IS_WORD_BYTE[byte]) {
       const start = at
-      while (IS_WORD_BYTE[input[at]!]) at++
-      for (let from = start; from < at; from++) output[length++] = input[from]!
+      while (at < end && IS_WORD_BYTE[input[at]!]) output[length++] = input[at++]!
       output[length++] = SPACE
       output[length++] = ENDING_MARK
       for (let from = at - 1; from >= start && from >= at - MAX_ENDING_BYTES; from--) {
@@ -69,17 +76,13 @@ function writeTokens(input: Uint8Array, output: Uint8Array): number {
         output[length++] = input[from]! > 127 ? HEX_DIGITS[input[from]! & 15]! : input[from]!
       }
     } else {
-      const spacing =
-        (input[at - 1]! <= SPACE ? SPACE_BEFORE : 0) | (input[at + 1]! <= SPACE ? SPACE_AFTER : 0)
       output[length++] = SYMBOL_MARK
       output[length++] = HEX_DIGITS[byte >> 4]!
       output[length++] = HEX_DIGITS[byte & 15]!
-      output[length++] = HEX_DIGITS[spacing]!
       at++
     }
     output[length++] = SPACE
   }
-  return length
 }
 
 export function tokensOf(text: string): string[] {
@@ -95,9 +98,14 @@ export function isSymbolToken(token: string): boolean {
   return token.charCodeAt(0) === SYMBOL_MARK
 }
 
-/** Returns the symbol token as it is and with the given whitespace flag cleared. */
-export function withOptionalSpace(token: string, flag: number): string[] {
-  return [token, token.slice(0, -1) + (Number(token.at(-1)) & ~flag)]
+/** Must depend only on the two adjacent characters, so that a substring gives the same tokens as its source. */
+function isSpaceUsual(before: number, after: number): boolean {
+  if (IS_WORD_BYTE[before] && IS_WORD_BYTE[after]) return true
+  return before === COMMA || isSpacedOperator(before) !== isSpacedOperator(after)
+}
+
+function isSpacedOperator(byte: number): boolean {
+  return byte === EQUALS || byte === AMPERSAND || byte === BAR
 }
 
 /** Lower-cases the text and replaces every non-ASCII symbol with "?". */

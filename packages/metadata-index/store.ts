@@ -32,7 +32,8 @@ export function openIndex(path?: string): IndexHandle {
     db.pragma('synchronous = NORMAL')
     db.pragma('cache_size = -65536')
     // Indexing rewrites the same pages repeatedly; a long WAL means fewer of those writes reach the main file.
-    db.pragma('wal_autocheckpoint = 8000')
+    // But a checkpoint blocks queries, and at this size it takes about as long as a batch.
+    db.pragma('wal_autocheckpoint = 2000')
     const isNew = db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get() === undefined
     if (isNew) db.transaction(() => createSchema(db)).immediate()
     // Waiting for a lock blocks the worker's queries too, so keep it short.
