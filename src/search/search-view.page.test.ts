@@ -52,10 +52,10 @@ test('hits are grouped by match kind and can be selected and opened with the key
   expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 30]])
   expect(await rows()).toEqual([
     'Elements (2)',
-    '> Fuel | Fleet/Fuel',
-    'Gear | Fleet/Gear',
+    '> Fuel | Fleet/AxEnum',
+    'Gear | Fleet/AxEnum',
     'Code (1)',
-    'Run | Fleet/Run',
+    'Run | Fleet/AxEnum',
   ])
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')

@@ -138,9 +138,12 @@ function hitRow(hit: MetadataSearchHit) {
       name,
       h('span', { className: 'search-view-snippet' }, snippet),
     ),
-    h('span', { className: 'row-detail search-view-detail' }, h('bdi', {}, hit.aotPath)),
+    h('span', { className: 'row-detail search-view-detail' }, h('bdi', {}, parentPath(hit))),
   )
   return { element, item: hit }
 }
+
+/** The AOT path without the names that the label shows: truncated at its start, it would only repeat them. */
+const parentPath = ({ element }: MetadataSearchHit) => `${element.model}/${element.type}`
 
 const messageRow = (text: string) => ({ element: h('div', { className: 'empty-message' }, text) })
