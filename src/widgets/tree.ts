@@ -110,6 +110,11 @@ export function createTree(label: string): Tree {
     } else if (isOnChevron) setOpen(item, !isOpen(item))
     else activate(item)
   })
+  // A click takes about 100 ms from press to release, which is enough to load a large branch before it expands.
+  element.addEventListener('pointerdown', (event) => {
+    const item = itemAt(event)
+    if (event.button === 0 && item?.details && !item.node.activate) void load(item)
+  })
   element.addEventListener('contextmenu', (event) => {
     const openMenu = itemAt(event)?.node.openMenu
     if (!openMenu) return
