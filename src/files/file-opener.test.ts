@@ -5,8 +5,8 @@ import { createFileOpener } from './file-opener'
 
 vi.mock('../toast/toast')
 
-/** An opener over a few files; `log` tells what it did. */
-function openerOver(files: Record<string, string>) {
+/** Creates an opener for the given files; `log` records its actions. */
+function createOpener(files: Record<string, string>) {
   const log: string[] = []
   const read = async (path: string) => files[path] ?? Promise.reject(new Error(`${path} is missing`))
   const tabs = {
@@ -43,14 +43,14 @@ test.each([
   ['file:///C:/AOT2/b.json', true, ['file:///c%3A/AOT2/b.json b.json {} json']],
   ['file:///C:/gone.xml', false, []],
   ['untitled:Untitled-1', false, []],
-])('opening %s answers %s', async (uri, opened, expected) => {
-  const { opener, log } = openerOver({ 'AOT Pkg/Foo.xml': '<a/>', 'c:/AOT2/b.json': '{}' })
+])('opening %s returns %s', async (uri, opened, expected) => {
+  const { opener, log } = createOpener({ 'AOT Pkg/Foo.xml': '<a/>', 'c:/AOT2/b.json': '{}' })
   expect(await opener.openUri(uri)).toBe(opened)
   expect(log).toEqual(expected)
 })
 
-test('a place is revealed only in a file that opened', async () => {
-  const { opener, log } = openerOver({})
+test('the cursor moves only if the file was opened', async () => {
+  const { opener, log } = createOpener({})
   await opener.openLocation('file:///C:/gone.xml', 3, 4)
   await opener.openLocation('file:///C:/open.xml', 3, 4)
   expect(log).toEqual(['activate file:///c%3A/open.xml', '3:4'])

@@ -14,7 +14,7 @@ export type FileOpener = ReturnType<typeof createFileOpener>
 
 type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
-/** The ways in which the page's views open documents; a place in the text is revealed in the active editor. */
+/** Opens documents for the page's views. Positions are revealed in the active editor. */
 export function createFileOpener(
   editorGroups: EditorGroups,
   { aot, files, fsops, workspace }: Reading,
@@ -26,17 +26,17 @@ export function createFileOpener(
       onOpened(uri, label)
     },
 
-    /** Opens a file of the metadata folder by its path below the root. */
+    /** Opens a file by its path relative to the metadata root. */
     async openSource(relPath: string): Promise<void> {
       opener.openInTab(...(await readSource(relPath)))
     },
 
-    /** Activates the tab that shows the URI, else reads the file; false when it names no file that can be read. */
+    /** Activates the URI's tab, or opens the file. Returns false if it can't be read. */
     async openUri(uri: string, groups = editorGroups.groups()): Promise<boolean> {
-      const sought = normalizeUri(uri)
-      const strip = groups.find(({ tabs }) => tabs.uris().includes(sought))?.tabs
+      const normalizedUri = normalizeUri(uri)
+      const strip = groups.find(({ tabs }) => tabs.uris().includes(normalizedUri))?.tabs
       if (strip) {
-        strip.activate(sought)
+        strip.activate(normalizedUri)
         return true
       }
       const file = await readUri(uri).catch(() => null)
@@ -44,17 +44,17 @@ export function createFileOpener(
       return file !== null
     },
 
-    /** Follows a link of the active editor: the place shows there, though another group may have the document. */
+    /** Opens a link target in the active group, even if the other group already has the document. */
     followLink: (uri: string, line: number, column: number) =>
       opener.openLocation(uri, line, column, [editorGroups.activeGroup()]),
 
-    /** The text of a file that need not be open. */
+    /** Reads a file without opening a tab. */
     async readFile(uri: string) {
       const [, , text, languageId] = await readUri(uri)
       return { text, languageId }
     },
 
-    /** Tells the user when there is no such document any more. */
+    /** Opens a document at a position, or shows an error if it no longer exists. */
     async openLocation(
       uri: string,
       line: number,
@@ -84,7 +84,7 @@ export function createFileOpener(
       if (root === null) return
       const answer = await fsops.readFile(relPath)
       if (!answer.ok) throw new Error(answer.error)
-      opener.openInTab(...documentOf(`${slashed(root)}/${relPath}`, answer.content))
+      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, answer.content))
     },
   }
   return opener
@@ -100,7 +100,7 @@ export function createFileOpener(
     return documentOf(`${root}/${relPath}`, text)
   }
 
-  /** Below the metadata root a file has the URI that the explorer gives it, whatever the letter case of `path`. */
+  /** Files under the metadata root get the explorer's URI for them, regardless of the case of `path`. */
   async function readPath(path: string) {
     const root = await metadataRoot()
     const isBelowRoot = root !== '' && path.toLowerCase().startsWith(`${root.toLowerCase()}/`)
@@ -108,7 +108,7 @@ export function createFileOpener(
   }
 
   async function metadataRoot() {
-    return slashed(await aot.root())
+    return toForwardSlashes(await aot.root())
   }
 
   function reveal(lineNumber: number, column: number) {
@@ -119,8 +119,8 @@ export function createFileOpener(
   }
 }
 
-/** A folder as URIs write it, without a separator at its end. */
-const slashed = (folder: string) => folder.replaceAll('\\', '/').replace(/\/$/, '')
+/** Converts a folder path to forward slashes and removes the trailing one. */
+const toForwardSlashes = (folder: string) => folder.replaceAll('\\', '/').replace(/\/$/, '')
 
 /** The arguments that open a document in a tab. */
 function documentOf(

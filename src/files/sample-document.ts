@@ -1,4 +1,4 @@
-/** What a first start shows, while the metadata folder is still the application's own. Its URI names no real file. */
+/** Shown at startup while the default metadata root is in use. No file exists at this URI. */
 export const sampleDocument = [
   'file:///sample.xpp',
   'sample.xpp',

@@ -54,7 +54,7 @@ export function registerCodeLens(
   documents.onDidReplay(() => changed.fire(provider))
 }
 
-/** A lens without a command is still to be resolved. */
+/** Monaco resolves lenses that have no command when they scroll into view. */
 function toEditorLens(lens: CodeLens): EditorLens {
   const { range, command } = lens
   return { range: toEditorRange(range), command: command && toEditorCommand(command), fromServer: lens }
