@@ -1,10 +1,8 @@
 import { defineConfig } from 'vitest/config'
 
 const tests = '{host,src,language-server,packages,scripts}/**/*'
-/** A browser that starts while seven others do takes its time. */
-const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 10_000 } } }
-/** Keys and clicks come faster than any person's, and now and then a busy machine has not drawn their target yet. */
-const inBrowser = { ...patience, retry: 2 }
+/** Generous, because a browser starts slowly while other test files start theirs. */
+const timeouts = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 10_000 } } }
 
 export default defineConfig({
   test: {
@@ -14,7 +12,7 @@ export default defineConfig({
           name: 'units',
           include: [`${tests}.test.ts`],
           exclude: [`${tests}.{page,window}.test.ts`],
-          ...patience,
+          ...timeouts,
         },
       },
       {
@@ -23,7 +21,7 @@ export default defineConfig({
           name: 'page',
           include: [`${tests}.page.test.ts`],
           globalSetup: 'src/testing/shared-browser.ts',
-          ...inBrowser,
+          ...timeouts,
         },
       },
       {
@@ -32,8 +30,8 @@ export default defineConfig({
           name: 'window',
           include: [`${tests}.window.test.ts`],
           globalSetup: 'scripts/build-once.mjs',
-          ...inBrowser,
-          // Each test file has a browser of its own; more at once only take turns.
+          ...timeouts,
+          // Each test file starts its own browser; more than this at once only compete for the CPU.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },
