@@ -18,55 +18,39 @@ const NON_BLOCKING_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
 /** Returns a file's text and its version from before the read, so that a concurrent write is detected later. */
 export function readElementFile(path: string): { text: string; version: FileVersion } {
-  const { bytes, version } = readBytes(path)
+  const { bytes, version } = readElementBytes(path)
   return { text: decode(bytes), version }
 }
 
-/** Returns a file's text up to the end of its X++. This saves decoding and parsing the design of a large form. */
-export function readElementCode(path: string): string {
-  const { bytes } = readBytes(path)
-  const end = bytes.indexOf('</SourceCode>')
-  // The tag could also be part of a string or comment in the code.
-  const isEnd = end !== -1 && !bytes.includes(']]>', end) && !bytes.includes('</Source>', end)
-  return decode(isEnd ? bytes.subarray(0, end) : bytes)
-}
-
-/** The bytes are valid until the next call. */
-function readBytes(path: string): { bytes: Buffer; version: FileVersion } {
+/** Reads the file, or the range that `chooseRange` returns for its version. The bytes are valid until the next call. */
+export function readElementBytes(
+  path: string,
+  chooseRange?: (version: FileVersion) => { start: number; end: number },
+): { bytes: Buffer; version: FileVersion } {
   const file = openSync(path, NON_BLOCKING_READ)
   try {
     const stats = fstatSync(file)
     if (!stats.isFile()) throw new Error(`${path} is not a file`)
     const { size, mtimeMs } = stats
     if (size > MAX_FILE_BYTES) throw new Error(`${path} is too large`)
-    const target = size > buffer.length ? Buffer.allocUnsafeSlow(size) : buffer
+    const version = { size, modified: mtimeMs }
+    const { start, end } = chooseRange?.(version) ?? { start: 0, end: size }
+    const wanted = Math.min(end, size) - start
+    const target = wanted > buffer.length ? Buffer.allocUnsafeSlow(wanted) : buffer
     let length = 0
-    for (;;) {
-      const read = readSync(file, target, length, target.length - length, length)
+    while (length < wanted) {
+      const read = readSync(file, target, length, wanted - length, start + length)
+      if (read === 0) break
       length += read
-      if (read === 0 || length >= size) break
     }
-    return { bytes: target.subarray(0, length), version: { size, modified: mtimeMs } }
+    return { bytes: target.subarray(0, length), version }
   } finally {
     closeSync(file)
   }
 }
 
 /** Decodes UTF-8 without its byte order mark. Most files are plain ASCII, which is copied several times faster. */
-function decode(bytes: Buffer): string {
+export function decode(bytes: Buffer): string {
   const content = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf ? bytes.subarray(3) : bytes
   return content.toString(isAscii(content) ? 'latin1' : 'utf8')
-}
-
-/** Concatenates the CDATA sections of an element file, which nearly always contain all of its X++. */
-export function sourceSections(text: string): string {
-  let source = ''
-  let start = text.indexOf('<![CDATA[')
-  while (start !== -1) {
-    const end = text.indexOf(']]>', start)
-    if (end === -1) return source + text.slice(start + 9)
-    source += text.slice(start + 9, end)
-    start = text.indexOf('<![CDATA[', end)
-  }
-  return source
 }

@@ -169,7 +169,7 @@ export function readElement(text: string, onProperty?: PropertyListener): Elemen
   }
 }
 
-/** Joins all X++ of an element, for the rare file whose source isn't entirely in plain CDATA sections. */
+/** Joins the declaration and all method sources of an element. */
 export function allSources({ declaration, methods }: Element): string {
   return [declaration ?? '', ...methods.map(({ source }) => source)].join('\n')
 }

@@ -1,33 +1,35 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import { type FileVersion, readElementFile, sourceSections } from './element-file'
+import { decode, type FileVersion, readElementBytes } from './element-file'
 import { allSources, readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
 import type { FileInFolder, Run } from './run'
+import { splitIntoSlices, WHOLE_FILE } from './source-slices'
 import { wordsOf } from './source-tokens'
 
 /** Indexes a file through all tiers at once. Returns whether it contains an element or a descriptor. */
 export function indexAllTiers(run: Run, file: FileInFolder): boolean {
-  const content = readText(run, file)
+  const content = readContent(run, file)
   if (!content) return false
   run.writer.clearContents(file.id)
   if (!isDescriptorFolder(file.folder.path)) return writeContent(run, file, content, true)
-  const descriptor = readDescriptor(content.text, file.name)
+  const descriptor = readDescriptor(decode(content.bytes), file.name)
   if (descriptor) run.writer.addModel(file.id, file.folder, file.name, descriptor)
   run.writer.markRead(file.id, 4, content.version)
   return descriptor !== null
 }
 
 export interface Content {
-  text: string
+  /** Valid until the next file is read. */
+  bytes: Buffer
   version: FileVersion
 }
 
 /** Returns a file's content, or null after recording the failure. An unreadable file keeps its existing rows. */
-export function readText(run: Run, { id, folder, name }: FileInFolder): Content | null {
+export function readContent(run: Run, { id, folder, name }: FileInFolder): Content | null {
   try {
-    return readElementFile(`${run.root}/${folder.path}/${name}`)
+    return readElementBytes(`${run.root}/${folder.path}/${name}`)
   } catch (error) {
     if (isMissing(error)) run.writer.removeFile(id)
     else {
@@ -42,11 +44,12 @@ export function readText(run: Run, { id, folder, name }: FileInFolder): Content 
 export function writeContent(
   run: Run,
   file: FileInFolder,
-  { text, version }: Content,
+  { bytes, version }: Content,
   allTiers: boolean,
 ): boolean {
   const { writer } = run
   const { id, folder, name } = file
+  const text = decode(bytes)
   const properties = createPropertyWords()
   const element = readElement(text, properties.add)
   if (!element) {
@@ -63,18 +66,19 @@ export function writeContent(
   for (const method of element.methods) properties.add('Name', method.name)
   const words = properties.text()
   const hasSections = element.isAllCdata && text.includes('<![CDATA[')
+  if (!element.isAllCdata) writer.addSource(id, WHOLE_FILE, allSources(element))
   if (allTiers) {
-    const source = element.isAllCdata ? sourceSections(text) : allSources(element)
-    writer.addSourceWords(id, source)
+    if (hasSections) writeSlices(run, id, bytes)
     writer.addPropertyWords(id, words)
     for (const name of [elementName, ...namesInWords(words)]) writer.addName(name, 1)
-    for (const word of wordsOf(source)) writer.addName(word, 0)
-  } else {
-    if (!element.isAllCdata) writer.addSourceWords(id, allSources(element))
-    writer.stageProperties(id, words, hasSections)
-  }
+    for (const word of wordsOf(allSources(element))) writer.addName(word, 0)
+  } else writer.stageProperties(id, words, hasSections)
   writer.markRead(id, allTiers ? 4 : 2, version)
   return true
+}
+
+export function writeSlices({ writer }: Run, id: number, bytes: Buffer): void {
+  for (const slice of splitIntoSlices(bytes)) writer.addSource(id, slice, slice.source)
 }
 
 export function isDescriptorFolder(path: string): boolean {

@@ -1,5 +1,5 @@
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 4
+export const INDEX_SCHEMA_VERSION = 5
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
@@ -119,7 +119,17 @@ CREATE VIRTUAL TABLE name_trigrams USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
 
--- The X++ of each file, already tokenized by source-tokens.ts.
+-- See source-slices.ts.
+CREATE TABLE source_slices (
+  id INTEGER PRIMARY KEY,
+  file_id INTEGER NOT NULL,
+  start_byte INTEGER NOT NULL,
+  end_byte INTEGER NOT NULL,
+  line INTEGER NOT NULL
+);
+CREATE INDEX source_slices_by_file ON source_slices (file_id);
+
+-- The X++ of each slice, already tokenized by source-tokens.ts.
 CREATE VIRTUAL TABLE source_words USING fts5 (
   source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '_#$'"
 );

@@ -1,8 +1,14 @@
 // Searches that read files. The index yields candidate files; their text confirms each hit and gives its line.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readElementCode, readElementFile } from './element-file'
-import { createPositionFinder, type ElementPart, type OpenElement, readElement } from './element-xml'
+import { type FileVersion, readElementFile } from './element-file'
+import {
+  createPositionFinder,
+  type Element,
+  type ElementPart,
+  type OpenElement,
+  readElement,
+} from './element-xml'
 import { propertyWord } from './property-words'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import type { SearchScope } from './search'
@@ -10,11 +16,16 @@ import { createHit, matchesNameFilters } from './search-hit'
 import type { MetadataQuery } from './search-query'
 import { createSearchTimeout, type SearchTimeout } from './search-timeout'
 import { sourceQueries } from './source-queries'
+import { readSlice, type SourceSlice } from './source-slices'
 import { tokensOf } from './source-tokens'
 import { ALWAYS, allOf, anyOf, type Condition, containsAny, equalsAny, phrase } from './sql'
 import { type IndexHandle, readMeta } from './store'
 
 const DEFAULT_LIMIT = 200
+
+/** Joins each row of `source_words` with its slice `s` and its element `e`. */
+const SOURCE_TABLES = `source_words CROSS JOIN source_slices s ON s.id = source_words.rowid
+  CROSS JOIN elements e ON e.id = s.file_id`
 
 /** Finds the text in X++ source, case-insensitively and also inside words. */
 export function searchSources(
@@ -38,8 +49,7 @@ export function searchSources(
 export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, cap: number): string[] {
   return db
     .prepare<[string, number], { file_path: string }>(
-      `SELECT file_path FROM source_words CROSS JOIN elements e ON e.id = source_words.rowid
-       WHERE source_words MATCH ? LIMIT ?`,
+      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? LIMIT ?`,
     )
     .all(phrase(tokensOf(word).join(' ')), cap)
     .map((row) => row.file_path)
@@ -68,10 +78,10 @@ export function* searchProperties(
     value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
   )
   const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
-  const readIndexed = createFileReader(index, timeout, (path) => readElementFile(path).text)
-  const files = filesWith(index, 'property_words', allOf([matches, where, ...names.map(anyNameContains)]))
+  const readIndexed = createFileReader(index, timeout)
+  const files = filesWithProperties(index, allOf([matches, where, ...names.map(anyNameContains)]))
   for (const element of files) {
-    const text = readIndexed(element)
+    const text = readIndexed(element, (path) => readElementFile(path).text)
     if (text === null) continue
     const positionAt = createPositionFinder(text)
     for (const { owner, found } of propertyOwners(text, properties)) {
@@ -134,60 +144,70 @@ function* codeMatches(
   timeout: SearchTimeout,
 ): Generator<CodeMatch> {
   const patterns = texts.map((text) => new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i'))
-  const seen = new Set<string>()
-  const readIndexed = createFileReader(index, timeout, readElementCode)
+  const readIndexed = createFileReader(index, timeout)
+  const seenSlices = new Set<number>()
+  const filesReadWhole = new Set<string>()
   for (const query of sourceQueries(index, texts)) {
     timeout.check()
     const matches = { sql: 'source_words MATCH ?', values: [query] }
-    const files = filesWith(index, 'source_words', allOf([matches, where, ...names.map(anyNameContains)]))
-    for (const element of files) {
-      if (seen.has(element.file_path)) continue
-      seen.add(element.file_path)
-      const text = readIndexed(element)
-      if (text === null) continue
-      const positionAt = createPositionFinder(text)
-      for (const { name, source, start, line } of sourcesIn(text)) {
+    for (const row of slicesWith(index, allOf([matches, where, ...names.map(anyNameContains)]))) {
+      if (seenSlices.has(row.id) || filesReadWhole.has(row.file_path)) continue
+      seenSlices.add(row.id)
+      const slice = readIndexed(row, (path) => readSlice(path, row, row))
+      if (!slice?.element) continue
+      if (slice.isWholeFile) filesReadWhole.add(row.file_path)
+      const positionAt = createPositionFinder(slice.text)
+      for (const { name, source, start, line } of sourcesOf(slice.element)) {
         const found = patterns.map((pattern) => source.search(pattern))
-        if (found.includes(-1) || !matchesNameFilters(names, element.name, name)) continue
+        if (found.includes(-1) || !matchesNameFilters(names, row.name, name)) continue
         const at = found[0]!
-        const snippet = source
-          .slice(source.lastIndexOf('\n', at) + 1)
-          .split('\n', 1)[0]!
-          .trim()
-        yield { element, method: name, snippet, line: start === null ? line : positionAt(start + at).line }
+        const lineInSlice = start === null ? line : positionAt(start + at).line
+        yield {
+          element: row,
+          method: name,
+          snippet: lineAround(source, at),
+          line: slice.firstLine + lineInSlice - 1,
+        }
       }
     }
   }
 }
 
-function sourcesIn(text: string) {
-  const element = readElement(text)
-  if (!element) return []
-  const { declaration, declarationStart, at, methods } = element
+function sourcesOf({ declaration, declarationStart, at, methods }: Element) {
   return [
     { name: null, source: declaration ?? '', start: declarationStart, line: at.line },
     ...methods.map(({ name, source, sourceStart, line }) => ({ name, source, start: sourceStart, line })),
   ]
 }
 
-/** Iterates over the elements whose entry in the full-text table meets the condition. */
-function filesWith(
-  { db }: IndexHandle,
-  table: 'source_words' | 'property_words',
-  { sql, values }: Condition,
-): IterableIterator<IndexElementRow> {
+function lineAround(source: string, at: number): string {
+  const end = source.indexOf('\n', at)
+  return source.slice(source.lastIndexOf('\n', at) + 1, end === -1 ? undefined : end).trim()
+}
+
+function slicesWith({ db }: IndexHandle, { sql, values }: Condition) {
   return db
-    .prepare<(string | number)[], IndexElementRow>(
-      `SELECT e.name, e.type, e.model, e.file_path
-       FROM ${table} CROSS JOIN elements e ON e.id = ${table}.rowid WHERE ${sql} ORDER BY ${table}.rowid`,
+    .prepare<(string | number)[], IndexElementRow & SourceSlice & FileVersion & { id: number }>(
+      `SELECT e.name, e.type, e.model, e.file_path, s.id, start_byte AS start, end_byte AS end, line, size, modified
+       FROM ${SOURCE_TABLES} CROSS JOIN files f ON f.id = e.id WHERE ${sql} ORDER BY source_words.rowid`,
     )
     .iterate(...values)
 }
 
-/** The reader returns null for a file that has been deleted or can't be read. */
-function createFileReader(index: IndexHandle, timeout: SearchTimeout, read: (path: string) => string) {
+function filesWithProperties({ db }: IndexHandle, { sql, values }: Condition) {
+  return db
+    .prepare<(string | number)[], IndexElementRow>(
+      `SELECT e.name, e.type, e.model, e.file_path
+       FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
+       WHERE ${sql} ORDER BY property_words.rowid`,
+    )
+    .iterate(...values)
+}
+
+/** The reader calls `read` with an element's absolute path, and returns null if the file is missing or unreadable. */
+function createFileReader(index: IndexHandle, timeout: SearchTimeout) {
   const root = readMeta(index, 'startedRoot') ?? ''
-  return ({ file_path }: IndexElementRow): string | null => {
+  return <T>({ file_path }: IndexElementRow, read: (path: string) => T): T | null => {
     timeout.check()
     try {
       return read(join(root, file_path))

@@ -24,7 +24,7 @@ const FILES = {
     'CustTable',
     `<SourceCode><Methods>
       ${method('insert', 'public void insert()\n{\n    ttsbegin;\n    super();\n}')}
-      ${method('find', 'static CustTable find(str _id)\n{\n    return null; // </SourceCode> 100% of _ids\n}')}
+      ${method('find', 'static CustTable find(str _id)\n{\n    return null; // 100% of _ids\n}')}
     </Methods></SourceCode>
     <TableGroup>Main</TableGroup><Label></Label>
     <Fields>
@@ -136,6 +136,23 @@ test.each([
   const candidates = new Set([...sourceQueries(index, [text])].flatMap((query) => select.all(query)))
   expect(candidates.size).toBe(matching.length)
   expect(searchSources(index, text).map(({ snippet }) => snippet)).toEqual(matching)
+})
+
+test('hits in a large file have the right lines, also after the file has changed', () => {
+  const numbers = Array.from({ length: 100 }, (_, number) => number)
+  const methods = numbers.map((number) => method(`m${number}`, `// ${'ä'.repeat(1000)}\nneedle(${number});`))
+  const content = `\ufeff<AxClass>\n<SourceCode><Methods>${methods.join('\n')}</Methods></SourceCode></AxClass>`
+  const path = 'A/A/AxClass/Large.xml'
+  const { index, root } = openSamples({ [path]: content })
+  const found = () => searchSources(index, 'needle(').map(({ methodName, line }) => [methodName, line])
+  expect(found()).toEqual(numbers.map((number) => [`m${number}`, 6 + 7 * number]))
+  expect(candidateFilesForSourceWord(index, 'needle', 9)).toEqual([path])
+
+  writeFileSync(join(root, path), content.replace('\n', '\n\n'))
+  const moved = numbers.map((number) => [`m${number}`, 7 + 7 * number])
+  expect(found()).toEqual(moved)
+  indexFile(index, root, path)
+  expect(found()).toEqual(moved)
 })
 
 test('a search without further hits times out and returns the hits so far', () => {

@@ -1,5 +1,4 @@
-import { sourceSections } from './element-file'
-import { readText, writeContent } from './file-contents'
+import { readContent, writeContent, writeSlices } from './file-contents'
 import type { FileInFolder, Run, Steps } from './run'
 import { FIRST_WORD_BOUND } from './source-tokens'
 import { readMeta, writeMeta } from './store'
@@ -8,7 +7,7 @@ import type { IndexedFolder } from './writer'
 /** Tier 2: parses each file that tier 1 has only listed. */
 export function readStructures(run: Run, onFile: () => void): Steps {
   return eachFileOfTier(run, 1, onFile, (file) => {
-    const content = readText(run, file)
+    const content = readContent(run, file)
     if (content) writeContent(run, file, content, false)
   })
 }
@@ -38,9 +37,9 @@ export function* addProperties(run: Run, onFile: () => void): Steps {
 /** Tier 4: indexes the source code. It is sliced out of the file's CDATA sections, which avoids a second parse. */
 export function* addSources(run: Run, onFile: () => void): Steps {
   yield* eachFileOfTier(run, 3, onFile, (file) => {
-    const content = readText(run, file)
+    const content = readContent(run, file)
     if (!content) return
-    run.writer.addSourceWords(file.id, sourceSections(content.text))
+    writeSlices(run, file.id, content.bytes)
     run.writer.setTier(file.id, 4)
   })
   yield* collectNames(run, SOURCE_WORDS, 0)

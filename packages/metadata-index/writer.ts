@@ -1,6 +1,7 @@
 import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
 import { type Descriptor, elementModelOfFile } from './models'
+import type { SourceSlice } from './source-slices'
 import { tokenizeSource } from './source-tokens'
 import type { IndexHandle } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
@@ -43,6 +44,7 @@ export function createIndexWriter({ db }: IndexHandle) {
   const insertType = db.prepare('INSERT OR IGNORE INTO types VALUES (?, ?)')
   const insertParsedProperties = db.prepare('INSERT INTO parsed_properties VALUES (?, ?, ?)')
   const insertPropertyWords = db.prepare('INSERT INTO property_words (rowid, properties) VALUES (?, ?)')
+  const insertSlice = db.prepare('INSERT INTO source_slices VALUES (NULL, ?, ?, ?, ?)')
   const insertSourceWords = db.prepare('INSERT INTO source_words (rowid, source) VALUES (?, ?)')
   const insertModel = db.prepare('INSERT INTO models VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
   const insertReference = db.prepare('INSERT INTO model_references VALUES (?, ?, ?)')
@@ -53,7 +55,8 @@ export function createIndexWriter({ db }: IndexHandle) {
     'DELETE FROM event_handlers WHERE element_id = ?',
     'DELETE FROM parsed_properties WHERE file_id = ?',
     'DELETE FROM property_words WHERE rowid = ?',
-    'DELETE FROM source_words WHERE rowid = ?',
+    'DELETE FROM source_words WHERE rowid IN (SELECT id FROM source_slices WHERE file_id = ?)',
+    'DELETE FROM source_slices WHERE file_id = ?',
     'DELETE FROM model_references WHERE file_id = ?',
     'DELETE FROM models WHERE file_id = ?',
   ].map((sql) => db.prepare<[number]>(sql))
@@ -156,8 +159,9 @@ export function createIndexWriter({ db }: IndexHandle) {
       insertName.run(name, isPart)
     },
 
-    addSourceWords(id: number, source: string) {
-      if (source) insertSourceWords.run(id, tokenizeSource(source))
+    addSource(id: number, { start, end, line }: SourceSlice, source: string) {
+      if (source)
+        insertSourceWords.run(insertSlice.run(id, start, end, line).lastInsertRowid, tokenizeSource(source))
     },
 
     addModel(id: number, folder: IndexedFolder, fileName: string, descriptor: Descriptor) {

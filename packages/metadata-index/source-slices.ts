@@ -1,0 +1,58 @@
+// The code of a large file is indexed in slices of a few methods each. A search then reads only the slices that
+// match, not megabytes for a single hit.
+import { decode, type FileVersion, readElementBytes } from './element-file'
+import { readElement } from './element-xml'
+
+/** A byte range of an element file that contains whole methods. */
+export interface SourceSlice {
+  start: number
+  end: number
+  /** The 1-based line on which the slice starts. */
+  line: number
+}
+
+export const WHOLE_FILE: SourceSlice = { start: 0, end: Number.MAX_SAFE_INTEGER, line: 1 }
+
+/** Smaller slices would enlarge the index, which lists each word once per slice. */
+const MIN_SLICE_BYTES = 32 * 1024
+/** Can't occur inside a CDATA section, so it always ends a method's source. */
+const SOURCE_END = ']]></Source>'
+
+/** Splits a file whose X++ is all in CDATA sections. What follows the last section, such as a design, is left out. */
+export function* splitIntoSlices(bytes: Buffer): Generator<SourceSlice & { source: string }> {
+  const lastSectionEnd = bytes.indexOf(']]>', Math.max(0, bytes.lastIndexOf('<![CDATA[')))
+  const codeEnd = lastSectionEnd === -1 ? bytes.length : lastSectionEnd + ']]>'.length
+  for (let start = 0, line = 1; start < codeEnd; ) {
+    const boundary = bytes.indexOf(SOURCE_END, start + MIN_SLICE_BYTES)
+    const end = boundary === -1 ? codeEnd : boundary + SOURCE_END.length
+    const text = decode(bytes.subarray(start, end))
+    yield { start, end, line, source: sourceSections(text) }
+    start = end
+    if (start < codeEnd) line += text.split('\n').length - 1
+  }
+}
+
+/** Reads and parses a slice. If the file has changed since `indexed`, the offsets are void and all of it is read. */
+export function readSlice(path: string, slice: SourceSlice, indexed: FileVersion) {
+  const isUnchanged = ({ size, modified }: FileVersion) =>
+    size === indexed.size && modified === indexed.modified
+  const { bytes, version } = readElementBytes(path, (current) => (isUnchanged(current) ? slice : WHOLE_FILE))
+  const isWholeFile = !isUnchanged(version)
+  const { start, line } = isWholeFile ? WHOLE_FILE : slice
+  // A later slice needs a root element of its own. The parser ignores the end tags that it can't match.
+  const text = (start === 0 ? '' : '<AxSlice><SourceCode>') + decode(bytes)
+  return { text, element: readElement(text), firstLine: line, isWholeFile }
+}
+
+/** Concatenates the CDATA sections of the text. */
+function sourceSections(text: string): string {
+  let source = ''
+  let start = text.indexOf('<![CDATA[')
+  while (start !== -1) {
+    const end = text.indexOf(']]>', start)
+    if (end === -1) return source + text.slice(start + 9)
+    source += text.slice(start + 9, end)
+    start = text.indexOf('<![CDATA[', end)
+  }
+  return source
+}
