@@ -45,7 +45,7 @@ const script = `(async () => {
 
   const opening = []
   for (let turn = 0; turn < 10; turn++) {
-    // A cleared search closes the tree.
+    // Searching and then clearing the search collapses the tree.
     search('nothing has this name')
     await until(() => tree.textContent === 'no matches')
     search('')

@@ -48,14 +48,14 @@ export const measure: Measure = async ({ files }) => {
 
   return [
     {
-      name: 'tier 1: the explorer can be used',
+      name: 'indexing tier 1, until the explorer is usable',
       value: tiers.first,
       unit: 'ms',
       baseline: { name: 'reading the first 4 KB of every file', value: tiers.heads },
       aim: 4,
     },
     {
-      name: 'all tiers',
+      name: 'indexing all tiers',
       value: tiers.all,
       unit: 'ms',
       baseline: {
@@ -72,7 +72,7 @@ export const measure: Measure = async ({ files }) => {
       aim: 2,
     },
     {
-      name: 'sweep that finds nothing changed',
+      name: 'rescan that finds no changes',
       value: starts.sweep,
       unit: 'ms',
       baseline: { name: 'listing and stat of every file', value: starts.stats },

@@ -26,7 +26,7 @@ export const measure: Measure = () =>
     }
     return [
       {
-        name: 'start to a workbench that takes input',
+        name: 'start-up until the workbench accepts input',
         value: median(times.workbench),
         unit: 'ms',
         baseline: { name: 'the bare code editor in the same browser', value: median(times['bare editor']) },

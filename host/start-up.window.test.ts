@@ -1,12 +1,11 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { dismissSplash, startApplication, startHost } from './testing/application'
 import { tempFolder } from './testing/temp-folder'
 
-test('a damaged settings file is kept aside, the log says so, and the workbench opens', async () => {
+test('a damaged settings file is moved aside, that is logged, and the workbench opens', async () => {
   const { dataFolder } = await startApplication({ dataFiles: { 'settings.json': '[' } })
 
   const backup = readdirSync(dataFolder).find((name) => name.startsWith('settings.json.corrupt-'))
@@ -17,10 +16,10 @@ test('a damaged settings file is kept aside, the log says so, and the workbench 
   )
 })
 
-test('the application ends with its last window and leaves no process behind', async () => {
+test('the application exits with its last window and leaves no process behind', async () => {
   const { page, pages, browserPid, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
-  while ((await pages()).length < 2) await pause(50)
+  await vi.waitFor(async () => expect(await pages()).toHaveLength(2), { timeout: 30_000 })
 
   for (const open of await pages()) await open.evaluate(() => window.tarnForge.win.close())
 
@@ -61,7 +60,7 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('a page that can’t be loaded is told by the splash, until the user has read it', async () => {
+test('the splash shows a page load failure until the user dismisses it', async () => {
   const { browser, exited } = await startHost({ env: { XPP_DEV_SERVER: 'http://localhost:1/' } })
   expect(await dismissSplash(browser)).toMatch(
     /^Startup failed — http:\/\/localhost:1\/ can't be loaded .*\. Click or press Enter to quit\.$/,

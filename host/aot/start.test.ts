@@ -208,7 +208,7 @@ test('elements of one name are distinguished by type, and a table comes before i
   expect(await aot.lookupElementInfo('Cust')).toBeNull()
 })
 
-test('a root that cannot be listed has no models, and the log says why', async () => {
+test('a root that cannot be listed has no models, and the reason is logged', async () => {
   const { aot, request, log } = startAot()
   const root = join(tempFolder(), 'missing')
   await aot.setAotRoot(at(root)).catch(() => {})
@@ -216,7 +216,7 @@ test('a root that cannot be listed has no models, and the log says why', async (
   expect(log().at(-1)).toContain(`cannot list ${root}: ENOENT`)
 })
 
-test('the language server is told about an index that succeeds on retry', async () => {
+test('the language server is notified of an index that succeeds on retry', async () => {
   const { aot, request, notifyIndexReady } = startAot()
   const root = join(tempFolder(), 'late')
   await expect(aot.setAotRoot(at(root))).rejects.toThrow()

@@ -7,13 +7,13 @@ import { startEventsService } from './start'
 const delegates = [{ name: 'priced', signature: 'priced(Amount _amount)', params: [] }]
 const hits = [{ methodName: 'onPriced', filePath: 'Fleet/Fleet/AxClass/Handlers.xml', line: 12 }]
 
-function page(answers?: object) {
+function page(responses?: object) {
   const { router, request } = testPage()
   const asked: unknown[] = []
   const aotIndexRequest = async (...question: unknown[]) => {
     asked.push(question)
-    if (!answers) throw new Error('index not ready')
-    return answers
+    if (!responses) throw new Error('index not ready')
+    return responses
   }
   startEventsService({ router }, { aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'] })
   return { request, asked }
@@ -59,8 +59,8 @@ test.each([
 test('a handler is generated for a framework event and for a delegate with its parameters', async () => {
   const { request } = page()
   const ask = async (question: object) => {
-    const answer = await request('events:handlerSignature', { targetName: 'Rental', ...question })
-    return (answer as { signature: string }).signature.split('\n').slice(0, 2)
+    const response = await request('events:handlerSignature', { targetName: 'Rental', ...question })
+    return (response as { signature: string }).signature.split('\n').slice(0, 2)
   }
   expect(await ask({ source: 'framework', eventName: 'onInserted' })).toEqual([
     '[DataEventHandler(tableStr(Rental), DataEventType::Inserted)]',

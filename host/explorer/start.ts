@@ -28,26 +28,26 @@ export function startExplorerService(
     log: (line) => status.logLine('aot', line),
   })
 
-  router.handle('fsops:list', (_from, folder) => answer(() => ops.list(pathOrName(folder))))
-  router.handle('fsops:readFile', (_from, file) => answer(() => ops.readFile(pathOrName(file))))
+  router.handle('fsops:list', (_from, folder) => toResult(() => ops.list(pathOrName(folder))))
+  router.handle('fsops:readFile', (_from, file) => toResult(() => ops.readFile(pathOrName(file))))
   router.handle('fsops:createFile', (_from, folder, name) =>
-    answer(() => ops.createFile(pathOrName(folder), pathOrName(name))),
+    toResult(() => ops.createFile(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:createFolder', (_from, folder, name) =>
-    answer(() => ops.createFolder(pathOrName(folder), pathOrName(name))),
+    toResult(() => ops.createFolder(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:rename', (_from, entry, newName) =>
-    answer(() => ops.rename(pathOrName(entry), pathOrName(newName))),
+    toResult(() => ops.rename(pathOrName(entry), pathOrName(newName))),
   )
   router.handle('fsops:remove', (_from, entry, permanent) =>
-    answer(() => ops.remove(pathOrName(entry), permanent === true)),
+    toResult(() => ops.remove(pathOrName(entry), permanent === true)),
   )
   router.handle('fsops:reveal', (_from, entry) =>
-    answer<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
+    toResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
   )
 }
 
-async function answer<T>(work: () => Promise<T>): Promise<ErrorResult<T>> {
+async function toResult<T>(work: () => Promise<T>): Promise<ErrorResult<T>> {
   try {
     return { ok: true, ...(await work()) }
   } catch (error) {

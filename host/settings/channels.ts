@@ -19,7 +19,7 @@ export interface SettingsSchemaEntry {
   default: unknown
   /** The value never leaves the host. */
   writeOnly: boolean
-  /** Storing a blank text removes the key. */
+  /** Storing an empty or whitespace-only string removes the key. */
   blankClears: boolean
   /** The allowed values of an enum. */
   options?: { value: string; label: string }[]

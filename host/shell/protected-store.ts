@@ -68,7 +68,7 @@ export async function openProtectedStore(
 async function withReadTimeout<T>(reading: Promise<T>): Promise<T> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error('the store gives no answer')), READ_TIMEOUT_MS)
+    timer = setTimeout(() => reject(new Error('the store did not respond')), READ_TIMEOUT_MS)
   })
   return Promise.race([reading, limit]).finally(() => clearTimeout(timer))
 }

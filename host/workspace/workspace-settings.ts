@@ -15,7 +15,7 @@ export function getWorkspace(settings: SettingsEnvelope): WorkspaceInfo {
 /** Returns the last path segment, or the whole path if it has none. */
 function workspaceNameFromPath(path: string): string {
   const trimmed = path.trim()
-  return trimmed.split(/[\\/]+/).findLast((piece) => piece !== '') ?? trimmed
+  return trimmed.split(/[\\/]+/).findLast((segment) => segment !== '') ?? trimmed
 }
 
 /** Newest first. The list can be edited by hand, so invalid entries are skipped. */

@@ -1,5 +1,5 @@
 /**
- * Guards a view against answers that arrive after a newer question:
+ * Guards a view against responses that arrive after a newer request was sent:
  *
  *     const isCurrent = latest.begin()
  *     const hits = await search(query)
@@ -12,7 +12,7 @@ export function createLatest() {
       const ticket = ++newest
       return () => ticket === newest
     },
-    /** Makes every question that is still open stale. */
+    /** Marks every pending request as stale. */
     cancel() {
       newest++
     },

@@ -300,7 +300,7 @@ function readStyle(text: string, root: ElementSpan): Omit<Layout, 'indent'> {
   return {
     newline: text.includes('\r\n') ? '\r\n' : '\n',
     unit,
-    // Without an example in the file, assume that tab indentation means the platform's style, which has them.
+    // If the file has no example, a tab-indented file follows the platform's style: attributes on their own lines.
     hasAttributeLines: () => (attributeLines ??= findAttributeLines(text, root) ?? unit === '\t'),
   }
 }

@@ -82,9 +82,9 @@ export function createFileOpener(
     async openWorkspaceFile(relPath: string): Promise<void> {
       const { root } = await workspace.get()
       if (root === null) return
-      const answer = await fsops.readFile(relPath)
-      if (!answer.ok) throw new Error(answer.error)
-      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, answer.content))
+      const result = await fsops.readFile(relPath)
+      if (!result.ok) throw new Error(result.error)
+      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, result.content))
     },
   }
   return opener
