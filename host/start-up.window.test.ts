@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { dismissSplash, startApplication, startHost } from './testing/application'
 import { tempFolder } from './testing/temp-folder'
 
@@ -19,7 +19,7 @@ test('a damaged settings file is moved aside, that is logged, and the workbench 
 test('the application exits with its last window and leaves no process behind', async () => {
   const { page, pages, browserPid, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
-  await vi.waitFor(async () => expect(await pages()).toHaveLength(2), { timeout: 30_000 })
+  await expect.poll(pages, { timeout: 30_000 }).toHaveLength(2)
 
   for (const open of await pages()) await open.evaluate(() => window.tarnForge.win.close())
 
@@ -27,8 +27,8 @@ test('the application exits with its last window and leaves no process behind', 
   expect(() => process.kill(browserPid, 0)).toThrow('ESRCH')
 })
 
-test('panel sizes and theme are back after a restart', async () => {
-  const look = (page: Page) =>
+test('panel sizes and theme are restored after a restart', async () => {
+  const appearance = (page: Page) =>
     page.evaluate(() => [
       document.documentElement.dataset.theme,
       document.getElementById('dock-left')!.offsetWidth,
@@ -41,18 +41,18 @@ test('panel sizes and theme are back after a restart', async () => {
   await page.mouse.down()
   await page.mouse.move(x + 61, y + 100)
   await page.mouse.up()
-  const before = await look(page)
+  const before = await appearance(page)
   await page.evaluate(() => window.tarnForge.win.close())
   await exited
 
   const next = await startApplication({ dataFolder })
-  await vi.waitFor(async () => expect(await look(next.page)).toEqual(before))
+  await expect.poll(() => appearance(next.page)).toEqual(before)
   expect(before).toEqual(['light', 340])
 })
 
-// In Windows the lock is a file that goes with its process.
+// On Windows the lock file disappears with its process.
 test.skipIf(process.platform === 'win32')(
-  'a browser that was cut off when the machine had another name doesn’t block the start',
+  'a browser profile lock left under an old host name doesn’t block the start',
   async () => {
     const dataFolder = tempFolder({ 'browser/Local State': '{}' })
     symlinkSync('old-name-1234', join(dataFolder, 'browser', 'SingletonLock'))

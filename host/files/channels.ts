@@ -33,4 +33,6 @@ export interface LeaveQuestion {
    * before the window closes or reloads, and before the application quits.
    */
   __tarnForgeMayLeave?: () => Promise<boolean>
+  /** Returns a value that changes with every unsaved edit, so that the host can tell whether to ask again. */
+  __tarnForgeUnsavedState?: () => string
 }

@@ -8,7 +8,7 @@ function createGuard(run: (script: string) => Promise<unknown>, pressed = 1) {
   const window: Partial<ShellWindow> = {
     run,
     setLeaveGuard: (given) => {
-      guard = given
+      guard = given.mayLeave
     },
   }
   guardUnsavedText({

@@ -1,29 +1,42 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
+import type { DesktopShell, LeaveGuard, ShellWindow } from '../shell/desktop-shell'
 import type { LeaveQuestion } from './channels'
 
-const PAGE_FUNCTION: keyof LeaveQuestion = '__tarnForgeMayLeave'
-/** A page that doesn't respond for this long is treated as hung, and may be closed without a prompt. */
-const UNRESPONSIVE_TIMEOUT_MS = 10_000
+const MAY_LEAVE: keyof LeaveQuestion = '__tarnForgeMayLeave'
+const UNSAVED_STATE: keyof LeaveQuestion = '__tarnForgeUnsavedState'
+/** A page that doesn't respond for this long counts as hung. Its text is out of reach, so it may close. */
+const HANG_TIMEOUT_MS = 10_000
 
-/** Makes every window that opens from now on prompt about unsaved changes before it closes or reloads. */
-export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>): void {
-  shell.onWindowOpened((window) => {
-    // Further close requests share the prompt that is already open.
-    let pendingPrompt: Promise<boolean> | undefined
-    window.setLeaveGuard(() => {
-      pendingPrompt ??= mayLeave(window).finally(() => {
-        pendingPrompt = undefined
-      })
-      return pendingPrompt
-    })
-  })
+type Shell = Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>
 
-  async function mayLeave(window: ShellWindow): Promise<boolean> {
+/** Makes every window opened from now on ask about unsaved text before it closes or reloads. */
+export function guardUnsavedText(shell: Shell): void {
+  shell.onWindowOpened((window) => window.setLeaveGuard(createLeaveGuard(shell, window)))
+}
+
+function createLeaveGuard(shell: Shell, window: ShellWindow): LeaveGuard {
+  let pendingQuestion: Promise<boolean> | undefined
+  let pendingPing: Promise<unknown> | undefined
+
+  /** Shares an unanswered ping, so that a hung page costs one timeout however often it is checked. */
+  function isResponsive() {
+    pendingPing ??= Promise.race([
+      window.run('true').finally(() => {
+        pendingPing = undefined
+      }),
+      new Promise((resolve) => setTimeout(resolve, HANG_TIMEOUT_MS, false).unref()),
+    ])
+    return pendingPing
+  }
+
+  /** Returns undefined when the page hangs, or is still starting and hasn't defined the function yet. */
+  async function callPage(name: keyof LeaveQuestion) {
+    return (await isResponsive()) ? window.run(`window.${name}?.()`) : undefined
+  }
+
+  async function ask(): Promise<boolean> {
     try {
-      if (!(await isResponsive(window))) return true
-      // The function doesn't exist while the page is starting or if it has no documents.
-      return (await window.run(`window.${PAGE_FUNCTION}?.()`)) !== false
+      return (await callPage(MAY_LEAVE)) !== false
     } catch (error) {
       // The check failed, so there may be unsaved changes. Let the user decide whether to close.
       const question = {
@@ -38,9 +51,16 @@ export function guardUnsavedText(shell: Pick<DesktopShell, 'onWindowOpened' | 's
       return (await shell.showMessage(question, window)) === 0
     }
   }
-}
 
-function isResponsive(window: ShellWindow): Promise<unknown> {
-  const timeout = new Promise((resolve) => setTimeout(resolve, UNRESPONSIVE_TIMEOUT_MS, false).unref())
-  return Promise.race([window.run('true'), timeout])
+  return {
+    mayLeave() {
+      // A second request while the question is open shares its result.
+      pendingQuestion ??= ask().finally(() => {
+        pendingQuestion = undefined
+      })
+      return pendingQuestion
+    },
+    // A broken page is reported to the user by `mayLeave`.
+    unsavedState: () => callPage(UNSAVED_STATE).then(String, () => 'unknown'),
+  }
 }

@@ -62,6 +62,8 @@ export function createBrowserWindows(
   const windows = new Map<string, BrowserWindow>()
   /** The ids of the targets that the shell itself opened. */
   const ownTargets = new Set<string>()
+  /** The foreign windows that are being closed. The browser reports each one several times. */
+  const closingTargets = new Set<string>()
   /** The pages that can open another window. */
   const openers = new Map<string, DevtoolsSession>()
   /** Ordered by focus, most recent last. */
@@ -88,6 +90,7 @@ export function createBrowserWindows(
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
       ownTargets.delete(targetId)
+      closingTargets.delete(targetId)
       openers.delete(targetId)
       windows.get(targetId)?.markClosed()
     })
@@ -121,7 +124,8 @@ export function createBrowserWindows(
 
   /** Closes a window that the shell didn't open, such as one from a link or a browser shortcut. */
   function closeForeignWindow({ devtools }: Browser, { targetId, url }: Target) {
-    if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url)) return
+    if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url) || closingTargets.has(targetId)) return
+    closingTargets.add(targetId)
     devtools.send('Target.closeTarget', { targetId }).catch(() => {
       // The window may have closed before the event arrived.
     })

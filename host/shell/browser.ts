@@ -123,6 +123,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--no-first-run',
     '--no-default-browser-check',
     '--hide-crash-restore-bubble',
+    // Otherwise keys skip a page until its first paint, and Escape would stop it from loading.
+    '--allow-pre-commit-input',
     // On Windows, browsers may relaunch themselves (Edge for compatibility settings, all of them when elevated). The
     // new process would not inherit the debugging pipe.
     '--edge-skip-compat-layer-relaunch',

@@ -100,15 +100,24 @@ export interface ShellWindow {
   /** Sends a message to the receiver that the preload script registered. Messages arrive in order. */
   post(message: string): void
 
-  /** The guard is called before every close, quit and reload. Returning false cancels the action. */
-  setLeaveGuard(guard: () => Promise<boolean>): void
+  /** The guard is asked before every close, quit and reload. */
+  setLeaveGuard(guard: LeaveGuard): void
   /** Every listener registration returns an unsubscribe function. */
   onMessage(listener: (message: string) => void): () => void
   onReadyToShow(listener: () => void): () => void
   onLoaded(listener: () => void): () => void
   onTitleChanged(listener: (title: string) => void): () => void
   onMaximizedChanged(listener: (maximized: boolean) => void): () => void
+  /** The page's process crashed or was killed, and the page has been reloaded. */
+  onReloadedAfterCrash(listener: () => void): () => void
   onClosed(listener: () => void): () => void
+}
+
+export interface LeaveGuard {
+  /** Asks the user about unsaved edits, if there are any. False cancels the close, quit or reload. */
+  mayLeave(): Promise<boolean>
+  /** An opaque value that changes whenever the unsaved edits do. Never asks the user. */
+  unsavedState(): Promise<string>
 }
 
 /** The globals through which a preload script talks to the host. It hides them before the page's code runs. */

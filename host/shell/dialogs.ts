@@ -1,6 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DesktopShell, FileDialogOptions, ShellWindow } from './desktop-shell'
-import { checkChoice, initialLocation, listFolder, type Purpose } from './file-choice'
+import { checkChoice, createFolder, initialLocation, listFolder, type Purpose } from './file-choice'
 import type { DialogMessage, ShellMessage } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
@@ -73,6 +73,11 @@ export function createDialogs(browserWindow: (window: ShellWindow) => BrowserWin
         if (message.kind === 'folder-requested') {
           const { folder } = message
           send({ kind: 'folder-listed', dialog, folder, ...(await listFolder(folder)) })
+        }
+        if (message.kind === 'create-folder') {
+          const result = await createFolder(message.parent, message.name)
+          if ('reason' in result) send({ kind: 'folder-refused', dialog, ...result })
+          else send({ kind: 'folder-created', dialog, ...result })
         }
         if (message.kind === 'path-chosen') {
           const choice = await checkChoice(purpose, message.path, message.replace)

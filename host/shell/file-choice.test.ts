@@ -1,8 +1,9 @@
+import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
-import { checkChoice, initialLocation, listFolder } from './file-choice'
+import { checkChoice, createFolder, initialLocation, listFolder } from './file-choice'
 
 test('a dialog starts at its default path, or falls back to an existing folder', async () => {
   const folder = tempFolder({ 'models/Sales.xml': '' })
@@ -45,5 +46,17 @@ test('folders sort first and numbers numerically; an unreadable folder reports i
   const folder = tempFolder({ 'b10.xml': '', 'B9.xml': '', 'z/x': '' })
   const { entries } = await listFolder(folder)
   expect(entries.map(({ name }) => name)).toEqual(['z', 'B9.xml', 'b10.xml'])
-  expect((await listFolder(join(folder, 'gone'))).problem).toContain('ENOENT')
+  expect((await listFolder(join(folder, 'gone'))).problem).toBe('There is no such folder.')
+})
+
+test('a new folder is created directly in its parent, and only under a valid, unused name', async () => {
+  const folder = tempFolder({ 'models/x': '' })
+  const models = join(folder, 'models')
+  expect(await createFolder(models, 'Fleet')).toEqual({ path: join(models, 'Fleet') })
+  for (const name of ['Fleet', 'x', '', '../outside', 'CON']) {
+    expect(await createFolder(models, name)).toHaveProperty('reason')
+  }
+  expect(await createFolder('', 'relative')).toHaveProperty('reason')
+  expect(readdirSync(models).sort()).toEqual(['Fleet', 'x'])
+  expect(readdirSync(folder)).toEqual(['models'])
 })

@@ -1,7 +1,9 @@
-import { access, readdir, stat } from 'node:fs/promises'
+import { access, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { withDiskCasing } from '../disk/inside'
 import { unquoted } from '../disk/typed-path'
@@ -10,6 +12,9 @@ import type { FileDialogView, FolderEntry } from './overlay-messages'
 export type Purpose = FileDialogView['purpose']
 
 type Choice = { path: string; folder: string } | { reason: string; canReplace: boolean }
+
+const NO_SUCH_FOLDER = 'There is no such folder.'
+const NOT_ABSOLUTE = 'Type the whole path, or choose from the list.'
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
@@ -42,18 +47,18 @@ export async function listFolder(typed: string): Promise<{ entries: FolderEntry[
     entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName.compare(a.name, b.name))
     return { entries }
   } catch (error) {
-    return { entries: [], problem: messageOf(error) }
+    return { entries: [], problem: isMissing(error) ? NO_SUCH_FOLDER : messageOf(error) }
   }
 }
 
 /** Validates a chosen path: a file to open must exist, and overwriting one needs confirmation. */
 export async function checkChoice(purpose: Purpose, typed: string, replace: boolean): Promise<Choice> {
   const refuse = (reason: string, canReplace = false) => ({ reason, canReplace })
-  if (!isAbsolute(expand(typed))) return refuse('Type the whole path, or choose from the list.')
+  if (!isAbsolute(expand(typed))) return refuse(NOT_ABSOLUTE)
   const path = resolve(expand(typed))
   const stats = await stat(path).catch(() => undefined)
   if (purpose === 'folder') {
-    if (!stats?.isDirectory()) return refuse('There is no such folder.')
+    if (!stats?.isDirectory()) return refuse(NO_SUCH_FOLDER)
     const chosen = withDiskCasing(path)
     return { path: chosen, folder: chosen }
   }
@@ -61,13 +66,31 @@ export async function checkChoice(purpose: Purpose, typed: string, replace: bool
   if (stats?.isDirectory()) return refuse('This is a folder; choose a file.')
   if (purpose === 'open' && !stats) return refuse('There is no such file.')
   if (purpose === 'save') {
-    if (!(await isFolder(folder))) return refuse('There is no such folder.')
+    if (!(await isFolder(folder))) return refuse(NO_SUCH_FOLDER)
     if (stats && !replace) return refuse(`“${basename(path)}” exists already. Replace it?`, true)
     // On Windows, "a:b" would write an alternate data stream of "a", and "CON" would write to a device.
     const nameRefusal = stats ? undefined : validateName(basename(path))
     if (nameRefusal) return refuse(nameRefusal)
   }
   return { path: withDiskCasing(path), folder }
+}
+
+/** Creates one subfolder in `typedParent`, and returns its path or the reason why it can't be created. */
+export async function createFolder(
+  typedParent: string,
+  name: string,
+): Promise<{ path: string } | { reason: string }> {
+  const parent = expand(typedParent)
+  const reason = isAbsolute(parent) ? validateName(name) : NOT_ABSOLUTE
+  if (reason) return { reason }
+  const path = join(parent, name)
+  try {
+    await mkdir(path)
+    return { path }
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') return { reason: `“${name}” exists already.` }
+    return { reason: isMissing(error) ? NO_SUCH_FOLDER : messageOf(error) }
+  }
 }
 
 function expand(typed: string): string {

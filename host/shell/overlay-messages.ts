@@ -23,6 +23,7 @@ export type OverlayMessage =
 export type DialogMessage =
   | { kind: 'button-pressed'; dialog: number; button: number }
   | { kind: 'folder-requested'; dialog: number; folder: string }
+  | { kind: 'create-folder'; dialog: number; parent: string; name: string }
   /** `replace` confirms that an existing file may be overwritten. */
   | { kind: 'path-chosen'; dialog: number; path: string; replace: boolean }
   | { kind: 'dismissed'; dialog: number }
@@ -36,6 +37,8 @@ export type ShellMessage =
   | { kind: 'file-dialog'; dialog: number; options: FileDialogView }
   | { kind: 'folder-listed'; dialog: number; folder: string; entries: FolderEntry[]; problem?: string }
   | { kind: 'path-refused'; dialog: number; reason: string; canReplace: boolean }
+  | { kind: 'folder-created'; dialog: number; path: string }
+  | { kind: 'folder-refused'; dialog: number; reason: string }
   | { kind: 'close-dialog'; dialog: number }
 
 export interface MenuKey {

@@ -1,7 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
-import type { ShellWindow, WindowOptions } from './desktop-shell'
+import type { LeaveGuard, ShellWindow, WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
 import { connectPage, type PageConnection } from './page-connection'
 import { isEmptyPage } from './page-server'
@@ -10,11 +11,10 @@ import { createWindowFrame } from './window-frame'
 /** A window, with the members that only the shell itself uses. */
 export interface BrowserWindow
   extends ShellWindow,
+    LeaveGuard,
     Pick<PageConnection, 'sendToOverlay' | 'onOverlayReady' | 'onOverlayMessage'> {
   readonly targetId: string
   readonly hasMenu: boolean
-  /** Calls the leave guard; true when the window may close or reload. */
-  mayLeave(): Promise<boolean>
   /** Runs a script with emulated focus, which the clipboard API requires. */
   runFocused(script: string): Promise<unknown>
   /** Records that the browser has closed the window. */
@@ -33,6 +33,11 @@ interface Dependencies {
   setZoom(windowId: number, factor: number): Promise<void>
 }
 
+/** Longer than anyone holds a key down. */
+const NAVIGATION_RETRY_MS = 60_000
+const STOP_CHECK_INTERVAL_MS = 250
+const ABORTED = 'net::ERR_ABORTED'
+
 export async function createShellWindow(
   id: number,
   { targetId, url }: Protocol.Target.TargetInfo,
@@ -42,13 +47,14 @@ export async function createShellWindow(
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
   const titleChanged = createEmitter<[string]>()
+  const reloadedAfterCrash = createEmitter<[]>()
   const closed = createEmitter<[]>()
   const focused = createEmitter<[]>()
 
   let isOpen = true
   let title = options.title
   let address = url
-  let guard: (() => Promise<boolean>) | undefined
+  let guard: LeaveGuard | undefined
   /** The window of the developer tools, if it was ever opened. */
   let toolsId = ''
 
@@ -91,8 +97,8 @@ export async function createShellWindow(
     console.error(`[page] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
   })
   page.on('Inspector.targetCrashed', () => {
-    console.error(`The page of the window "${title}" has crashed; it is loaded again.`)
-    page.send('Page.reload').catch(reportWhileOpen)
+    reportWhileOpen(new Error(`The page of the window "${title}" crashed and is being reloaded.`))
+    reloadPage().then(() => reloadedAfterCrash.emit(), reportWhileOpen)
   })
 
   const scripts = { overlay: overlayScript, preload: options.preload }
@@ -150,12 +156,40 @@ export async function createShellWindow(
     return result.value
   }
 
-  const mayLeave = async () => !isOpen || !guard || (await guard())
+  /**
+   * Escape is the browser's Stop key. The overlay blocks it, but a new window receives keys before its overlay runs,
+   * so a load that was stopped is retried.
+   */
+  async function navigate(url: string) {
+    const deadline = Date.now() + NAVIGATION_RETRY_MS
+    for (;;) {
+      const { errorText, loaderId } = await page.send('Page.navigate', { url })
+      if (!errorText && (await finishesLoading(loaderId))) return
+      const reason = errorText || ABORTED
+      if (reason !== ABORTED || Date.now() > deadline) {
+        throw new Error(`${url.slice(0, 200)} can't be loaded (${reason})`)
+      }
+    }
+  }
+
+  /** False when loading is stopped after the navigation: the document then completes without a load event. */
+  async function finishesLoading(loaderId: string | undefined): Promise<boolean> {
+    const loading = untilLoaded(loaderId).then(() => true)
+    while (!(await Promise.race([loading, sleep(STOP_CHECK_INTERVAL_MS, false)]))) {
+      const readyState = await Promise.race([loading, run('document.readyState')])
+      if (readyState === 'complete' && currentLoaderId === loaderId) return lastLoaded === loaderId
+    }
+    return true
+  }
+
+  const reloadPage = () => Promise.all([untilLoaded(), page.send('Page.reload')])
+
+  const mayLeave = async () => !isOpen || !guard || (await guard.mayLeave())
 
   async function reload() {
     if (!(await mayLeave())) return
     connection.sendToOverlay({ kind: 'guard', on: false })
-    await Promise.all([untilLoaded(), page.send('Page.reload')])
+    await reloadPage()
   }
   async function close() {
     if (await mayLeave()) destroy()
@@ -209,11 +243,8 @@ export async function createShellWindow(
     },
 
     async load(to) {
-      const url = new URL(to, pageAddress).href
       connection.sendToOverlay({ kind: 'guard', on: false })
-      const { errorText, loaderId } = await page.send('Page.navigate', { url })
-      if (errorText) throw new Error(`${url.slice(0, 200)} can't be loaded (${errorText})`)
-      await untilLoaded(loaderId)
+      await navigate(new URL(to, pageAddress).href)
       // Clear the history so that the Back key or mouse button can't return to the blank page.
       page.send('Page.resetNavigationHistory').catch(reportWhileOpen)
     },
@@ -239,6 +270,7 @@ export async function createShellWindow(
     destroy,
     markClosed,
     mayLeave,
+    unsavedState: async () => (await guard?.unsavedState()) ?? '',
     setLeaveGuard(newGuard) {
       guard = newGuard
       connection.sendToOverlay({ kind: 'guard', on: true })
@@ -258,6 +290,7 @@ export async function createShellWindow(
     onLoaded: loaded.on,
     onTitleChanged: titleChanged.on,
     onMaximizedChanged: frame.onMaximizedChanged,
+    onReloadedAfterCrash: reloadedAfterCrash.on,
     onClosed: closed.on,
     onFocused: focused.on,
   }

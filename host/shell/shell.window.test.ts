@@ -4,10 +4,15 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, expect, test, vi } from 'vitest'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV } from '../testing/application'
 import { tempFolder } from '../testing/temp-folder'
+import { openLink } from './desktop-files'
 import { PAGE_RECEIVE, PAGE_SEND, type ShellWindow } from './desktop-shell'
 import { startDesktopShell } from './start-shell'
 
+vi.mock('./desktop-files')
+
 const folder = tempFolder({
+  'page/stops-once.html': '<!doctype html><script src="stop-once.js"></script><p>loaded',
+  'page/stop-once.js': 'if (!sessionStorage.stopped) { sessionStorage.stopped = true; stop() }',
   'page/index.html': '<!doctype html><title>Page</title><textarea>text</textarea>',
 })
 Object.assign(process.env, REMOTE_DEBUGGING_ENV, { XPP_DATA_FOLDER: folder })
@@ -48,21 +53,24 @@ async function openPage(): Promise<{ window: ShellWindow; page: Page }> {
   await window.load('/')
   const name = `window ${window.id}`
   await window.run(`window.name = '${name}'`)
-  for (const page of await browser.pages()) {
-    if ((await page.evaluate(() => self.name)) === name) return { window, page }
+  const findPage = async () => {
+    for (const page of await browser.pages()) if ((await page.evaluate(() => self.name)) === name) return page
+    throw new Error('the new window has no page')
   }
-  throw new Error('the new window has no page')
+  // Retried because Puppeteer learns of opened and closed windows later than the shell does.
+  return { window, page: await vi.waitFor(findPage, 30_000) }
 }
 
 /** Waits until the shell's dialog layer shows these texts in sequence. */
 async function dialogShows(page: Page, ...texts: string[]): Promise<void> {
   const session = await page.createCDPSession()
-  await vi.waitFor(async () => {
+  const shownTexts = async () => {
     const { root } = await session.send('DOM.getDocument', { depth: -1, pierce: true })
     const dialogs = JSON.stringify(root).match(/"nodeName":"DIALOG".*/)?.[0] ?? ''
     const shown = [...dialogs.matchAll(/"nodeName":"#text".*?"nodeValue":"(.*?)"/g)].map(([, text]) => text)
-    expect(shown.join(' | ')).toContain(texts.join(' | '))
-  })
+    return shown.join(' | ')
+  }
+  await expect.poll(shownTexts).toContain(texts.join(' | '))
 }
 
 test('a window can be closed while it reloads, and the next one still opens', async () => {
@@ -74,12 +82,19 @@ test('a window can be closed while it reloads, and the next one still opens', as
   await openPage()
 })
 
+test('a load that is stopped halfway, as by Escape, is repeated', async () => {
+  const { window } = await openPage()
+  await window.load('/stops-once.html')
+  expect(await window.run('document.body.textContent')).toBe('loaded')
+  window.destroy()
+})
+
 test('messages arrive in order, large ones too, and foreign pages are ignored', async () => {
   const { window } = await openPage()
   const echoed: number[] = []
   window.onMessage((text) => echoed.push(text.length))
   for (const length of [1, 1_000_000, 2]) window.post('x'.repeat(length))
-  await vi.waitFor(() => expect(echoed).toEqual([1, 1_000_000, 2]))
+  await expect.poll(() => echoed).toEqual([1, 1_000_000, 2])
   expect(await window.run('Promise.resolve({ received })')).toEqual({ received: [1, 1_000_000, 2] })
   await expect(window.run('Promise.reject(new TypeError("no such row"))')).rejects.toThrow('no such row')
 
@@ -114,17 +129,14 @@ test('accelerators run after the page, and only for keys that it did not handle'
   await press('Control', 'KeyW')
   await press('F11')
   shell.menuRow('step')!.enabled = true
-  await vi.waitFor(async () => {
-    await press('F11')
-    expect(chosen).toContain('step')
-  })
+  await expect.poll(() => press('F11').then(() => chosen)).toContain('step')
   expect([...new Set(chosen)]).toEqual(['new', 'step'])
 
   // Alt opens the menu; arrow keys and first letters navigate it.
   await press('Alt')
   await dialogShows(page, 'Auto Save')
   for (const key of ['ArrowRight', 'a', 'Enter'] as const) await press(key)
-  await vi.waitFor(() => expect(chosen.at(-1)).toBe('auto save true'))
+  await expect.poll(() => chosen.at(-1)).toBe('auto save true')
   window.destroy()
 })
 
@@ -138,6 +150,7 @@ test('message boxes can be open in several windows, survive a reload and work by
   await dialogShows(first.page, 'Test', '?', 'first', 'Yes', 'No', 'Cancel')
   await first.page.keyboard.press('ArrowRight')
   await first.page.keyboard.press('Enter')
+  await dialogShows(second.page, 'third')
   await second.page.keyboard.press('Escape')
   expect(await Promise.race(answers.slice(1))).toBe(2)
   second.window.destroy()
@@ -145,7 +158,7 @@ test('message boxes can be open in several windows, survive a reload and work by
   first.window.destroy()
 })
 
-test('file dialogs complete what is typed and ask before they replace a file', async () => {
+test('file dialogs complete typed names, create folders and ask before replacing a file', async () => {
   const { window, page } = await openPage()
   const models = join(folder, 'models')
   mkdirSync(join(models, 'Foundation'), { recursive: true })
@@ -159,11 +172,21 @@ test('file dialogs complete what is typed and ask before they replace a file', a
   expect(await file).toBe(join(models, 'Sales.xml'))
 
   const chosen = shell.chooseFolder({ title: 'Folder', defaultPath: models }, window)
-  await dialogShows(page, 'Foundation', 'Cancel')
+  await dialogShows(page, 'Foundation', 'New Folder…')
   await page.keyboard.type('f')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   expect(await chosen).toBe(join(models, 'Foundation'))
+
+  const created = shell.chooseFolder({ title: 'Folder', defaultPath: models }, window)
+  await dialogShows(page, 'Foundation', 'New Folder…')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await dialogShows(page, 'Cancel', 'Create')
+  await page.keyboard.type('Found\n')
+  await dialogShows(page, '..', 'New Folder…')
+  await page.keyboard.press('Enter')
+  expect(await created).toBe(join(models, 'Found'))
 
   const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'Sales.xml') }, window)
   await dialogShows(page, 'Save')
@@ -184,48 +207,62 @@ test('close, reload and quit happen only when the leave guard allows them', asyn
   const { window, page } = await openPage()
   let mayLeave = false
   const guard = vi.fn(async () => mayLeave)
-  window.setLeaveGuard(guard)
+  window.setLeaveGuard({ mayLeave: guard, unsavedState: async () => '' })
   await page.evaluate(() => Object.assign(window, { unsaved: true }))
 
   await window.close()
   await window.reload()
   await shell.quit()
   await window.run('setTimeout(() => location.reload()), 0')
-  await vi.waitFor(() => expect(guard).toHaveBeenCalledTimes(4))
+  await expect.poll(() => guard).toHaveBeenCalledTimes(4)
   expect(await window.run('unsaved')).toBe(true)
   expect(exit).not.toHaveBeenCalled()
 
   mayLeave = true
   await window.run('setTimeout(() => location.reload()), 0')
-  await vi.waitFor(async () => expect(await window.run('window.unsaved ?? "gone"')).toBe('gone'))
+  await expect.poll(() => window.run('window.unsaved ?? "gone"')).toBe('gone')
   await window.close()
-  await vi.waitFor(() => expect(window.isOpen).toBe(false))
+  await expect.poll(() => window.isOpen).toBe(false)
 })
 
 test('a window has the size, state, zoom, title and clipboard of a desktop window', async () => {
   const { window } = await openPage()
-  expect(window.size).toEqual({ width: 900, height: 700 })
+  await expect.poll(() => window.run('[innerWidth, innerHeight]')).toEqual([900, 700])
+  await expect.poll(() => window.size).toEqual({ width: 900, height: 700 })
   const states: boolean[] = []
   const titles: string[] = []
   window.onMaximizedChanged((maximized) => states.push(maximized))
   window.maximize()
-  await vi.waitFor(() => expect(states).toEqual([true]))
+  await expect.poll(() => states).toEqual([true])
   window.restore()
-  await vi.waitFor(() => expect(states).toEqual([true, false]))
+  await expect.poll(() => states).toEqual([true, false])
   window.resize(1000, 600)
-  await vi.waitFor(async () => expect(await window.run('[innerWidth, innerHeight]')).toEqual([1000, 600]))
+  await expect.poll(() => window.run('[innerWidth, innerHeight]')).toEqual([1000, 600])
 
   window.zoomLevel = 1
-  await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(Math.round(1000 / 1.2)))
+  await expect.poll(() => window.run('innerWidth')).toBe(Math.round(1000 / 1.2))
   window.zoomLevel = 0
-  await vi.waitFor(async () => expect(await window.run('innerWidth')).toBe(1000))
+  await expect.poll(() => window.run('innerWidth')).toBe(1000)
 
   window.onTitleChanged((title) => titles.push(title))
   await window.run(`document.title = '● Sales.xml'`)
-  await vi.waitFor(() => expect(titles).toEqual(['● Sales.xml']))
+  await expect.poll(() => titles).toEqual(['● Sales.xml'])
 
   await shell.writeClipboard('tab\tand „quotes“')
   expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
+  window.destroy()
+})
+
+test('a link that a page opens in a new window goes to the system browser once', async () => {
+  vi.mocked(openLink).mockResolvedValue()
+  const { window } = await openPage()
+  const links = ['https://example.test/1', 'https://example.test/2']
+  for (const link of links) {
+    await window.run(`void open('${link}', '_blank', 'noopener')`)
+    await expect.poll(() => openLink).toHaveBeenCalledWith(link)
+  }
+  await expect.poll(() => browser.targets().filter((target) => links.includes(target.url()))).toEqual([])
+  expect(vi.mocked(openLink).mock.calls.flat()).toEqual(links)
   window.destroy()
 })
 
@@ -233,7 +270,7 @@ test('when the last window has closed, another one can still be opened', async (
   const allClosed = vi.fn()
   shell.onAllWindowsClosed(allClosed)
   for (const window of shell.windows()) window.destroy()
-  await vi.waitFor(() => expect(allClosed).toHaveBeenCalledOnce())
+  await expect.poll(() => allClosed).toHaveBeenCalledOnce()
 
   const window = await shell.openWindow({ width: 500, height: 400, background: '#222222', title: 'Test' })
   await window.load('/')

@@ -38,6 +38,20 @@ test.each([
   await expectProcessGone(browserPid)
 })
 
+test('a crashed page is reloaded and tells the user that unsaved text was lost', async () => {
+  const { page } = await startApplication()
+  const session = await page.createCDPSession()
+  const reloaded = new Promise((resolve) => session.once('Inspector.targetReloadedAfterCrash', resolve))
+  await session.send('Inspector.enable')
+  session.send('Page.crash').catch(() => {
+    // The command gets no response.
+  })
+  await reloaded
+  const pageContent = async () =>
+    JSON.stringify(await session.send('DOM.getDocument', { depth: -1, pierce: true }))
+  await expect.poll(pageContent, { timeout: 30_000 }).toContain('Any unsaved text in it was lost.')
+})
+
 test.skipIf(isWindows)('the application exits with the npm process that started it', async () => {
   const dataFolder = tempFolder()
   const npm = spawn('npm', ['start'], {

@@ -10,7 +10,7 @@ test('one process locks the data folder and is notified of later starts', async 
   const onSecondStart = vi.fn()
   const release = await claimDataFolder(folder, onSecondStart)
   expect(await claimDataFolder(folder, vi.fn())).toBeNull()
-  await vi.waitFor(() => expect(onSecondStart).toHaveBeenCalledOnce())
+  await expect.poll(() => onSecondStart).toHaveBeenCalledOnce()
 
   release!()
   const next = await claimDataFolder(folder, vi.fn())

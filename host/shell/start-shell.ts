@@ -7,6 +7,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
 import { startBrowser } from './browser'
 import { type BrowserWindows, createBrowserWindows, type FirstWindow } from './browser-windows'
+import { confirmQuit } from './confirm-quit'
 import { openDataFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
@@ -100,8 +101,7 @@ export async function startDesktopShell({
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutDown(0))
 
   async function askAndQuit() {
-    for (const window of windows.all()) if (!(await window.mayLeave())) return
-    await shutDown(0)
+    if (await confirmQuit(windows.all)) await shutDown(0)
   }
   let quitting: Promise<void> | undefined
   function quit() {

@@ -1,10 +1,11 @@
+import { APP_ICON_DATA_URI } from '../shell/app-icon'
 import type { WindowOptions } from '../shell/desktop-shell'
-import { SPLASH_LOGO_DATA_URI } from './logo'
 
 const SPLASH_PRODUCT_NAME = 'Tarnforge'
 export const SPLASH_INITIAL_STATUS = 'Starting Tarnforge…'
 export const SPLASH_READY_STATUS = 'Ready — click to continue ✓'
 
+const SPLASH_LOGO_DATA_URI = APP_ICON_DATA_URI
 const SPLASH_TAGLINE = 'A standalone IDE for Microsoft D365 F&O X++ development'
 const SPLASH_COMPANY = 'Fenwold'
 const SPLASH_PARTNER_ID = 'Makers of Tarnforge'

@@ -2,12 +2,20 @@ import { readFileSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { builtFile } from '../app-folder'
 import type { HostContext } from '../host-context'
-import type { ShellWindow } from '../shell/desktop-shell'
+import type { MessageOptions, ShellWindow } from '../shell/desktop-shell'
 import type { Splash } from '../splash/splash'
 
 interface WorkbenchWindows {
   /** Opens a workbench window. Resolves when its page has loaded; rejects when it can't be loaded. */
   open(): Promise<ShellWindow>
+}
+
+const CRASH_NOTICE: MessageOptions = {
+  type: 'error',
+  title: 'Tarnforge',
+  message: 'This window crashed and has been reloaded.',
+  detail: 'Any unsaved text in it was lost. Saved files are not affected.',
+  buttons: ['OK'],
 }
 
 export function createWorkbenchWindows(
@@ -31,6 +39,7 @@ export function createWorkbenchWindows(
       })
       router.connect(window)
       window.onMaximizedChanged((maximized) => router.push(window, 'win:maximized-changed', maximized))
+      window.onReloadedAfterCrash(() => void shell.showMessage(CRASH_NOTICE, window))
       window.onReadyToShow(() => {
         if (selfTest) splash.close()
         else splash.setReady()

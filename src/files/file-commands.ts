@@ -42,7 +42,14 @@ export function initFileCommands(host: FileCommandsHost): void {
   startAutoSave(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
-  Object.assign(window, { __tarnForgeMayLeave: saving.mayLeave } satisfies LeaveQuestion)
+  Object.assign(window, {
+    __tarnForgeMayLeave: saving.mayLeave,
+    __tarnForgeUnsavedState: () =>
+      documents
+        .dirtyModels()
+        .map((model) => `${model.id}@${model.getVersionId()}`)
+        .join(),
+  } satisfies LeaveQuestion)
 
   bridge.file.onMenuSave(
     forActiveModel(async (model) => {

@@ -67,6 +67,7 @@ test('closing and reloading a window with unsaved text ask first', async () => {
   await page.waitForSelector(DIALOG)
   await page.keyboard.press('Escape')
   await page.waitForSelector(DIALOG, { hidden: true })
+  expect(await page.evaluate(() => document.activeElement!.closest('.monaco-editor') !== null)).toBe(true)
   expect(await textIn(page)).toBe('new<a/>')
 
   for (const reload of [() => page.evaluate(() => location.reload()), () => pressWithControl(page, 'r')]) {

@@ -61,7 +61,8 @@ function createWindowControls() {
 
   return h(
     'div',
-    { className: 'titlebar-controls' },
+    // A click must not take the focus: after a cancelled close, typing continues where it was.
+    { className: 'titlebar-controls', onmousedown: (event) => event.preventDefault() },
     button('–', 'Minimize', () => bridge.win.minimize()),
     maximize,
     close,

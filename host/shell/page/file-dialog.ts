@@ -1,5 +1,6 @@
 import { h } from '../../../src/dom/h'
 import type { FileDialogView, FolderEntry, ShellMessage } from '../overlay-messages'
+import { type FolderNamePrompt, promptForFolderName } from './folder-name-prompt'
 import { openLayer } from './layer'
 import { showMessageBox } from './message-box'
 
@@ -11,6 +12,7 @@ export interface FileDialog {
 interface Actions {
   list(folder: string): void
   choose(path: string, replace: boolean): void
+  createFolder(parent: string, name: string): void
   dismiss(): void
 }
 
@@ -28,7 +30,10 @@ const PARENT: FolderEntry = { name: '..', isFolder: true }
  * Shows a path field above a list of the folder's entries. Arrow keys move through the list, Tab completes, and Enter
  * opens a folder or chooses a file.
  */
-export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: Actions): FileDialog {
+export function showFileDialog(
+  view: FileDialogView,
+  { list, choose, createFolder, dismiss }: Actions,
+): FileDialog {
   const { purpose, separator, filters } = view
   const input = h('input', {
     type: 'text',
@@ -56,6 +61,15 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
       'footer',
       {},
       filter,
+      h('button', {
+        type: 'button',
+        className: 'button new-folder',
+        textContent: 'New Folder…',
+        hidden: purpose !== 'folder',
+        onclick: () => {
+          namePrompt = promptForFolderName(typedName(), (name) => createFolder(typedFolder(), name))
+        },
+      }),
       h('button', { type: 'button', className: 'button', textContent: 'Cancel', onclick: dismiss }),
       h('button', {
         type: 'button',
@@ -71,6 +85,7 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
   /** The visible rows, and the index of the selected one. */
   let shown: FolderEntry[] = []
   let active = -1
+  let namePrompt: FolderNamePrompt | undefined
 
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return
@@ -177,6 +192,13 @@ export function showFileDialog(view: FileDialogView, { list, choose, dismiss }: 
       entries = message.entries
       problem.textContent = message.problem ?? ''
       showRows()
+    }
+    if (message.kind === 'folder-refused') namePrompt?.showProblem(message.reason)
+    if (message.kind === 'folder-created') {
+      namePrompt?.close()
+      input.value = message.path + separator
+      onPathChanged()
+      input.focus()
     }
     if (message.kind === 'path-refused') {
       if (message.canReplace) confirmReplacing(message.reason)

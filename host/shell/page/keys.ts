@@ -3,6 +3,9 @@ import type { MenuKey } from '../overlay-messages'
 import { isLayerOpen, redirectKeyToLayer } from './layer'
 import { send } from './shell-connection'
 
+/** The elements that need Escape's default action, which closes or clears them. */
+const USES_ESCAPE = 'dialog[open], :popover-open, input[type="search"]:focus'
+
 /** The accelerators of the menu; null in a window without a menu. */
 let menuKeys: MenuKey[] | null = null
 
@@ -43,7 +46,7 @@ function runAccelerator(event: KeyboardEvent) {
   if (found || isBrowserCommand(event)) event.preventDefault()
 }
 
-/** Keys with which a browser would print, search, reload, open other windows or leave the page. */
+/** Returns true for keys with which a browser would print, search, reload, stop loading, open windows or navigate. */
 function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
   // Alt+F4 (close the window) and Shift+F10 (context menu) keep their default action.
   if (/^F\d+$/.test(key)) return !altKey && !(shiftKey && key === 'F10')
@@ -52,5 +55,5 @@ function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardE
   if (metaKey) return !/^[acvxzqhm]$/i.test(key) && key.length === 1
   if (ctrlKey)
     return key.length === 1 ? !/^[acvxyz]$/i.test(key) : ['Tab', 'PageUp', 'PageDown'].includes(key)
-  return shiftKey && key === 'Escape'
+  return key === 'Escape' && (shiftKey || !document.querySelector(USES_ESCAPE))
 }

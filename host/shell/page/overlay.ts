@@ -1,4 +1,6 @@
 // Runs in every page of every window before the page's own code, in an isolated world.
+import { h } from '../../../src/dom/h'
+import { APP_ICON_DATA_URI } from '../app-icon'
 import type { ShellMessage } from '../overlay-messages'
 import { overrideBrowserDefaults, setUnloadGuard } from './browser-defaults'
 import { type FileDialog, showFileDialog } from './file-dialog'
@@ -34,7 +36,9 @@ function openDialog(message: ShellMessage & { kind: 'message-box' | 'file-dialog
   if (message.kind === 'file-dialog') {
     const list = (folder: string) => send({ kind: 'folder-requested', dialog, folder })
     const choose = (path: string, replace: boolean) => send({ kind: 'path-chosen', dialog, path, replace })
-    dialogs.set(dialog, showFileDialog(message.options, { list, choose, dismiss }))
+    const createFolder = (parent: string, name: string) =>
+      send({ kind: 'create-folder', dialog, parent, name })
+    dialogs.set(dialog, showFileDialog(message.options, { list, choose, createFolder, dismiss }))
   } else {
     const close = showMessageBox(message.options, (button) =>
       send({ kind: 'button-pressed', dialog, button }),
@@ -63,6 +67,7 @@ if (window === window.top) {
   watchKeys()
   overrideBrowserDefaults()
   whenDomReady(reportTitle)
+  whenDomReady(() => document.head.append(h('link', { rel: 'icon', href: APP_ICON_DATA_URI })))
   window.addEventListener('focus', () => send({ kind: 'focused' }))
   window.addEventListener('blur', () => send({ kind: 'blurred' }))
   window.addEventListener('resize', () => send({ kind: 'resized' }))
