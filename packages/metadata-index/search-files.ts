@@ -147,9 +147,8 @@ function* codeMatches(
   const readIndexed = createFileReader(index, timeout)
   const seenSlices = new Set<number>()
   const filesReadWhole = new Set<string>()
-  for (const query of sourceQueries(index, texts)) {
+  for (const matches of sourceQueries(index, texts)) {
     timeout.check()
-    const matches = { sql: 'source_words MATCH ?', values: [query] }
     for (const row of slicesWith(index, allOf([matches, where, ...names.map(anyNameContains)]))) {
       if (seenSlices.has(row.id) || filesReadWhole.has(row.file_path)) continue
       seenSlices.add(row.id)

@@ -132,8 +132,11 @@ test.each([
   const sources = [...matching, ...similar]
   const files = sources.map((source, n) => element('AxClass', `Class${n}`, method('run', source)))
   const { index } = openSamples(Object.assign({}, ...files))
-  const select = index.db.prepare<[string], number>('SELECT rowid FROM source_words(?)').pluck()
-  const candidates = new Set([...sourceQueries(index, [text])].flatMap((query) => select.all(query)))
+  const candidates = new Set(
+    [...sourceQueries(index, [text])].flatMap(({ sql, values }) =>
+      index.db.prepare(`SELECT rowid FROM source_words WHERE ${sql}`).pluck().all(values),
+    ),
+  )
   expect(candidates.size).toBe(matching.length)
   expect(searchSources(index, text).map(({ snippet }) => snippet)).toEqual(matching)
 })

@@ -1,26 +1,38 @@
 import { collectUpTo, namesContaining } from './name-lookup'
 import { isSymbolToken, tokensOf } from './source-tokens'
-import { ALWAYS, phrase } from './sql'
+import { ALWAYS, allOf, type Condition, phrase } from './sql'
 import type { IndexHandle } from './store'
 
 /** Each step of an OR query visits all its alternatives, so longer lists of words are split into several queries. */
 const MAX_ALTERNATIVES = 200
+/** Reading this many slices is much faster than a prefix query on a common letter. */
+const MAX_SAMPLED_SLICES = 1000
 
 /**
- * Yields full-text queries on `source_words` that together match every file containing all the texts. The best
+ * Yields conditions on `source_words` that together match every file containing all the texts. The best
  * matches come first: whole words, then matches that end inside a word, then those that also start inside one.
  */
-export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<string> {
+export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<Condition> {
   const tokenized = texts.map(tokensOf).filter((tokens) => tokens.length > 0)
   if (tokenized.length === 0) return
   const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? [tokens[0]!] : []))
   const phrases = tokenized.filter((tokens) => !isSingleWord(tokens))
-  const openPhrases = phrases.map(openPhrase)
-  // The two queries are the same for a text that starts and ends with a symbol.
-  yield* new Set([
-    and([...words.map(phrase), ...phrases.map((tokens) => phrase(tokens.join(' ')))]),
-    and([...words.map((word) => `${phrase(word)}*`), ...openPhrases]),
-  ])
+  yield matchesAll([...words.map(phrase), ...phrases.map((tokens) => phrase(tokens.join(' ')))])
+
+  const wordPrefixes = words.map((word) => `${phrase(word)}*`)
+  let openPhrases = phrases.map(openPhrase)
+  // A prefix query on one letter merges the entries of a large part of all words. Without that letter, the
+  // candidates are often few, or the first of them already give enough hits.
+  const shortened = phrases.map(withoutEdgeLetters).map(openPhrase)
+  if (shortened.join() !== openPhrases.join()) {
+    const { sample, isComplete } = firstSlices(db, matchesAll([...wordPrefixes, ...shortened]))
+    if (isComplete) openPhrases = shortened
+    else yield sample
+  }
+  // A text that starts and ends with a symbol has no inexact matches.
+  if (tokenized.some((tokens) => !isSymbolToken(tokens[0]!) || !isSymbolToken(tokens.at(-1)!))) {
+    yield matchesAll([...wordPrefixes, ...openPhrases])
+  }
   if (words.length === 0) return
 
   // Tokens can't find the middle of a word, so the words that contain it are looked up in the table `names`.
@@ -30,8 +42,36 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
     return containing ? [or([word, ...containing].map(phrase))] : []
   })
   for (const containing of inChunks(namesContaining(db, longest!, ALWAYS), MAX_ALTERNATIVES)) {
-    yield and([or(containing.map(phrase)), ...otherQueries, ...openPhrases])
+    yield matchesAll([or(containing.map(phrase)), ...otherQueries, ...openPhrases])
   }
+}
+
+function matchesAll(queries: string[]): Condition {
+  return { sql: 'source_words MATCH ?', values: [queries.join(' AND ')] }
+}
+
+/** Limits a condition to its first slices. `isComplete` is true if it has no others. */
+function firstSlices(
+  db: IndexHandle['db'],
+  condition: Condition,
+): { sample: Condition; isComplete: boolean } {
+  const firstExcluded = db
+    .prepare<(string | number)[], number>(
+      `SELECT rowid FROM source_words WHERE ${condition.sql} ORDER BY rowid LIMIT 1 OFFSET ?`,
+    )
+    .pluck()
+    .get(...condition.values, MAX_SAMPLED_SLICES)
+  if (firstExcluded === undefined) return { sample: condition, isComplete: true }
+  return {
+    sample: allOf([condition, { sql: 'source_words.rowid < ?', values: [firstExcluded] }]),
+    isComplete: false,
+  }
+}
+
+/** Drops a one-character word from either end of a phrase, provided that a phrase with a word remains. */
+function withoutEdgeLetters(tokens: string[]): string[] {
+  const trimmed = tokens.slice(tokens[0]!.length === 1 ? 2 : 0, tokens.at(-2)?.length === 1 ? -2 : undefined)
+  return trimmed.every(isSymbolToken) || isSingleWord(trimmed) ? tokens : trimmed
 }
 
 function isSingleWord(tokens: string[]): boolean {
@@ -56,5 +96,4 @@ function* inChunks<T>(items: Iterable<T>, size: number): Generator<T[]> {
   if (chunk.length > 0) yield chunk
 }
 
-const and = (queries: string[]) => queries.join(' AND ')
 const or = (queries: string[]) => `(${queries.join(' OR ')})`
