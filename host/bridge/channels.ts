@@ -2,6 +2,7 @@ import type { ActiveModelRequests } from '../active-model/channels'
 import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
 import type { DebugPushes } from '../debug/channels'
+import type { DesignerRequests } from '../designer/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
@@ -22,6 +23,7 @@ interface Requests
   extends ActiveModelRequests,
     AotRequests,
     BuildRequests,
+    DesignerRequests,
     EventsRequests,
     ExplorerRequests,
     FilesRequests,

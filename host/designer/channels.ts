@@ -1,0 +1,122 @@
+import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { CanvasDocument, PropertyBag, PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
+import type {
+  FormPreviewNode,
+  PatternDiagnostic,
+  PatternSummary,
+  WidgetCategory,
+} from '@tarn-forge/xml-metadata/designer/form-records'
+import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
+import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
+import type { StructuredDocument } from '@tarn-forge/xml-metadata/designer/structured/documents'
+
+export interface AddNodeIntent {
+  kind: 'add-node'
+  /** Defaults to the end of the list. */
+  index?: number
+  /** Defaults to the first free default name. */
+  name?: string
+  /** Required in a form. This and the following fields apply only to forms. */
+  widgetType?: string
+  /** Null is the top level. Without it, the control goes to the nearest container of the anchor that accepts it. */
+  parentId?: string | null
+  anchorNodeId?: string
+  properties?: PropertyBag
+  position?: { x: number; y: number }
+}
+
+/** An edit as the page requests it. The host turns it into an undoable command. */
+export type DesignerIntent =
+  /** Without a value, it removes the explicit value. */
+  | { kind: 'set-property'; nodeId: string; key: string; value?: PropertyValue }
+  | AddNodeIntent
+  | { kind: 'remove-node'; nodeId: string }
+  /** `index` is the new position among the node's siblings. */
+  | { kind: 'reorder'; nodeId: string; index: number }
+  /** Only in forms. */
+  | { kind: 'reparent'; nodeId: string; parentId: string | null; index: number }
+
+export interface DesignerHistoryState {
+  canUndo: boolean
+  canRedo: boolean
+  dirty: boolean
+}
+
+export interface DesignerStructuredState extends DesignerHistoryState {
+  document: StructuredDocument
+  issues: DesignerIssue[]
+  nodeIds: string[]
+}
+
+export interface DesignerPatternState {
+  /** Missing when the form has no pattern. */
+  patternId?: string
+  /** Missing, like `version`, when the pattern isn't in the catalogue. */
+  displayName?: string
+  version?: string
+  /** Counts all diagnostics, while `entries` holds only the first 100. */
+  summary: PatternSummary
+  entries: PatternDiagnostic[]
+}
+
+export interface DesignerExtensionSummary {
+  name: string
+  addedNodes: number
+  modifiedNodes: number
+  /** The first 50 notes on what could not be merged. */
+  skipped: string[]
+}
+
+export interface DesignerFormState extends DesignerHistoryState {
+  document: CanvasDocument
+  issues: DesignerIssue[]
+  /** "$design", the data sources, then the controls depth-first. */
+  nodeIds: string[]
+  preview: FormPreviewNode
+  pattern: DesignerPatternState
+  /** True for a form extension opened by itself. */
+  readOnly: boolean
+  extensions: DesignerExtensionSummary[]
+}
+
+export interface DesignerPaletteEntry {
+  typeKey: string
+  displayName: string
+  category: WidgetCategory
+}
+
+export type DesignerSnapshot =
+  | { state: DesignerStructuredState; formState?: undefined }
+  | { formState: DesignerFormState; state?: undefined }
+
+export type OpenedDesigner = { sessionId: string; name: string; relPath: string } & (
+  | { kind: 'table' | 'enum' | 'edt'; state: DesignerStructuredState; formState?: undefined }
+  | { kind: 'form'; formState: DesignerFormState; palette: DesignerPaletteEntry[]; state?: undefined }
+)
+
+export type DesignerSaveResult =
+  /** `warning` means that the file was written but could not be re-indexed. */
+  | ({ ok: true; reindexed: number; issues: DesignerIssue[]; warning?: string } & DesignerSnapshot)
+  /** `issues` is present when the engine refused the save. */
+  | { ok: false; reason: string; issues?: DesignerIssue[] }
+
+interface SessionRequest {
+  sessionId: string
+}
+
+interface NodeRequest extends SessionRequest {
+  nodeId: string
+}
+
+export interface DesignerRequests {
+  /** Opening a file that already has a session returns that session, with its edits and history. */
+  'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
+  'designer:inspector': (request: NodeRequest) => IpcResult<{ inspector: DesignerInspector }>
+  'designer:command': (request: SessionRequest & { intent: DesignerIntent }) => IpcResult<DesignerSnapshot>
+  'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
+  'designer:redo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
+  'designer:save': (request: SessionRequest) => DesignerSaveResult
+  /** The XML of a form node that the designer doesn't model. */
+  'designer:raw': (request: NodeRequest) => IpcResult<{ xml: string }>
+  'designer:close': (request: SessionRequest) => IpcResult
+}
