@@ -3,6 +3,7 @@ import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { pathFromEnvValue } from '../disk/typed-path'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
+import { detectUdeAssetsRoot } from '../ude-metadata/assets-folder'
 import { defaultAotRoot } from './default-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
@@ -63,7 +64,11 @@ export function resolveMetadataRoot(
 /** Resolves the root from the current settings and environment variables. */
 export function resolveCurrentMetadataRoot(settings: Pick<SettingsFile, 'load'>): MetadataRootResolution {
   const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
-  return resolveMetadataRoot(settings.load(), { envRoot, defaultRoot: defaultAotRoot })
+  return resolveMetadataRoot(settings.load(), {
+    envRoot,
+    defaultRoot: defaultAotRoot,
+    detectUdeAssets: detectUdeAssetsRoot,
+  })
 }
 
 /** Returns the active profile. Don't cache it: a profile switch must take effect immediately. */

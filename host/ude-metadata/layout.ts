@@ -1,0 +1,93 @@
+import { type Dir, type Dirent, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
+import { basename, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+export type LayoutCheck = { ok: true } | { ok: false; reason: string }
+
+/** Deep enough for `<candidate>/<folder of packages>/<package>/<model>/AxClass/<element>.xml`. */
+const SCAN_DEPTH = 4
+const ENTRIES_PER_TURN = 200
+const DESCRIPTOR = 'Descriptor'
+
+/** Checks that a folder holds a model descriptor and an element file. A valid root takes only a few reads. */
+export function validateMetadataRootCandidate(folder: string): LayoutCheck {
+  const steps = checkLayout(folder)
+  let step = steps.next()
+  while (!step.done) step = steps.next()
+  return step.value
+}
+
+/** The same check for arbitrary content, which may need a full scan: it yields to the event loop as it goes. */
+export async function validateMetadataRootCandidateAsync(folder: string): Promise<LayoutCheck> {
+  const steps = checkLayout(folder)
+  for (let count = 1; ; count++) {
+    const step = steps.next()
+    if (step.done) return step.value
+    if (count % ENTRIES_PER_TURN === 0) await nextTurn()
+  }
+}
+
+/** Returns whether the folder directly holds package folders. */
+export function looksLikeModelFolder(folder: string): boolean {
+  for (const entry of entriesOf(folder)) {
+    if (entry.isDirectory() && existsSync(join(folder, entry.name, DESCRIPTOR))) return true
+  }
+  return false
+}
+
+/** A platform version's folder keeps its packages and tools one level down; other folders are returned as they are. */
+export function packagesFolderOf(folder: string): string {
+  const nested = join(folder, 'PackagesLocalDirectory')
+  return !looksLikeModelFolder(folder) && looksLikeModelFolder(nested) ? nested : folder
+}
+
+/** Lists a folder lazily, so that a caller can stop early in a large one. An unreadable folder counts as empty. */
+export function* entriesOf(folder: string): Generator<Dirent> {
+  let listing: Dir | undefined
+  try {
+    listing = opendirSync(folder)
+    for (let entry = listing.readSync(); entry; entry = listing.readSync()) yield entry
+  } catch {
+    // What can't be listed can't be indexed either.
+  } finally {
+    listing?.closeSync()
+  }
+}
+
+/** Yields once per scanned entry. */
+function* checkLayout(folder: string): Generator<void, LayoutCheck> {
+  let stats: Stats
+  try {
+    stats = lstatSync(folder)
+  } catch {
+    return { ok: false, reason: 'not readable' }
+  }
+  if (stats.isSymbolicLink()) return { ok: false, reason: 'reparse point into a location we do not control' }
+  if (!stats.isDirectory()) return { ok: false, reason: 'not a directory' }
+
+  let hasDescriptor = false
+  let hasElement = false
+  for (const { entry, folderName } of scanLayout(folder, 0)) {
+    if (entry.isFile() && /\.xml$/i.test(entry.name)) {
+      hasDescriptor ||= folderName === DESCRIPTOR
+      hasElement ||= folderName.startsWith('Ax') || entry.name.startsWith('Ax')
+      if (hasDescriptor && hasElement) return { ok: true }
+    }
+    yield
+  }
+  if (!hasDescriptor) return { ok: false, reason: 'no <Model>/<Module>/Descriptor/*.xml model descriptor' }
+  return { ok: false, reason: 'no Ax-prefixed XML metadata under any model folder' }
+}
+
+function* scanLayout(folder: string, level: number): Generator<{ entry: Dirent; folderName: string }> {
+  const folderName = basename(folder)
+  const subfolders: string[] = []
+  for (const entry of entriesOf(folder)) {
+    yield { entry, folderName }
+    if (level === SCAN_DEPTH || !entry.isDirectory() || entry.name === 'bin') continue
+    // With the descriptor found first, the scan ends at a package's first element file.
+    if (entry.name === DESCRIPTOR) subfolders.unshift(entry.name)
+    else subfolders.push(entry.name)
+  }
+  for (const name of subfolders) yield* scanLayout(join(folder, name), level + 1)
+}
