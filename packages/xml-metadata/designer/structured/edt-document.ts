@@ -1,0 +1,57 @@
+import type { MetadataRecord } from '../../metadata-record'
+import { XMLNS_I, type XmlNode } from '../../object-tree'
+import { buildEdtDocument } from '../../writers'
+import { bagFromRaw, mergeBagIntoRaw } from '../designer-values'
+import type { DesignerMeta, PropertyBag } from '../document'
+import type { DesignerIssue } from '../issues'
+import type { EdtDesignerDocument } from './documents'
+import { AX_EDT_PROPERTIES, EDT_BASE_TYPES } from './properties'
+
+export interface LoadedEdt {
+  document: EdtDesignerDocument
+  record: MetadataRecord
+}
+
+/** Older files keep `StringSize` and `Label` inside a type element, so those two go through the record. */
+const ROOT_PROPERTIES = AX_EDT_PROPERTIES.filter(({ key }) => key !== 'StringSize' && key !== 'Label')
+
+export function loadEdtDocument(edt: XmlNode, record: MetadataRecord, meta: DesignerMeta): LoadedEdt {
+  const properties = { ...bagFromRaw(edt, ROOT_PROPERTIES), ...recordProperties(record) }
+  return { document: { schemaVersion: 1, meta, baseType: record.baseType ?? 'unknown', properties }, record }
+}
+
+/** Returns the tree to save. `edt` is the element as read, and is not modified. */
+export function mergeEdtDocument({ document, record }: LoadedEdt, edt: XmlNode): XmlNode {
+  const { baseType, properties } = document
+  const root = { ...edt }
+  mergeBagIntoRaw(root, properties, ROOT_PROPERTIES)
+  // An EDT without a type may not declare the prefix of `i:type` yet.
+  if (record.baseType === 'unknown' && baseType !== 'unknown') root['@_xmlns:i'] ??= XMLNS_I
+  const isSizeEdited = properties.StringSize !== recordProperties(record).StringSize
+  const stringSize = isSizeEdited ? properties.StringSize?.toString() : record.stringSize
+  return buildEdtDocument({
+    ...record,
+    baseType,
+    stringSize,
+    label: properties.Label?.toString(),
+    raw: { AxEdt: root },
+  })
+}
+
+export function validateEdtDocument({ meta, baseType, properties }: EdtDesignerDocument): DesignerIssue[] {
+  const issues: DesignerIssue[] = []
+  if (!EDT_BASE_TYPES.includes(baseType)) {
+    const message = `Base type "${baseType}" is not a recognized X++ base type; the original i:type is preserved on save.`
+    issues.push({ severity: 'warning', code: 'unknown-base-type', message, propertyKey: 'BaseType' })
+  }
+  if (properties.Extends === meta.targetElementName) {
+    const message = `EDT "${meta.targetElementName}" cannot extend itself.`
+    issues.push({ severity: 'error', code: 'self-extending-edt', message, propertyKey: 'Extends' })
+  }
+  return issues
+}
+
+function recordProperties({ stringSize = '', label }: MetadataRecord): PropertyBag {
+  const size = Number.parseInt(stringSize, 10)
+  return { ...(Number.isFinite(size) && { StringSize: size }), ...(label !== undefined && { Label: label }) }
+}

@@ -1,0 +1,66 @@
+// The properties that the table, enum and EDT designers edit.
+import { EDT_TYPES } from '../../metadata-record'
+import { describeProperty } from '../inspector'
+import { IDENTIFIER_VALIDATION } from '../names'
+
+export const EDT_BASE_TYPES: readonly string[] = Object.values(EDT_TYPES)
+
+const NAME = describeProperty('Name', 'Name', 'string', 'design', {
+  required: true,
+  validation: IDENTIFIER_VALIDATION,
+})
+const LABEL = describeProperty('Label', 'Label', 'label-reference', 'design')
+const HELP_TEXT = describeProperty('HelpText', 'Help text', 'label-reference', 'design')
+const CONFIGURATION_KEY = describeProperty('ConfigurationKey', 'Configuration key', 'string', 'behavior')
+
+const flag = (key: string, label: string, isOn: boolean) =>
+  describeProperty(key, label, 'boolean', 'behavior', { default: isOn })
+const stringSize = (message: string) =>
+  describeProperty('StringSize', 'String size', 'number', 'data', { validation: { min: 1, message } })
+
+export const AX_TABLE_FIELD_PROPERTIES = [
+  NAME,
+  describeProperty('ExtendedDataType', 'Extended data type', 'edt-reference', 'data'),
+  describeProperty('EnumType', 'Enum type', 'string', 'data', {
+    validation: { message: 'Name of an AxEnum metadata type.' },
+  }),
+  LABEL,
+  HELP_TEXT,
+  flag('Mandatory', 'Mandatory', false),
+  flag('Visible', 'Visible', true),
+  flag('AllowEdit', 'Allow edit', true),
+  flag('IsObsolete', 'Obsolete', false),
+  CONFIGURATION_KEY,
+  stringSize('Only meaningful for primitive string fields.'),
+]
+
+export const AX_ENUM_ELEMENT_PROPERTIES = [
+  NAME,
+  describeProperty('Value', 'Value', 'number', 'data', {
+    validation: { min: 0, message: 'Explicit ordinal; omit to auto-number.' },
+  }),
+  LABEL,
+  CONFIGURATION_KEY,
+]
+
+export const AX_ENUM_PROPERTIES = [
+  LABEL,
+  CONFIGURATION_KEY,
+  flag('UseEnumValue', 'Use enum value', true),
+  flag('IsExtensible', 'Is extensible', false),
+]
+
+export const AX_EDT_PROPERTIES = [
+  describeProperty('BaseType', 'Base type', 'options', 'data', { required: true, options: EDT_BASE_TYPES }),
+  LABEL,
+  HELP_TEXT,
+  describeProperty('Extends', 'Extends', 'edt-reference', 'data'),
+  describeProperty('ReferenceTable', 'Reference table', 'string', 'data', {
+    validation: { message: 'Name of the referenced AOT table.' },
+  }),
+  stringSize('Only meaningful for string EDTs.'),
+  describeProperty('ChangeCase', 'Change case', 'options', 'behavior', {
+    options: ['None', 'UpperCase', 'LowerCase'],
+  }),
+  CONFIGURATION_KEY,
+]

@@ -1,0 +1,229 @@
+// Builds and applies the edits of a table, enum or EDT session.
+import { refuse } from '@tarn-forge/common/ipc-result'
+import type {
+  AddNodeCommand,
+  DesignerCommand,
+  RemoveNodeCommand,
+  ReparentNodeCommand,
+  SetPropertyCommand,
+  SingleCommand,
+} from '../commands'
+import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyValue } from '../document'
+import { checkName, type IsNameTaken, uniqueName } from '../names'
+import { APPLIED, accept, type DesignerResult, refuseUnknownNode } from '../result'
+import { type ApplyMode, clampIndex, createHistory, takeNodeId } from '../session'
+import { ENUM_ELEMENT_NODE_TYPE, type ListedNode, TABLE_FIELD_NODE_TYPE } from './documents'
+import { newElementProperties } from './enum-document'
+import { deriveFieldType } from './field-type'
+import { EDT_BASE_TYPES } from './properties'
+import {
+  listedNodes,
+  locateNode,
+  propertyValue,
+  type StructuredDesignerSession as Session,
+} from './structured-session'
+
+export const {
+  apply: applyDesignerCommand,
+  undo: undoDesignerCommand,
+  redo: redoDesignerCommand,
+} = createHistory(applyOne)
+
+const NO_LIST = refuse('the EDT designer has a fixed single node')
+
+/**
+ * Setting the EDT of an enum field to one of the session's known EDTs also updates or clears `EnumType`, in the same
+ * undo step. `EnumType` takes precedence, so the field would otherwise keep a type that contradicts its EDT.
+ */
+export function makeSetPropertyCommand(
+  session: Session,
+  nodeId: string,
+  key: string,
+  value?: PropertyValue,
+): DesignerResult<DesignerCommand> {
+  const node = locateNode(session, nodeId)
+  if (!node) return refuseUnknownNode(nodeId)
+  const set = (key: string, value: PropertyValue | undefined): SetPropertyCommand => {
+    return { type: 'set-property', nodeId, key, value, previousValue: propertyValue(session, node, key) }
+  }
+  const setsEdt = session.kind === 'table' && key === 'ExtendedDataType' && typeof value === 'string'
+  const edt = setsEdt ? session.edts.get(value.toLowerCase()) : undefined
+  const { EnumType } = node.properties
+  if (!edt || !EnumType || EnumType === edt.enumType) return accept(set(key, value))
+  return accept({ type: 'composite', commands: [set(key, value), set('EnumType', edt.enumType)] })
+}
+
+export function makeAddNodeCommand(
+  session: Session,
+  index?: number,
+  name?: string,
+): DesignerResult<AddNodeCommand> {
+  if (session.kind === 'edt') return NO_LIST
+  const node = snapshotOf(session, {
+    id: takeNodeId(session),
+    name: name || uniqueName(session.kind === 'table' ? 'NewField' : 'NewElement', takenNames(session)),
+    properties: session.kind === 'enum' ? newElementProperties(session.document) : {},
+  })
+  return accept({ type: 'add-node', node, index: index ?? listedNodes(session).length })
+}
+
+export function makeRemoveNodeCommand(session: Session, nodeId: string): DesignerResult<RemoveNodeCommand> {
+  const index = positionOf(session, nodeId)
+  const node = listedNodes(session)[index]
+  if (!node) return refuseUnknownNode(nodeId)
+  return accept({ type: 'remove-node', node: snapshotOf(session, node), parentId: null, index })
+}
+
+export function makeReorderCommand(
+  session: Session,
+  nodeId: string,
+  index: number,
+): DesignerResult<ReparentNodeCommand> {
+  const previousIndex = positionOf(session, nodeId)
+  if (previousIndex < 0) return refuseUnknownNode(nodeId)
+  return accept({
+    type: 'reparent-node',
+    nodeId,
+    parentId: null,
+    index,
+    previousParentId: null,
+    previousIndex,
+  })
+}
+
+function applyOne(session: Session, command: SingleCommand, mode: ApplyMode): DesignerResult {
+  switch (command.type) {
+    case 'set-property':
+      return setProperty(session, command, mode)
+    case 'add-node':
+      return addNode(session, command, mode)
+    case 'remove-node':
+      return removeNode(session, command.node.id)
+    case 'reparent-node':
+      return reorder(session, command)
+    case 'move-node':
+      return refuse('structured designers have no canvas geometry')
+  }
+}
+
+function setProperty(
+  session: Session,
+  { nodeId, key, value }: SetPropertyCommand,
+  mode: ApplyMode,
+): DesignerResult {
+  const node = locateNode(session, nodeId)
+  if (!node) return refuseUnknownNode(nodeId)
+  if (key === 'Name') return rename(session, node.listed, value, mode)
+  if (key === 'BaseType') return setBaseType(session, String(value ?? ''), mode)
+  if (!node.descriptors.some((descriptor) => descriptor.key === key)) {
+    return refuse(`property "${key}" has no descriptor for this node`)
+  }
+  if (value === undefined) delete node.properties[key]
+  else node.properties[key] = value
+  if (session.kind === 'table') {
+    const field = session.document.fields.find(({ id }) => id === nodeId)
+    if (field) field.type = deriveFieldType(field.properties, session.nodeRaw.get(nodeId))
+  }
+  return APPLIED
+}
+
+function rename(
+  session: Session,
+  node: ListedNode | undefined,
+  value: unknown,
+  mode: ApplyMode,
+): DesignerResult {
+  if (!node) return refuse('the element itself cannot be renamed from the designer')
+  const name = nameToApply(session, node.id, value, mode)
+  if (!name.ok) return name
+  node.name = name.value
+  return APPLIED
+}
+
+function setBaseType(session: Session, baseType: string, mode: ApplyMode): DesignerResult {
+  if (session.kind !== 'edt') return refuse('BaseType is only editable on an EDT designer')
+  if (mode === 'edit' && !EDT_BASE_TYPES.includes(baseType)) {
+    return refuse(`"${baseType}" is not a recognized X++ base type`)
+  }
+  session.document.baseType = baseType
+  return APPLIED
+}
+
+function addNode(
+  session: Session,
+  { node: snapshot, index }: AddNodeCommand,
+  mode: ApplyMode,
+): DesignerResult {
+  const { id, type } = snapshot
+  if (locateNode(session, id)) return refuse(`duplicate node id "${id}"`)
+  if (session.kind === 'edt') return NO_LIST
+  if (type !== nodeTypeOf(session)) return refuse(`node type "${type}" is not a "${nodeTypeOf(session)}"`)
+  const { Name, ...properties } = snapshot.properties
+  const name = nameToApply(session, id, Name, mode)
+  if (!name.ok) return name
+
+  const node = { id, name: name.value, properties }
+  const position = clampIndex(index, listedNodes(session).length)
+  if (session.kind === 'enum') session.document.elements.splice(position, 0, node)
+  else
+    session.document.fields.splice(position, 0, {
+      ...node,
+      type: deriveFieldType(properties, session.nodeRaw.get(id)),
+    })
+  return APPLIED
+}
+
+function removeNode(session: Session, nodeId: string): DesignerResult {
+  const position = positionOf(session, nodeId)
+  if (position < 0) return refuseUnknownNode(nodeId)
+  listedNodes(session).splice(position, 1)
+  return APPLIED
+}
+
+function reorder(
+  session: Session,
+  { nodeId, index, parentId, previousParentId }: ReparentNodeCommand,
+): DesignerResult {
+  if (parentId !== null || previousParentId !== null)
+    return refuse('structured designers only support root-level reorder')
+  const nodes = listedNodes(session)
+  const position = positionOf(session, nodeId)
+  if (position < 0) return refuseUnknownNode(nodeId)
+  if (!nodes[index]) return refuse(`reorder index ${index} is out of range`)
+  nodes.splice(index, 0, ...nodes.splice(position, 1))
+  return APPLIED
+}
+
+function nameToApply(
+  session: Session,
+  nodeId: string,
+  value: unknown,
+  mode: ApplyMode,
+): DesignerResult<string> {
+  return mode === 'edit' ? checkName(value, takenNames(session, nodeId)) : accept(String(value))
+}
+
+function takenNames(session: Session, exceptId?: string): IsNameTaken {
+  return (name) =>
+    listedNodes(session).some((node) => node.id !== exceptId && node.name.toLowerCase() === name)
+}
+
+function positionOf(session: Session, nodeId: string): number {
+  return listedNodes(session).findIndex(({ id }) => id === nodeId)
+}
+
+function nodeTypeOf({ kind }: Session): string {
+  return kind === 'table' ? TABLE_FIELD_NODE_TYPE : ENUM_ELEMENT_NODE_TYPE
+}
+
+function snapshotOf(session: Session, { id, name, properties }: ListedNode): CanvasNode {
+  return {
+    id,
+    type: nodeTypeOf(session),
+    parentId: null,
+    children: [],
+    geometry: NEUTRAL_GEOMETRY,
+    zIndex: 0,
+    properties: { Name: name, ...properties },
+  }
+}

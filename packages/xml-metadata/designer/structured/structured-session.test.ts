@@ -1,0 +1,265 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { createRandom } from '../../../../bench/generated-content'
+import type { DesignerCommand } from '../commands'
+import type { PropertyValue } from '../document'
+import type { DesignerResult } from '../result'
+import {
+  applyDesignerCommand,
+  makeAddNodeCommand,
+  makeRemoveNodeCommand,
+  makeReorderCommand,
+  makeSetPropertyCommand,
+  redoDesignerCommand,
+  undoDesignerCommand,
+} from './structured-commands'
+import {
+  buildDesignerInspector,
+  createDesignerSession,
+  designerNodeIds,
+  FORM_POINTER,
+  serializeDesigner,
+  validateDesigner,
+} from './structured-session'
+
+const META = { targetElementName: 'FromPath', model: 'P', module: 'M' }
+const XMLNS = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
+
+const table = (fields: string, rest = '') =>
+  `<AxTable ${XMLNS}><Name>T</Name><Fields>${fields}</Fields>${rest}</AxTable>`
+const field = (type: string, children = '', name = 'A') =>
+  `<AxTableField${type && ` xmlns="" i:type="AxTableField${type}"`}><Name>${name}</Name>${children}</AxTableField>`
+const edtOf = (name: string) => `<ExtendedDataType>${name}</ExtendedDataType>`
+const NO_YES = '<EnumType>NoYes</EnumType>'
+
+/** Files with old forms, odd spellings, unknown values and names that the designer would refuse. */
+const AWKWARD = [
+  `<?xml version="1.0" encoding="utf-8"?>
+<AxTable ${XMLNS}>
+  <!-- hand-written -->
+  <Name>T</Name>
+  <Fields>
+    ${field('Int', '<Mandatory> true </Mandatory><Visible>maybe</Visible><Unknown a="1">x</Unknown>', '1st')}
+    <AxTableField />
+    ${field('', '<Enum>NoYes</Enum><Label></Label>', 'Twice')}
+    ${field('String', '<HelpText>a&#xD;\nb</HelpText><Label><![CDATA[<b>]]></Label><StringSize>010</StringSize>', 'twice')}
+    ${field('Enum', edtOf('NoYesId') + NO_YES, '')}
+    ${field('Future', '<ExtendedDataType />', 'Last')}
+  </Fields>
+</AxTable>
+`,
+  '<AxTable>\n\t<Name>T</Name>\n\t<Fields />\n</AxTable>',
+  '<AxEnum>\n\t<Name>E</Name>\n</AxEnum>',
+  '<AxEnum><Name /><EnumElements><AxEnumElement><Name>A</Name><Value>x</Value></AxEnumElement></EnumElements><IsExtensible>Yes</IsExtensible></AxEnum>',
+  '<AxEdt><Name>D</Name><AxEdtString><Label>L</Label><StringSize>30 chars</StringSize></AxEdtString></AxEdt>',
+  '<AxEdt i:type="AxEdtFuture"><Name>D</Name><ChangeCase>Odd</ChangeCase><StringSize>(Memo)</StringSize></AxEdt>',
+]
+
+function unwrap<T>(result: DesignerResult<T>): T {
+  if (!result.ok) throw new Error(result.reason)
+  return result.value
+}
+
+function open(text: string) {
+  const session = unwrap(createDesignerSession(text, META))
+  if (session.kind === 'table') {
+    session.edts
+      .set('stamp', { baseType: 'utcdatetime' })
+      .set('status', { baseType: 'enum', enumType: 'State' })
+  }
+  const apply = (command: DesignerResult<DesignerCommand>) =>
+    command.ok ? applyDesignerCommand(session, command.value) : command
+  return {
+    session,
+    apply,
+    set: (nodeId: string, key: string, value?: PropertyValue) =>
+      apply(makeSetPropertyCommand(session, nodeId, key, value)),
+    save() {
+      const saved = serializeDesigner(session)
+      return saved.ok ? saved.xml : saved.reason
+    },
+  }
+}
+
+test.each([
+  ['<AxForm><Name>F</Name></AxForm>', FORM_POINTER],
+  ['<AxClass><Name>C</Name></AxClass>', 'no designer for AxClass — classes are edited as source'],
+  ['<AxQuery><Name>Q</Name></AxQuery>', 'no designer for AxQuery elements'],
+  ['<AxTable><Name>', 'no designer for Unknown elements'],
+])('%s is refused', (text, reason) =>
+  expect(createDesignerSession(text, META)).toEqual({ ok: false, reason }),
+)
+
+describe('tables', () => {
+  test.each([
+    [field('Int', edtOf('Count')), 'ExtendedDataType', undefined, field('Int')],
+    [field('Int', edtOf('Count')), 'ExtendedDataType', 'NotFound', field('Int', edtOf('NotFound'))],
+    [field('Int'), 'ExtendedDataType', 'Stamp', field('UtcDateTime', edtOf('Stamp'))],
+    [
+      field('Int'),
+      'ExtendedDataType',
+      'Status',
+      field('Enum', `${edtOf('Status')}<EnumType>State</EnumType>`),
+    ],
+    [field('Int', edtOf('NoYesId')), 'EnumType', 'NoYes', field('Enum', edtOf('NoYesId') + NO_YES)],
+    [field('Enum', NO_YES), 'EnumType', undefined, field('String')],
+    [field('Enum', edtOf('NoYesId') + NO_YES), 'ExtendedDataType', undefined, field('Enum', NO_YES)],
+    [
+      field('Enum', edtOf('NoYesId') + NO_YES),
+      'ExtendedDataType',
+      'Stamp',
+      field('UtcDateTime', edtOf('Stamp')),
+    ],
+    [field('', '<Enum>Old</Enum>'), 'EnumType', 'New', field('', '<Enum>New</Enum>')],
+    [field('', '<Enum>Old</Enum>'), 'Name', 'B', field('', '<Enum>Old</Enum>', 'B')],
+    [field('Int', '<Visible>maybe</Visible>'), 'Visible', false, field('Int', '<Visible>No</Visible>')],
+  ])('%s with %s = %s', (before, key, value, after) => {
+    const { session, set, save } = open(table(before))
+    set('f0', key, value)
+    expect(save()).toBe(table(after))
+    undoDesignerCommand(session)
+    expect(save()).toBe(table(before))
+  })
+
+  test('reports names and references, and only new errors block a save', () => {
+    const part = (tag: string, list: string, item: string, fields: string[], fieldTag = 'DataField') =>
+      `<${tag}><${list}>${fields.map((name) => `<${item}><${fieldTag}>${name}</${fieldTag}></${item}>`).join('')}</${list}></${tag}>`
+    const { session, set, save } = open(
+      table(
+        field('Int') + field('Int', '', 'B') + field('Int', '', 'b') + field('Int', '', '1'),
+        `<FieldGroups>${part('AxTableFieldGroup', 'Fields', 'AxTableFieldGroupField', ['a'])}</FieldGroups>
+         <Indexes>${part('AxTableIndex', 'Fields', 'AxTableIndexField', ['RECID', 'Gone'])}</Indexes>
+         <Relations>${part('AxTableRelation', 'Constraints', 'AxTableRelationConstraint', ['A'], 'Field')}</Relations>`,
+      ),
+    )
+    expect(save()).toBe(session.sourceText)
+    set('f0', 'Name', 'Renamed')
+    expect(validateDesigner(session).map(({ severity, code }) => `${severity} ${code}`)).toEqual([
+      'error duplicate-field-name',
+      'error invalid-field-name',
+      'error index-missing-field',
+      'warning fieldgroup-missing-field',
+      'error relation-missing-field',
+    ])
+    expect(save()).toBe(
+      '1 new validation error(s) block saving: Relation "(unnamed relation)" references field "A", which does not exist on the table.',
+    )
+  })
+
+  test('a refused edit changes nothing, also as part of a composite', () => {
+    const { session, apply, set, save } = open(table(field('Int') + field('Int', '', 'B')))
+    const rename = {
+      type: 'set-property',
+      nodeId: 'f0',
+      key: 'Name',
+      value: 'C',
+      previousValue: 'A',
+    } as const
+    const results = [
+      set('f0', 'Name', 'b'),
+      set('f0', 'Name', 'a b'),
+      set('$element', 'Label', 'x'),
+      set('f0', 'BaseType', 'int'),
+      apply(makeReorderCommand(session, 'f0', 2)),
+      applyDesignerCommand(session, { type: 'composite', commands: [rename, { ...rename, key: 'Other' }] }),
+      undoDesignerCommand(session),
+    ]
+    expect(results.map((result) => result.ok || result.reason)).toEqual([
+      'duplicate name "b"',
+      '"a b" is not a valid X++ identifier',
+      'unknown node "$element"',
+      'BaseType is only editable on an EDT designer',
+      'reorder index 2 is out of range',
+      'property "Other" has no descriptor for this node',
+      'nothing to undo',
+    ])
+    expect(save()).toBe(session.sourceText)
+  })
+})
+
+test('new enum elements get free names and values, and new children their place in the order', () => {
+  const { session, apply, set, save } = open('<AxEnum><Name>E</Name><EnumValues /></AxEnum>')
+  apply(makeAddNodeCommand(session))
+  apply(makeAddNodeCommand(session))
+  set('new2', 'Value', 7)
+  apply(makeAddNodeCommand(session))
+  set('$element', 'IsExtensible', true)
+  set('$element', 'UseEnumValue', false)
+  const values = [
+    'NewElement</Name>',
+    'NewElement1</Name><Value>7</Value>',
+    'NewElement2</Name><Value>8</Value>',
+  ]
+  const list = values.map((value) => `<AxEnumValue><Name>${value}</AxEnumValue>`).join('')
+  expect(save()).toBe(
+    `<AxEnum><Name>E</Name><UseEnumValue>No</UseEnumValue><EnumValues>${list}</EnumValues><IsExtensible>true</IsExtensible></AxEnum>`,
+  )
+  set('new3', 'Value', 7)
+  expect(validateDesigner(session)).toMatchObject([{ code: 'duplicate-element-value', nodeId: 'new3' }])
+})
+
+test('an EDT gets another base type, and cannot extend itself', () => {
+  const { session, set, save } = open(`<AxEdt ${XMLNS} i:type="AxEdtFuture"><Name>D</Name></AxEdt>`)
+  expect(validateDesigner(session)).toMatchObject([{ code: 'unknown-base-type' }])
+  set('$element', 'BaseType', 'real')
+  expect(save()).toBe(session.sourceText.replace('Future', 'Real'))
+  set('$element', 'Extends', 'D')
+  expect(save()).toBe('1 new validation error(s) block saving: EDT "D" cannot extend itself.')
+})
+
+describe('random edits', () => {
+  const samples = join(import.meta.dirname, '../../../../samples')
+  const sampleTexts = readdirSync(samples, { recursive: true, encoding: 'utf8' })
+    .filter((path) => /Ax(Table|Enum|Edt)[/\\].*\.xml$/.test(path))
+    .map((path) => readFileSync(join(samples, path), 'utf8').replaceAll('\r\n', '\n'))
+
+  /** The explicit values of every node, except for types, which a save may complete. */
+  const valuesOf = ({ session }: ReturnType<typeof open>) =>
+    designerNodeIds(session).map((id) =>
+      buildDesignerInspector(session, id)!
+        .sections.flatMap(({ rows }) => rows)
+        .filter(({ property }) => property.key !== 'EnumType')
+        .map(({ value }) => (value === '' ? undefined : value)),
+    )
+
+  function editRandomly({ session, apply, set }: ReturnType<typeof open>, random: () => number) {
+    const pick = <T>(items: readonly T[]) => items[Math.floor(random() * items.length)]!
+    const ids = designerNodeIds(session)
+    const id = pick(ids)
+    const action =
+      ids.length === 0 ? 'add' : pick(['add', 'remove', 'reorder', 'undo', 'set', 'set', 'set', 'set'])
+    if (action === 'add') return apply(makeAddNodeCommand(session, ids.indexOf(id)))
+    if (action === 'remove') return apply(makeRemoveNodeCommand(session, id))
+    if (action === 'reorder') return apply(makeReorderCommand(session, id, ids.indexOf(pick(ids))))
+    if (action === 'undo') return undoDesignerCommand(session)
+    const { key, kind, options } = pick(pick(buildDesignerInspector(session, id)!.sections).rows).property
+    const values =
+      kind === 'boolean' ? [true, false] : kind === 'number' ? [0, 12] : ['Stamp', 'Status', 'a<&"\nü', '']
+    return set(id, key, pick([undefined, ...(options ?? values)]))
+  }
+
+  test.each([
+    ['LF', (text: string) => text],
+    ['CR LF and a byte-order mark', (text: string) => `\uFEFF${text.replaceAll('\n', '\r\n')}`],
+  ])('are saved, undone and redone in files with %s', (_format, convert) => {
+    const random = createRandom(15)
+    for (const text of [...sampleTexts, ...Array(20).fill(AWKWARD).flat()].map(convert)) {
+      const designer = open(text)
+      const { session, save } = designer
+      expect(save()).toBe(text)
+      for (let step = 0; step < 15; step++) editRandomly(designer, random)
+
+      const edited = save()
+      if (serializeDesigner(session).ok) {
+        expect(valuesOf(open(edited))).toEqual(valuesOf(designer))
+        expect(edited).not.toMatch(text.includes('\r\n') ? /[^\r]\n/ : /\r/)
+      }
+      const depth = session.undoStack.length
+      for (let step = 0; step < depth; step++) unwrap(undoDesignerCommand(session))
+      expect(save()).toBe(text)
+      for (let step = 0; step < depth; step++) unwrap(redoDesignerCommand(session))
+      expect(save()).toBe(edited)
+    }
+  })
+})

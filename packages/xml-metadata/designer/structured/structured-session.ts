@@ -1,0 +1,140 @@
+// Opens, inspects, validates and saves a table, an enum or an EDT. The edits are in structured-commands.ts.
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { type MetadataRecord, readMetadata } from '../../metadata-record'
+import { isNode, type XmlNode } from '../../object-tree'
+import { emitDocument } from '../../writers'
+import type { OpenMeta, PropertyBag, PropertyValue } from '../document'
+import { buildInspector, type DesignerInspector, type PropertyDescriptor } from '../inspector'
+import { type DesignerIssue, issueKeysOf, type SaveResult, saveUnlessNewErrors } from '../issues'
+import { accept, type DesignerResult } from '../result'
+import { type DesignerSession, startSession } from '../session'
+import { type ListedNode, STRUCTURED_ROOT_NODE_ID } from './documents'
+import { type LoadedEdt, loadEdtDocument, mergeEdtDocument, validateEdtDocument } from './edt-document'
+import { type LoadedEnum, loadEnumDocument, mergeEnumDocument, validateEnumDocument } from './enum-document'
+import {
+  AX_EDT_PROPERTIES,
+  AX_ENUM_ELEMENT_PROPERTIES,
+  AX_ENUM_PROPERTIES,
+  AX_TABLE_FIELD_PROPERTIES,
+} from './properties'
+import {
+  type LoadedTable,
+  loadTableDocument,
+  mergeTableDocument,
+  validateTableDocument,
+} from './table-document'
+
+type LoadedElement =
+  ({ kind: 'table' } & LoadedTable) | ({ kind: 'enum' } & LoadedEnum) | ({ kind: 'edt' } & LoadedEdt)
+
+/** `root` is the root element of `fileRaw`. */
+export type StructuredDesignerSession = DesignerSession & LoadedElement & { readonly root: XmlNode }
+
+export interface LocatedNode {
+  properties: PropertyBag
+  descriptors: readonly PropertyDescriptor[]
+  /** Missing for the enum or EDT itself. */
+  listed?: ListedNode
+}
+
+/** The refusal for a form, by which a caller knows to open a form session instead. */
+export const FORM_POINTER = 'AxForm elements use the form designer session — createFormDesignerSession (F2)'
+
+export function createDesignerSession(
+  sourceText: string,
+  meta: OpenMeta,
+): DesignerResult<StructuredDesignerSession> {
+  const record = readMetadata(sourceText)
+  const { type, raw = {} } = record
+  const root = raw[type]
+  const loaded = isNode(root) && loadElement(root, record, meta)
+  if (!loaded) return refuse(unsupportedReason(type))
+  const session = { ...startSession(sourceText, raw), ...loaded, root }
+  session.baselineIssueKeys = issueKeysOf(validateDesigner(session))
+  return accept(session)
+}
+
+export function validateDesigner(session: StructuredDesignerSession): DesignerIssue[] {
+  if (session.kind === 'table') return validateTableDocument(session.document, session.root)
+  return session.kind === 'enum'
+    ? validateEnumDocument(session.document)
+    : validateEdtDocument(session.document)
+}
+
+/** Returns the text read at open with all edits made since. The session doesn't change. */
+export function serializeDesigner(session: StructuredDesignerSession): SaveResult {
+  return saveUnlessNewErrors(validateDesigner(session), session.baselineIssueKeys, () =>
+    emitDocument(mergeDocument(session), session.sourceText),
+  )
+}
+
+export function designerNodeIds(session: StructuredDesignerSession): string[] {
+  const ids = listedNodes(session).map(({ id }) => id)
+  return session.kind === 'table' ? ids : [STRUCTURED_ROOT_NODE_ID, ...ids]
+}
+
+export function buildDesignerInspector(
+  session: StructuredDesignerSession,
+  nodeId: string,
+): DesignerInspector | null {
+  const node = locateNode(session, nodeId)
+  return node
+    ? buildInspector(nodeId, node.descriptors, ({ key }) => propertyValue(session, node, key))
+    : null
+}
+
+/** Returns the document's own list of fields or enum elements. An EDT has none. */
+export function listedNodes(session: StructuredDesignerSession): ListedNode[] {
+  if (session.kind === 'edt') return []
+  return session.kind === 'table' ? session.document.fields : session.document.elements
+}
+
+export function locateNode(session: StructuredDesignerSession, nodeId: string): LocatedNode | undefined {
+  if (nodeId === STRUCTURED_ROOT_NODE_ID && session.kind !== 'table') {
+    const descriptors = session.kind === 'enum' ? AX_ENUM_PROPERTIES : AX_EDT_PROPERTIES
+    return { properties: session.document.properties, descriptors }
+  }
+  const listed = listedNodes(session).find(({ id }) => id === nodeId)
+  const descriptors = session.kind === 'table' ? AX_TABLE_FIELD_PROPERTIES : AX_ENUM_ELEMENT_PROPERTIES
+  return listed && { properties: listed.properties, descriptors, listed }
+}
+
+export function propertyValue(
+  session: StructuredDesignerSession,
+  { listed, properties }: LocatedNode,
+  key: string,
+): PropertyValue | undefined {
+  if (key === 'Name') return listed?.name
+  return key === 'BaseType' && session.kind === 'edt' ? session.document.baseType : properties[key]
+}
+
+function loadElement(root: XmlNode, record: MetadataRecord, openMeta: OpenMeta): LoadedElement | undefined {
+  const meta = { ...openMeta, targetElementName: record.name || openMeta.targetElementName }
+  switch (record.type) {
+    case 'AxTable':
+      return { kind: 'table', ...loadTableDocument(root, { ...meta, targetKind: 'table' }) }
+    case 'AxEnum':
+      return { kind: 'enum', ...loadEnumDocument(root, { ...meta, targetKind: 'enum' }) }
+    case 'AxEdt':
+      return { kind: 'edt', ...loadEdtDocument(root, record, { ...meta, targetKind: 'edt' }) }
+    default:
+      return undefined
+  }
+}
+
+function unsupportedReason(type: string): string {
+  if (type === 'AxForm') return FORM_POINTER
+  if (type === 'AxTableExtension')
+    return 'the table designer does not support AxTableExtension (fields-only MVP)'
+  const isClass = type === 'AxClass' || type === 'AxClassExtension'
+  return isClass
+    ? `no designer for ${type} — classes are edited as source`
+    : `no designer for ${type} elements`
+}
+
+function mergeDocument(session: StructuredDesignerSession): XmlNode {
+  if (session.kind === 'table') return mergeTableDocument(session, session.root)
+  return session.kind === 'enum'
+    ? mergeEnumDocument(session, session.root)
+    : mergeEdtDocument(session, session.root)
+}

@@ -1,0 +1,115 @@
+import { nodesOf } from '../../metadata-record'
+import { textOf, XMLNS_I, type XmlNode } from '../../object-tree'
+import type { DesignerMeta } from '../document'
+import type { DesignerIssue } from '../issues'
+import type { TableDesignerDocument } from './documents'
+import { deriveFieldType, type EdtInfo, isRetyped, newFieldElement, writeFieldType } from './field-type'
+import {
+  createNameCheck,
+  type ListTags,
+  loadList,
+  mergeNode,
+  replaceItems,
+  type StoredElements,
+} from './node-list'
+import { AX_TABLE_FIELD_PROPERTIES } from './properties'
+
+export interface LoadedTable {
+  document: TableDesignerDocument
+  nodeRaw: StoredElements
+  /** The EDTs that the session's owner has looked up, by lower-case name. They decide the `i:type` of a field. */
+  edts: Map<string, EdtInfo>
+}
+
+const FIELDS: ListTags = ['Fields', 'AxTableField']
+
+/** Every table has these fields, or can switch them on, without listing them. */
+const SYSTEM_FIELDS = (
+  'recid createddatetime createdby modifieddatetime modifiedby partition dataareaid createdtransactionid ' +
+  'modifiedtransactionid tableid'
+).split(' ')
+
+/** The parts of a table that refer to its fields. */
+const REFERRERS = [
+  {
+    noun: 'Index',
+    code: 'index-missing-field',
+    severity: 'error',
+    parts: ['Indexes', 'AxTableIndex'],
+    references: ['Fields', 'AxTableIndexField'],
+    fieldTag: 'DataField',
+  },
+  {
+    noun: 'Field group',
+    code: 'fieldgroup-missing-field',
+    severity: 'warning',
+    parts: ['FieldGroups', 'AxTableFieldGroup'],
+    references: ['Fields', 'AxTableFieldGroupField'],
+    fieldTag: 'DataField',
+  },
+  {
+    noun: 'Relation',
+    code: 'relation-missing-field',
+    severity: 'error',
+    parts: ['Relations', 'AxTableRelation'],
+    references: ['Constraints', 'AxTableRelationConstraint'],
+    fieldTag: 'Field',
+  },
+] as const
+
+export function loadTableDocument(table: XmlNode, meta: DesignerMeta): LoadedTable {
+  const { nodes, nodeRaw } = loadList(table, FIELDS, 'f', AX_TABLE_FIELD_PROPERTIES)
+  const fields = nodes.map((node) => ({
+    ...node,
+    type: deriveFieldType(node.properties, nodeRaw.get(node.id)),
+  }))
+  return { document: { schemaVersion: 1, meta, fields }, nodeRaw, edts: new Map() }
+}
+
+/** Returns the tree to save. `table` is the element as read, and is not modified. */
+export function mergeTableDocument({ document, nodeRaw, edts }: LoadedTable, table: XmlNode): XmlNode {
+  const root = { ...table }
+  const elements = document.fields.map((field) => {
+    const { id, type, properties } = field
+    const stored = nodeRaw.get(id)
+    const element = mergeNode(field, stored ?? newFieldElement(), AX_TABLE_FIELD_PROPERTIES)
+    if (isRetyped(properties, stored)) {
+      writeFieldType(element, type, type.kind === 'edt' ? edts.get(type.name.toLowerCase()) : undefined)
+    }
+    // A table without typed fields may not declare the prefix of `i:type` yet.
+    if (!stored) root['@_xmlns:i'] ??= XMLNS_I
+    return element
+  })
+  replaceItems(root, FIELDS, elements)
+  return { AxTable: root }
+}
+
+/** Returns the EDTs that a save needs the base type of and that `edts` doesn't have. */
+export function missingEdtNames({ document, nodeRaw, edts }: LoadedTable): string[] {
+  const names = document.fields.flatMap(({ id, type, properties }) =>
+    type.kind === 'edt' && isRetyped(properties, nodeRaw.get(id)) ? [type.name] : [],
+  )
+  return [...new Set(names)].filter((name) => !edts.has(name.toLowerCase()))
+}
+
+/** Checks the field names, and the references of the table as read against the fields as edited. */
+export function validateTableDocument({ fields }: TableDesignerDocument, table: XmlNode): DesignerIssue[] {
+  const issues = fields.flatMap(createNameCheck('field', 'field'))
+  const known = new Set([...SYSTEM_FIELDS, ...fields.map(({ name }) => name.toLowerCase())])
+  for (const { noun, code, severity, parts, references, fieldTag } of REFERRERS) {
+    for (const part of itemsOf(table, parts)) {
+      const partName = textOf(part.Name) || `(unnamed ${noun.toLowerCase()})`
+      for (const reference of itemsOf(part, references)) {
+        const field = textOf(reference[fieldTag])
+        if (field === '' || known.has(field.toLowerCase())) continue
+        const message = `${noun} "${partName}" references field "${field}", which does not exist on the table.`
+        issues.push({ severity, code, message })
+      }
+    }
+  }
+  return issues
+}
+
+function itemsOf(parent: XmlNode, [container, item]: ListTags): XmlNode[] {
+  return nodesOf(parent[container], item)
+}
