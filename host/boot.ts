@@ -5,6 +5,7 @@ import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { createRouter } from './bridge/router'
+import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEventsService } from './events/start'
 import { startExplorerService } from './explorer/start'
@@ -69,6 +70,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
   startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
+  startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startOperationsService(host)
   startWebLinksService(host)
 

@@ -89,10 +89,12 @@ export type DesignerSnapshot =
   | { state: DesignerStructuredState; formState?: undefined }
   | { formState: DesignerFormState; state?: undefined }
 
-export type OpenedDesigner = { sessionId: string; name: string; relPath: string } & (
+export type DesignerContent = { name: string } & (
   | { kind: 'table' | 'enum' | 'edt'; state: DesignerStructuredState; formState?: undefined }
   | { kind: 'form'; formState: DesignerFormState; palette: DesignerPaletteEntry[]; state?: undefined }
 )
+
+export type OpenedDesigner = { sessionId: string; relPath: string } & DesignerContent
 
 export type DesignerSaveResult =
   /** `warning` means that the file was written but could not be re-indexed. */

@@ -1,0 +1,184 @@
+import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import { relativeInside } from '../disk/inside'
+import { readTextIfExists } from '../disk/regular-file'
+import { readTextFile, stripByteOrderMark } from '../disk/text-file'
+import { saveText } from '../files/save-text'
+import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
+import type { ElementDesigner } from './element-designer'
+import { resolveElementPath } from './element-paths'
+import { openDesigner } from './open-designer'
+import type { MetadataAccess } from './related-elements'
+
+export interface DesignerServiceIo extends MetadataAccess {
+  /** Paths relative to the metadata root. */
+  reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
+}
+
+export type DesignerService = ReturnType<typeof createDesignerService>
+
+interface HostedDesignerSession {
+  sessionId: string
+  relPath: string
+  /** Resolved at open. It stays when the metadata root changes. */
+  absPath: string
+  designer: ElementDesigner
+  /** The depth of the undo stack at the last save, or `UNREACHABLE`. */
+  savedPoint: number
+  /** What the file held at open or after the last save, without its byte-order mark. */
+  diskText: string
+}
+
+/** The saved point after an edit has replaced the part of the history that led to the saved state. */
+const UNREACHABLE = -1
+
+/** Holds the open designer sessions of all windows. An operation may reject, for example for an unknown session. */
+export function createDesignerService(io: DesignerServiceIo) {
+  const entries = new Map<string, HostedDesignerSession>()
+  let lastId = 0
+  let queue: Promise<unknown> = Promise.resolve()
+
+  /** Runs operations in the order of their requests, so that a save can't overtake an edit that waits for the index. */
+  function enqueue<T>(operation: () => T | Promise<T>): Promise<T> {
+    const result = queue.then(operation)
+    queue = Promise.allSettled([result])
+    return result
+  }
+
+  function withEntry<T>(
+    sessionId: string,
+    operation: (entry: HostedDesignerSession) => T | Promise<T>,
+  ): Promise<T> {
+    return enqueue(() => {
+      const entry = entries.get(sessionId)
+      if (!entry) throw new Error(`unknown designer session "${sessionId}"`)
+      return operation(entry)
+    })
+  }
+
+  async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
+    const absPath = resolveElementPath(io.getAotRoot(), relPath)
+    const live = [...entries.values()].find((entry) => entry.absPath === absPath)
+    if (live) {
+      if (historyOf(live).dirty || !hasChangedOnDisk(live)) return openReply(live)
+      entries.delete(live.sessionId)
+    }
+    let diskText: string
+    try {
+      diskText = await readTextFile(absPath)
+    } catch (error) {
+      return refuse(`cannot read file: ${messageOf(error)}`)
+    }
+    const opened = await openDesigner(io, relPath, diskText)
+    if (!opened.ok) return opened
+    const entry = {
+      sessionId: `d${++lastId}`,
+      relPath,
+      absPath,
+      designer: opened.value,
+      savedPoint: 0,
+      diskText,
+    }
+    entries.set(entry.sessionId, entry)
+    return openReply(entry)
+  }
+
+  async function write(entry: HostedDesignerSession) {
+    const saved = await entry.designer.serialize()
+    if (!saved.ok) return saved
+    // The check and the write are synchronous, so that no other save of this host can come between them.
+    if (hasChangedOnDisk(entry)) {
+      return refuse(`${entry.relPath} changed on disk — close the designer and open it again`)
+    }
+    saveText(entry.absPath, saved.xml)
+    io.log(`designer saved ${entry.absPath}`)
+    entry.diskText = saved.xml
+    entry.savedPoint = depthOf(entry)
+    return { ok: true as const, entry, issues: saved.issues }
+  }
+
+  async function reindex(absPath: string): Promise<{ reindexed: number; warning?: string }> {
+    const root = io.getAotRoot()
+    const relPath = root && relativeInside(root, absPath)
+    try {
+      return { reindexed: relPath ? (await io.reindexFiles([relPath])).indexed : 0 }
+    } catch (error) {
+      return { reindexed: 0, warning: messageOf(error) }
+    }
+  }
+
+  return {
+    open: (relPath: string) => enqueue(() => open(relPath)),
+
+    inspector: (sessionId: string, nodeId: string) =>
+      withEntry(sessionId, ({ designer }) => {
+        const inspector = designer.inspector(nodeId)
+        return inspector ? { ok: true as const, inspector } : refuseUnknownNode(nodeId)
+      }),
+
+    command: (sessionId: string, intent: unknown) =>
+      withEntry(sessionId, async (entry) => {
+        if (!isRecord(intent)) return refuse('a command intent is required')
+        const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
+        const result = await entry.designer.execute(intent)
+        if (result.ok && isBelowSavedPoint) entry.savedPoint = UNREACHABLE
+        return editReply(entry, result)
+      }),
+
+    undo: (sessionId: string) => withEntry(sessionId, (entry) => editReply(entry, entry.designer.undo())),
+    redo: (sessionId: string) => withEntry(sessionId, (entry) => editReply(entry, entry.designer.redo())),
+
+    async save(sessionId: string): Promise<DesignerSaveResult> {
+      const written = await withEntry(sessionId, write)
+      if (!written.ok) return written
+      // Edits go on while the index is busy, so the snapshot is taken afterwards.
+      const { entry, issues } = written
+      return {
+        ok: true,
+        issues,
+        ...(await reindex(entry.absPath)),
+        ...entry.designer.snapshot(historyOf(entry)),
+      }
+    },
+
+    raw: (sessionId: string, nodeId: string) =>
+      withEntry(sessionId, ({ designer }) => {
+        const xml = designer.rawXml(nodeId)
+        return xml.ok ? { ok: true as const, xml: xml.value } : xml
+      }),
+
+    close: (sessionId: string) =>
+      enqueue(() => {
+        entries.delete(sessionId)
+        return { ok: true as const }
+      }),
+  }
+}
+
+function openReply(entry: HostedDesignerSession): IpcResult<OpenedDesigner> {
+  const { sessionId, relPath, designer } = entry
+  return { ok: true, sessionId, relPath, ...designer.content(historyOf(entry)) }
+}
+
+function editReply(entry: HostedDesignerSession, result: DesignerResult): IpcResult<DesignerSnapshot> {
+  return result.ok ? { ok: true, ...entry.designer.snapshot(historyOf(entry)) } : result
+}
+
+function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
+  const depth = depthOf(entry)
+  return {
+    canUndo: depth > 0,
+    canRedo: entry.designer.session.redoStack.length > 0,
+    dirty: depth !== entry.savedPoint,
+  }
+}
+
+function depthOf({ designer }: HostedDesignerSession): number {
+  return designer.session.undoStack.length
+}
+
+function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {
+  const text = readTextIfExists(absPath)
+  return text === null || stripByteOrderMark(text) !== diskText
+}

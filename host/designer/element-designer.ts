@@ -1,0 +1,21 @@
+import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
+import type { SaveResult } from '@tarn-forge/xml-metadata/designer/issues'
+import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import type { DesignerSession } from '@tarn-forge/xml-metadata/designer/session'
+import type { DesignerContent, DesignerHistoryState, DesignerSnapshot } from './channels'
+import type { UncheckedIntent } from './intent-fields'
+
+/** An open engine session of either kind, as the service uses it. */
+export interface ElementDesigner {
+  session: DesignerSession
+  /** Turns the intent into a command and applies it. */
+  execute(intent: UncheckedIntent): DesignerResult | Promise<DesignerResult>
+  undo(): DesignerResult
+  redo(): DesignerResult
+  inspector(nodeId: string): DesignerInspector | null
+  rawXml(nodeId: string): DesignerResult<string>
+  serialize(): SaveResult | Promise<SaveResult>
+  snapshot(history: DesignerHistoryState): DesignerSnapshot
+  /** The snapshot, with what the page needs only once. */
+  content(history: DesignerHistoryState): DesignerContent
+}

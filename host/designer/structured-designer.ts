@@ -1,0 +1,96 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
+import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
+import {
+  applyDesignerCommand,
+  makeAddNodeCommand,
+  makeRemoveNodeCommand,
+  makeReorderCommand,
+  makeSetPropertyCommand,
+  redoDesignerCommand,
+  undoDesignerCommand,
+} from '@tarn-forge/xml-metadata/designer/structured/structured-commands'
+import {
+  buildDesignerInspector,
+  designerNodeIds,
+  type StructuredDesignerSession,
+  serializeDesigner,
+  validateDesigner,
+} from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { missingEdtNames } from '@tarn-forge/xml-metadata/designer/structured/table-document'
+import { optionalString } from '../bridge/arguments'
+import type { DesignerHistoryState } from './channels'
+import type { ElementDesigner } from './element-designer'
+import {
+  optionalIndex,
+  optionalValue,
+  refuseIntentKind,
+  requireIndex,
+  type UncheckedIntent,
+} from './intent-fields'
+
+/** The designer of a table, an enum or an EDT. */
+export function createStructuredDesigner(
+  session: StructuredDesignerSession,
+  findEdt: (name: string) => Promise<EdtInfo | undefined>,
+): ElementDesigner {
+  async function lookUpEdt(name: string) {
+    if (session.kind !== 'table') return
+    const edt = await findEdt(name)
+    if (edt) session.edts.set(name.toLowerCase(), edt)
+  }
+
+  function stateOf(history: DesignerHistoryState) {
+    return {
+      document: session.document,
+      issues: validateDesigner(session),
+      nodeIds: designerNodeIds(session),
+      ...history,
+    }
+  }
+
+  return {
+    session,
+    async execute(intent) {
+      const edtName = intent.key === 'ExtendedDataType' && optionalString(intent.value)
+      if (edtName) await lookUpEdt(edtName)
+      const command = translate(session, intent)
+      return command.ok ? applyDesignerCommand(session, command.value) : command
+    },
+    undo: () => undoDesignerCommand(session),
+    redo: () => redoDesignerCommand(session),
+    inspector: (nodeId) => buildDesignerInspector(session, nodeId),
+    rawXml: () => refuse('the raw XML view is a form designer feature'),
+    async serialize() {
+      // An EDT may have been created, or the index may have become ready, since the edit.
+      if (session.kind === 'table') await Promise.all(missingEdtNames(session).map(lookUpEdt))
+      return serializeDesigner(session)
+    },
+    snapshot: (history) => ({ state: stateOf(history) }),
+    content: (history) => ({
+      kind: session.kind,
+      name: session.document.meta.targetElementName,
+      state: stateOf(history),
+    }),
+  }
+}
+
+function translate(
+  session: StructuredDesignerSession,
+  intent: UncheckedIntent,
+): DesignerResult<DesignerCommand> {
+  const nodeId = String(intent.nodeId)
+  switch (intent.kind) {
+    case 'set-property':
+      return makeSetPropertyCommand(session, nodeId, String(intent.key), optionalValue(intent.value))
+    case 'add-node':
+      return makeAddNodeCommand(session, optionalIndex(intent.index), optionalString(intent.name))
+    case 'remove-node':
+      return makeRemoveNodeCommand(session, nodeId)
+    case 'reorder':
+      return makeReorderCommand(session, nodeId, requireIndex(intent.index))
+    default:
+      return refuseIntentKind(intent)
+  }
+}
