@@ -32,6 +32,11 @@ export function childOrder(tag: string, type?: string): ChildOrder | undefined {
   return order
 }
 
+/** Returns the children that real files have in exactly this kind of element, or undefined for an unknown kind. */
+export function listedChildren(tag: string, type: string): readonly string[] | undefined {
+  return (families ??= readFamilies()).get(tag)?.get(`${tag}:${type}`)
+}
+
 /** The order for unknown kinds: name, source code, simple properties, lists. */
 export const generalOrder: ChildOrder = createOrder(['Name', 'SourceCode'])
 

@@ -1,5 +1,5 @@
 import { nodesOf } from './metadata-record'
-import { isNode, type XmlNode, type XmlValue } from './object-tree'
+import { isChildTag, isNode, type XmlNode, type XmlValue } from './object-tree'
 
 /** A form's design or one of its controls, as pattern checks and previews see it. */
 export interface FormStructureNode {
@@ -14,7 +14,7 @@ export interface FormStructureNode {
 export function extractFormStructure(tree: XmlNode): FormStructureNode | null {
   const form = tree.AxForm
   if (!isNode(form)) return null
-  const design = isNode(form.Design) ? form.Design : nodesOf(form.Designs, 'AxFormDesign')[0]
+  const design = designOf(form)
   if (!design) return null
   const type = design['@_i:type']
   return {
@@ -25,12 +25,32 @@ export function extractFormStructure(tree: XmlNode): FormStructureNode | null {
   }
 }
 
+/** Older files hold a list of designs, of which the first counts. */
+export function designOf(form: XmlNode): XmlNode | undefined {
+  return isNode(form.Design) ? form.Design : nodesOf(form.Designs, 'AxFormDesign')[0]
+}
+
+/** A control's `i:type`, which older files leave to `Type`. Extension controls have neither. */
+export function controlTypeName(control: XmlNode): string {
+  return ownText(control['@_i:type']) || `AxForm${ownText(control.Type) ?? ''}Control`
+}
+
+/** A quick filter is stored without a type, but pattern checks and previews know it by a type name. */
+export function structureTypeName(typeName: string, { FormControlExtension: extension }: XmlNode): string {
+  const isQuickFilter =
+    typeName === 'AxFormControl' && isNode(extension) && ownText(extension.Name) === 'QuickFilterControl'
+  return isQuickFilter ? 'AxFormQuickFilterControl' : typeName
+}
+
+export function displayNameOf({ name, typeName }: FormStructureNode): string {
+  return name ?? typeName
+}
+
 function readControls(node: XmlNode): FormStructureNode[] {
   return nodesOf(node.Controls, 'AxFormControl').map((control) => {
     const name = ownText(control.Name)
-    const type = ownText(control.Type)
     return {
-      typeName: ownText(control['@_i:type']) || (type ? `AxForm${type}Control` : 'AxFormControl'),
+      typeName: structureTypeName(controlTypeName(control), control),
       ...(name !== undefined && { name }),
       properties: readProperties(control),
       children: readControls(control),
@@ -38,17 +58,19 @@ function readControls(node: XmlNode): FormStructureNode[] {
   })
 }
 
-function readProperties(node: XmlNode): Record<string, string> {
+/** The texts of an element's simple children. */
+export function readProperties(node: XmlNode): Record<string, string> {
   const properties: Record<string, string> = {}
-  for (const [key, value] of Object.entries(node)) {
-    const text = /^(@_|#text$|__cdata$|Controls$)/.test(key) ? undefined : ownText(value)
+  for (const key in node) {
+    const text = isChildTag(key) && key !== 'Controls' ? ownText(node[key]) : undefined
     if (text !== undefined) properties[key] = text
   }
   return properties
 }
 
 /** The text of an element with or without attributes; undefined when it holds something else. */
-function ownText(value: XmlValue | undefined): string | undefined {
+export function ownText(value: XmlValue | undefined): string | undefined {
   if (!isNode(value)) return typeof value === 'string' ? value : undefined
-  return [value.__cdata, value['#text']].find((text) => typeof text === 'string')
+  const text = value.__cdata ?? value['#text']
+  return typeof text === 'string' ? text : undefined
 }

@@ -1,0 +1,110 @@
+import { ownText } from '../../form-structure'
+import { isNode, type XmlNode } from '../../object-tree'
+import { toArray } from '../designer-values'
+import type { CanvasNode } from '../document'
+import type { DesignerIssue } from '../issues'
+import { IDENTIFIER_PATTERN } from '../names'
+import type { FormDesignerSession } from './form-designer-session'
+import {
+  controlsOf,
+  dataSourcesOf,
+  FORM_DESIGN_NODE_ID,
+  findNode,
+  indexByName,
+  nodeLabel,
+  nodeName,
+  OPAQUE_TYPE,
+} from './form-nodes'
+import { formPatternState } from './form-views'
+import { containerAccepts } from './widget-registry'
+
+/** Checks the nodes in document order, so that the issues depend only on the form and not on how it was edited. */
+export function validateFormDesigner(session: FormDesignerSession): DesignerIssue[] {
+  const controls = controlsOf(session.document)
+  const dataSources = dataSourcesOf(session.document)
+  return [
+    ...checkNames(controls, 'control'),
+    ...checkNames(dataSources, 'data source'),
+    ...checkPlacement(session, controls),
+    ...checkDataSourceReferences(controls, dataSources),
+    ...checkPattern(session, controls),
+  ]
+}
+
+function* checkNames(nodes: CanvasNode[], noun: string): Generator<DesignerIssue> {
+  const seen = new Set<string>()
+  for (const node of nodes) {
+    const name = nodeName(node)
+    if (name === '') continue
+    const lowerCaseName = name.toLowerCase()
+    if (node.type !== OPAQUE_TYPE && !IDENTIFIER_PATTERN.test(name)) {
+      yield nameError(node, 'invalid-control-name', `Control name "${name}" is not a valid X++ identifier.`)
+    } else if (seen.has(lowerCaseName)) {
+      yield nameError(node, 'duplicate-control-name', `Duplicate ${noun} name "${name}".`)
+    } else seen.add(lowerCaseName)
+  }
+}
+
+function nameError(node: CanvasNode, code: string, message: string): DesignerIssue {
+  return { severity: 'error', code, message, nodeId: node.id, propertyKey: 'Name' }
+}
+
+function* checkPlacement(
+  { document, registry }: FormDesignerSession,
+  controls: CanvasNode[],
+): Generator<DesignerIssue> {
+  for (const node of controls) {
+    const parent = findNode(document, node.parentId)
+    if (!parent || parent.type === OPAQUE_TYPE || node.type === OPAQUE_TYPE) continue
+    const maximum = registry.get(parent.type)?.container.maxChildren
+    if (!containerAccepts(registry, parent.type, node.type)) {
+      yield placementError(node, `"${parent.type}" does not accept "${node.type}" children.`)
+    } else if (maximum !== undefined && parent.children.length > maximum) {
+      yield placementError(parent, `"${parent.type}" exceeds its maximum of ${maximum} children.`)
+    }
+  }
+}
+
+function placementError(node: CanvasNode, message: string): DesignerIssue {
+  return { severity: 'error', code: 'container-rule-violation', message, nodeId: node.id }
+}
+
+function* checkDataSourceReferences(
+  controls: CanvasNode[],
+  dataSources: CanvasNode[],
+): Generator<DesignerIssue> {
+  const names = dataSources.flatMap((node) => [
+    nodeName(node),
+    ...nestedDataSourceNames(node.opaque?.raw ?? {}),
+  ])
+  const known = new Set(names.map((name) => name.toLowerCase()))
+  for (const node of controls) {
+    const reference = node.properties.DataSource
+    if (typeof reference !== 'string' || reference === '' || known.has(reference.toLowerCase())) continue
+    yield {
+      severity: 'warning',
+      code: 'dangling-datasource-reference',
+      message: `"${nodeLabel(node)}" references data source "${reference}", which does not exist on the form.`,
+      nodeId: node.id,
+      propertyKey: 'DataSource',
+    }
+  }
+}
+
+/** Referenced and derived data sources have no nodes, but controls can be bound to them. */
+function nestedDataSourceNames({ ReferencedDataSources, DerivedDataSources }: XmlNode): string[] {
+  return [ReferencedDataSources, DerivedDataSources]
+    .filter(isNode)
+    .flatMap((list) => Object.values(list).flatMap(toArray).filter(isNode))
+    .flatMap((nested) => [ownText(nested.Name) ?? '', ...nestedDataSourceNames(nested)])
+}
+
+function checkPattern(session: FormDesignerSession, controls: CanvasNode[]): DesignerIssue[] {
+  let byName: Map<string, CanvasNode> | undefined
+  return formPatternState(session).diagnostics.map(({ severity, code, message, nodeName, nodePath }) => {
+    const nodeId = nodePath.includes('/')
+      ? (byName ??= indexByName(controls)).get(nodeName.toLowerCase())?.id
+      : FORM_DESIGN_NODE_ID
+    return { severity, code, message, nodeId }
+  })
+}

@@ -1,0 +1,227 @@
+import { DOCK_STYLES } from '../document'
+import type { WidgetCategory } from '../form-records'
+import { type PropertyDescriptor, describeProperty as property } from '../inspector'
+import { IDENTIFIER_VALIDATION } from '../names'
+import { FORM_PATTERNS } from './form-patterns'
+
+/** A kind of node that the form designer can create and edit. */
+export interface FormWidget {
+  /** The `type` of its canvas nodes. */
+  typeKey: string
+  displayName: string
+  category: WidgetCategory
+  /** The size of an absolutely placed node that has none of its own. */
+  defaultSize: { width: number; height: number }
+  container: { acceptsChildren: boolean; accepts?: 'any' | string[]; maxChildren?: number }
+  /** In inspector order. */
+  properties: PropertyDescriptor[]
+}
+
+const NAME = property('Name', 'Name', 'string', 'design', {
+  required: true,
+  validation: IDENTIFIER_VALIDATION,
+})
+const LABEL = property('Label', 'Label', 'label-reference', 'design')
+const CAPTION = property('Caption', 'Caption', 'label-reference', 'design')
+const HELP_TEXT = property('HelpText', 'Help text', 'label-reference', 'design')
+const TEXT = property('Text', 'Text', 'string', 'design')
+const PLACEHOLDER_TEXT = property('PlaceholderText', 'Placeholder text', 'string', 'design')
+const DATA_SOURCE = property('DataSource', 'Data source', 'datasource-reference', 'data')
+const DATA_FIELD = property('DataField', 'Data field', 'datafield-reference', 'data')
+const DATA_METHOD = hintedText(
+  'DataMethod',
+  'Data method',
+  'data',
+  'Name of a display/edit method on the data source or form.',
+)
+const EDT = property('ExtendedDataType', 'Extended data type', 'edt-reference', 'data')
+const ENUM_TYPE = hintedText('EnumType', 'Enum type', 'data', 'Name of an AxEnum metadata type.')
+const MENU_ITEM_NAME = hintedText(
+  'MenuItemName',
+  'Menu item name',
+  'data',
+  'Display menu item that opens the part form.',
+)
+const DATA_RELATION = hintedText(
+  'DataRelation',
+  'Data relation',
+  'data',
+  'Relation linking the part data source to the host.',
+)
+const TABLE = hintedText('Table', 'Table', 'data', 'Name of the AOT table backing this form data source.')
+const ENABLED = property('Enabled', 'Enabled', 'boolean', 'behavior', { default: true })
+const VISIBLE = property('Visible', 'Visible', 'boolean', 'behavior', { default: true })
+const MANDATORY = property('Mandatory', 'Mandatory', 'boolean', 'behavior', { default: false })
+const VIEW_EDIT_MODE = property('ViewEditMode', 'View/Edit mode', 'enum', 'behavior', {
+  enumType: 'ViewEditMode',
+})
+const COMMAND = hintedText(
+  'Command',
+  'Command',
+  'behavior',
+  'AX command: OK, Cancel, Yes, No, Retry, Abort, Ignore, ...',
+)
+const STYLE = hintedText(
+  'Style',
+  'Style',
+  'appearance',
+  'AX style value; valid values depend on the control type.',
+)
+
+const GEOMETRY = [
+  ...['Left', 'Top', 'Width', 'Height'].map((key) => property(key, key, 'number', 'layout')),
+  property('Dock', 'Dock', 'options', 'layout', { default: 'none', options: DOCK_STYLES }),
+]
+const BINDING = [DATA_SOURCE, DATA_FIELD, DATA_METHOD]
+const LABELED = [NAME, LABEL, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
+const CAPTIONED = [NAME, CAPTION, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
+const BUTTON = [NAME, TEXT, ENABLED, VISIBLE, ...GEOMETRY]
+const BUTTON_TYPES = ['Button', 'MenuButton', 'MenuItemButton', 'DropDialog', 'CommandButton', 'Separator']
+
+export const AX_FORM_WIDGETS: FormWidget[] = [
+  widget('String', 'String', 'input', [160, 22], input(EDT)),
+  widget('Int', 'Int', 'input', [100, 22], input(EDT)),
+  widget('Int64', 'Int64', 'input', [140, 22], input(EDT)),
+  widget('Real', 'Real', 'input', [100, 22], input(EDT)),
+  widget('Date', 'Date', 'input', [110, 22], input(EDT)),
+  widget('UtcDateTime', 'Utc date/time', 'input', [160, 22], input(EDT)),
+  widget('Time', 'Time', 'input', [90, 22], input(EDT)),
+  widget('Enum', 'Enum', 'input', [160, 22], input(ENUM_TYPE)),
+  widget('ComboBox', 'Combo box', 'input', [160, 22], input(ENUM_TYPE)),
+  widget('CheckBox', 'Check box', 'input', [160, 20], input()),
+  widget('RadioButton', 'Radio button', 'input', [160, 20], input()),
+  widget('Guid', 'Guid', 'input', [240, 22], input()),
+  widget(
+    'ReferenceGroup',
+    'Reference group',
+    'input',
+    [200, 22],
+    input({ ...DATA_SOURCE, required: true }, { ...DATA_FIELD, key: 'ReferenceField' }),
+  ),
+  widget('Segment', 'Segment', 'input', [200, 22], input()),
+  widget('ContainerDisplay', 'Container display', 'display', [160, 22], input()),
+  widget(
+    'StaticText',
+    'Static text',
+    'display',
+    [120, 18],
+    [NAME, TEXT, LABEL, HELP_TEXT, VISIBLE, ...GEOMETRY],
+  ),
+  widget('Image', 'Image', 'display', [48, 48], [NAME, LABEL, VISIBLE, ...GEOMETRY]),
+  widget('Progress', 'Progress', 'display', [160, 18], [NAME, ...BINDING, LABEL, VISIBLE, ...GEOMETRY]),
+  widget('Button', 'Button', 'action', [90, 24], BUTTON),
+  widget(
+    'MenuItemButton',
+    'Menu item button',
+    'action',
+    [120, 24],
+    [NAME, TEXT, LABEL, ENABLED, VISIBLE, ...GEOMETRY],
+  ),
+  widget('MenuButton', 'Menu button', 'action', [120, 24], BUTTON, ['MenuItemButton', 'MenuButton']),
+  widget('DropDialog', 'Drop dialog', 'action', [120, 24], BUTTON),
+  widget('Group', 'Group', 'container', [300, 160], [...CAPTIONED, STYLE], 'any'),
+  widget('Tab', 'Tab', 'container', [400, 260], [...LABELED, STYLE], ['TabPage']),
+  widget('TabPage', 'Tab page', 'container', [380, 220], [...CAPTIONED, DATA_SOURCE, STYLE], 'any'),
+  widget('ButtonGroup', 'Button group', 'container', [300, 32], CAPTIONED, BUTTON_TYPES),
+  widget('Grid', 'Grid', 'container', [400, 200], [...LABELED, DATA_SOURCE, VIEW_EDIT_MODE], 'any'),
+  widget('ListView', 'List view', 'container', [300, 200], [...LABELED, DATA_SOURCE, VIEW_EDIT_MODE], 'any'),
+  widget('Tree', 'Tree', 'container', [240, 240], [...LABELED, DATA_SOURCE], 'any'),
+  widget(
+    'ActionPane',
+    'Action pane',
+    'container',
+    [600, 60],
+    [...CAPTIONED, STYLE],
+    ['ActionPaneTab', 'ButtonGroup'],
+  ),
+  widget('ActionPaneTab', 'Action pane tab', 'container', [580, 48], CAPTIONED, [
+    'ActionPaneGroup',
+    'ButtonGroup',
+  ]),
+  widget('ActionPaneGroup', 'Action pane group', 'container', [300, 40], CAPTIONED, BUTTON_TYPES),
+  widget(
+    'CommandButton',
+    'Command button',
+    'action',
+    [90, 24],
+    [NAME, TEXT, COMMAND, ENABLED, VISIBLE, ...GEOMETRY],
+  ),
+  widget('Separator', 'Separator', 'display', [8, 20], [NAME, VISIBLE]),
+  widget(
+    'QuickFilter',
+    'Quick filter',
+    'input',
+    [200, 22],
+    [NAME, DATA_SOURCE, PLACEHOLDER_TEXT, LABEL, VISIBLE, ...GEOMETRY],
+  ),
+  widget(
+    'Part',
+    'Form part',
+    'display',
+    [300, 200],
+    [NAME, { ...MENU_ITEM_NAME, required: true }, DATA_SOURCE, DATA_RELATION, VISIBLE, ...GEOMETRY],
+  ),
+  widget(
+    'Table',
+    'Table (data source)',
+    'container',
+    [200, 120],
+    [NAME, { ...TABLE, required: true }, LABEL],
+    'any',
+  ),
+]
+
+export const AX_FORM_DESIGN_PROPERTIES: PropertyDescriptor[] = [
+  CAPTION,
+  property('Pattern', 'Pattern', 'options', 'design', {
+    options: FORM_PATTERNS.map(({ id }) => id),
+    validation: { message: 'A documented form pattern id, or a custom pattern name.' },
+  }),
+  property('PatternVersion', 'Pattern version', 'string', 'design'),
+  STYLE,
+  DATA_SOURCE,
+  property('TitleDataSource', 'Title data source', 'datasource-reference', 'data'),
+  VIEW_EDIT_MODE,
+]
+
+/** The widget of the design node. Its children are the data sources; top-level controls have no parent. */
+export const FORM_DESIGN_WIDGET = widget(
+  'FormDesign',
+  'Form design',
+  'container',
+  [800, 600],
+  AX_FORM_DESIGN_PROPERTIES,
+  ['Table'],
+)
+
+const descriptorIndexes = new WeakMap<FormWidget, ReadonlyMap<string, PropertyDescriptor>>()
+
+/** Returns a widget's descriptors in inspector order. One that is listed again replaces the earlier one. */
+export function descriptorsByKey(widget: FormWidget): ReadonlyMap<string, PropertyDescriptor> {
+  let index = descriptorIndexes.get(widget)
+  if (!index) {
+    index = new Map(widget.properties.map((descriptor) => [descriptor.key, descriptor]))
+    descriptorIndexes.set(widget, index)
+  }
+  return index
+}
+
+function widget(
+  typeKey: string,
+  displayName: string,
+  category: WidgetCategory,
+  [width, height]: [number, number],
+  properties: PropertyDescriptor[],
+  accepts?: FormWidget['container']['accepts'],
+): FormWidget {
+  const container = accepts ? { acceptsChildren: true, accepts } : { acceptsChildren: false }
+  return { typeKey, displayName, category, defaultSize: { width, height }, container, properties }
+}
+
+function input(...own: PropertyDescriptor[]): PropertyDescriptor[] {
+  return [NAME, ...BINDING, ...own, LABEL, HELP_TEXT, ENABLED, VISIBLE, MANDATORY, ...GEOMETRY]
+}
+
+function hintedText(key: string, label: string, group: PropertyDescriptor['group'], message: string) {
+  return property(key, label, 'string', group, { validation: { message } })
+}

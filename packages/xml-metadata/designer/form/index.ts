@@ -1,0 +1,24 @@
+// The operations of a form designer session.
+export {
+  type FormAddNodeOptions,
+  makeFormAddNodeCommand,
+  makeFormMoveCommand,
+  makeFormRemoveNodeCommand,
+  makeFormReparentCommand,
+  makeFormSetPropertyCommand,
+} from './form-commands'
+export {
+  createFormDesignerSession,
+  type FormDesignerSession,
+  type FormExtensionInput,
+  serializeFormDesigner,
+} from './form-designer-session'
+export { applyFormDesignerCommand, redoFormDesignerCommand, undoFormDesignerCommand } from './form-history'
+export { validateFormDesigner } from './form-validation'
+export {
+  buildFormInspector,
+  buildFormPreviewVM,
+  formDesignerNodeIds,
+  formPatternState,
+  formProvenanceView,
+} from './form-views'
