@@ -1,4 +1,4 @@
-import { type ErrorResult, messageOf } from '@tarn-forge/common/ipc-result'
+import { toErrorResult } from '@tarn-forge/common/ipc-result'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createFsOps } from './fs-ops'
@@ -28,31 +28,23 @@ export function startExplorerService(
     log: (line) => status.logLine('aot', line),
   })
 
-  router.handle('fsops:list', (_from, folder) => toResult(() => ops.list(pathOrName(folder))))
-  router.handle('fsops:readFile', (_from, file) => toResult(() => ops.readFile(pathOrName(file))))
+  router.handle('fsops:list', (_from, folder) => toErrorResult(() => ops.list(pathOrName(folder))))
+  router.handle('fsops:readFile', (_from, file) => toErrorResult(() => ops.readFile(pathOrName(file))))
   router.handle('fsops:createFile', (_from, folder, name) =>
-    toResult(() => ops.createFile(pathOrName(folder), pathOrName(name))),
+    toErrorResult(() => ops.createFile(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:createFolder', (_from, folder, name) =>
-    toResult(() => ops.createFolder(pathOrName(folder), pathOrName(name))),
+    toErrorResult(() => ops.createFolder(pathOrName(folder), pathOrName(name))),
   )
   router.handle('fsops:rename', (_from, entry, newName) =>
-    toResult(() => ops.rename(pathOrName(entry), pathOrName(newName))),
+    toErrorResult(() => ops.rename(pathOrName(entry), pathOrName(newName))),
   )
   router.handle('fsops:remove', (_from, entry, permanent) =>
-    toResult(() => ops.remove(pathOrName(entry), permanent === true)),
+    toErrorResult(() => ops.remove(pathOrName(entry), permanent === true)),
   )
   router.handle('fsops:reveal', (_from, entry) =>
-    toResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
+    toErrorResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
   )
-}
-
-async function toResult<T>(work: () => Promise<T>): Promise<ErrorResult<T>> {
-  try {
-    return { ok: true, ...(await work()) }
-  } catch (error) {
-    return { ok: false, error: messageOf(error) }
-  }
 }
 
 const pathOrName = (value: unknown) => requireString(value, 'expected a path or name as text')

@@ -1,5 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { failedWith } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
@@ -55,7 +55,7 @@ export function startWorkspaceService({
       settings.save(operation(settings.load()))
       return { ok: true, info: announce() }
     } catch (error) {
-      return { ok: false, error: messageOf(error) }
+      return failedWith(error)
     }
   }
 

@@ -14,6 +14,19 @@ export function refuse(reason: string): { ok: false; reason: string } {
   return { ok: false, reason }
 }
 
+export function failedWith(error: unknown): { ok: false; error: string } {
+  return { ok: false, error: messageOf(error) }
+}
+
+/** Runs the work and returns its fields as a success, or what it throws as a failure. */
+export async function toErrorResult<T>(work: () => T | Promise<T>): Promise<ErrorResult<T>> {
+  try {
+    return { ok: true, ...(await work()) }
+  } catch (error) {
+    return failedWith(error)
+  }
+}
+
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { failedWith, messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { FsEntry } from '../../host/explorer/channels'
@@ -161,7 +161,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     const name = `"${fileBaseName(relPath)}"`
     const what = kind === 'dir' ? `folder ${name} and everything in it` : `file ${name}`
     if (!(await confirm(`Delete ${what}?`, 'It will be moved to the Recycle Bin.'))) return
-    const result = await fsops.remove(relPath).catch((error) => ({ ok: false, error: messageOf(error) }))
+    const result = await fsops.remove(relPath).catch(failedWith)
     if (result.ok) return
     const isSure = await confirm(
       `The Recycle Bin is unavailable (${('error' in result && result.error) || 'unknown error'}).`,
@@ -185,7 +185,7 @@ async function confirm(message: string, detail: string): Promise<boolean> {
 
 /** Returns whether the operation succeeded, and shows the error if it didn't. */
 async function attempt(label: string, operation: Promise<{ ok: boolean; error?: string }>): Promise<boolean> {
-  const result = await operation.catch((error) => ({ ok: false, error: messageOf(error) }))
+  const result = await operation.catch(failedWith)
   if (result.ok) return true
   const text = `${label} failed: ${result.error ?? 'unknown error'}`
   showExplorerMenu(window.innerWidth / 2, NOTICE_TOP, [{ label: text, run() {} }])
