@@ -8,6 +8,11 @@ export const LOG_PREFIX = '[aot] ude bootstrap:'
 /** Holds an installation that is being unpacked or removed, or what a crash left of one. */
 const STAGING_FOLDER = /\.staging-\d+$/
 
+/** Returns a path beside the folder that detection ignores. */
+export function stagingFolderFor(folder: string): string {
+  return `${folder}.staging-${Date.now()}`
+}
+
 /** The folder into which the platform's own tooling downloads metadata, one sub-folder per version. */
 export function defaultUdeAssetsBaseDir(): string {
   return join(process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local'), 'Microsoft', 'Dynamics365')

@@ -1,0 +1,118 @@
+import { once } from 'node:events'
+import { readdirSync, renameSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { onTeardown } from '../testing/on-teardown'
+import { tempFolder } from '../testing/temp-folder'
+import { tampered, zipArchive } from '../testing/zip-archive'
+import { type AcquireOptions, acquireUdeMetadata } from './acquire'
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+})
+
+const packageIn = (prefix: string) => ({
+  [`${prefix}P/Descriptor/P.xml`]: '',
+  [`${prefix}P/P/AxClass/A.xml`]: '',
+})
+const valid = await zipArchive(packageIn(''))
+
+/** Starts an acquisition over an older installation named "meta". */
+function acquire(archive: Buffer | string, options: Partial<AcquireOptions> = {}) {
+  const assets = tempFolder({ 'meta/old.txt': '' })
+  const lines: string[] = []
+  const done = acquireUdeMetadata({
+    sourceUrl: 'https://host/meta.zip',
+    assetsBaseDir: assets,
+    download: (_url, destination) => writeFile(destination, archive),
+    log: (line) => lines.push(line),
+    minFreeBytes: 0,
+    ...options,
+  })
+  return { assets, lines, done, list: (folder = '') => readdirSync(join(assets, folder)).sort() }
+}
+
+test.each([
+  ['a single package', packageIn(''), 'meta', ['P']],
+  ['several top entries', { ...packageIn(''), readme: '' }, 'meta', ['P', 'readme']],
+  ['a folder of packages', packageIn('Packages/'), 'meta', ['Packages']],
+  ['a wrapper', packageIn('wrapper/Packages/'), 'meta', ['Packages']],
+  ['a version folder', packageIn('10.0.40/PackagesLocalDirectory/'), 'meta/PackagesLocalDirectory', ['P']],
+])('%s replaces the older installation', async (_name, files, root, content) => {
+  const { assets, done, list } = acquire(await zipArchive(files))
+  expect(await done).toEqual({
+    root: join(assets, root),
+    zipPath: join(assets, '_downloads', 'meta.zip'),
+    entries: Object.keys(files).length,
+  })
+  expect([list(), list(root)]).toEqual([['_downloads', 'meta'], content])
+})
+
+test.each([
+  ['my meta.ZIP?sig=1', 'my_20meta'],
+  ['a/v1.zip/', 'v1'],
+  ['', 'ude-metadata'],
+  ['...zip', 'ude-metadata'],
+  ['..zip', 'ude-metadata'],
+  ['_Downloads..zip', 'ude-metadata'],
+])('the path /%s installs to %s', async (path, name) => {
+  const { done, list } = acquire(valid, { sourceUrl: `https://host/${path}` })
+  await done
+  expect([list(), list('meta')]).toEqual([['_downloads', 'meta', name].sort(), ['old.txt']])
+})
+
+const evil = tampered(await zipArchive({ ...packageIn(''), 'xx/evil.txt': '' }), 'xx/evil', '../evil')
+
+test.each<[string, Buffer | string, Partial<AcquireOptions>?]>([
+  ['downloaded file is too small to be a zip (3 bytes)', 'PK.'],
+  ['downloaded file is not a zip (missing PK header) — wrong URL or an error page', '<html>'],
+  ['archive entry leaves the target folder: ../evil.txt', evil],
+  ['extracted metadata failed validation: no <Model>', await zipArchive({ 'P/AxClass/A.xml': '' })],
+  ['is not a folder directly inside', valid, { folderName: '../meta' }],
+  [
+    'insufficient disk space for UDE metadata download: 16 GB required, 15.9 GB free at ',
+    valid,
+    { minFreeBytes: undefined, statfs: async () => 15.9 * 1024 ** 3, download: () => expect.unreachable() },
+  ],
+])('"%s" leaves the older installation and nothing else', async (message, archive, options) => {
+  const { done, list } = acquire(archive, options)
+  await expect(done).rejects.toThrow(message)
+  expect([list().filter((name) => name !== '_downloads'), list('meta')]).toEqual([['meta'], ['old.txt']])
+})
+
+test('the older installation is restored when the new one cannot take its place', async () => {
+  const rename = vi.mocked(renameSync)
+  rename.mockImplementationOnce(rename.getMockImplementation()!).mockImplementationOnce(() => {
+    throw new Error('locked')
+  })
+  const { done, list } = acquire(valid)
+  await expect(done).rejects.toThrow('locked')
+  expect([list(), list('meta')]).toEqual([['_downloads', 'meta'], ['old.txt']])
+})
+
+test('the request carries the whole URL, while log lines and errors show no secrets', async () => {
+  const server = createServer(({ url, headers }, response) => {
+    const isSigned = url === '/meta.zip?sig=secret' && headers.authorization === `Basic ${btoa('me:secret')}`
+    if (isSigned) response.writeHead(302, { location: '/blob' }).end()
+    else if (url === '/blob') response.end(valid)
+    else response.writeHead(404).end()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTeardown(() => void server.close())
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const from = (file: string) =>
+    acquire('', { sourceUrl: `http://me:secret@${host}/${file}?sig=secret#secret`, download: undefined })
+
+  const found = from('meta.zip')
+  expect(await found.done).toMatchObject({ entries: 2 })
+  expect(found.lines[1]).toBe(`[aot] ude bootstrap: downloading http://${host}/meta.zip`)
+  const missing = from('gone.zip')
+  await expect(missing.done).rejects.toThrow(
+    new Error(`download failed: HTTP 404 from http://${host}/gone.zip`),
+  )
+  expect(missing.list('_downloads')).toEqual([])
+})
