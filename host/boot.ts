@@ -7,6 +7,7 @@ import { startAotService } from './aot/start'
 import { createRouter } from './bridge/router'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
+import { startEnvironmentService } from './environment/start'
 import { startEventsService } from './events/start'
 import { startExplorerService } from './explorer/start'
 import { startFilesService } from './files/start'
@@ -15,6 +16,7 @@ import { startLanguageService } from './language/start'
 import { createLogFile } from './log/log-file'
 import { startErrorLogging } from './log/start'
 import { startMenuService } from './menu/start'
+import { startMetadataConfigService } from './metadata-configs/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
 import { createSettingsFile } from './settings/settings-file'
@@ -46,6 +48,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startStatusService(host)
   startSettingsService(host)
   startAosService(host)
+  startEnvironmentService(host)
+  startMetadataConfigService(host)
 
   splash.showStatus('Starting language server…')
   const language = startLanguageService(host)

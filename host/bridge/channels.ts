@@ -3,11 +3,13 @@ import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
 import type { DebugPushes } from '../debug/channels'
 import type { DesignerRequests } from '../designer/channels'
+import type { EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
+import type { MetadataConfigRequests } from '../metadata-configs/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
@@ -24,10 +26,12 @@ interface Requests
     AotRequests,
     BuildRequests,
     DesignerRequests,
+    EnvironmentRequests,
     EventsRequests,
     ExplorerRequests,
     FilesRequests,
     LanguageRequests,
+    MetadataConfigRequests,
     OperationsRequests,
     ProjectsRequests,
     SettingsRequests,
@@ -55,7 +59,7 @@ type Table = typeof bridgeTable
 type Member = { [N in keyof Table]: Table[N][keyof Table[N]] }[keyof Table]
 type ChannelOfKind<Kind> = Extract<Member, { kind: Kind }>['channel']
 
-export type RequestChannel = ChannelOfKind<'request'>
+export type RequestChannel = ChannelOfKind<'request'> | keyof MetadataConfigRequests
 export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | typeof PAGE_ERROR_CHANNEL
 export type PushChannel = ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL
 

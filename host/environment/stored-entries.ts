@@ -7,14 +7,7 @@ import {
   validateMetadataConfig,
 } from '@tarn-forge/environment'
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
-
-/** A stored entry that fails validation. It is kept in the settings until a valid one replaces it. */
-interface StoredEntryError {
-  /** Its position in the stored list, from 0. */
-  index: number
-  name: string | null
-  message: string
-}
+import type { StoredEntryError } from './channels'
 
 /** Named records in the settings file, of which one may be active. */
 export const environmentProfiles = storedEntries({
@@ -62,7 +55,12 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
   /** The entry that the user made active; null when there is none or it is invalid. */
   function explicitActive(settings: SettingsEnvelope): T | null {
     const name = textSetting(settings, activeKey)
-    const stored = name && listSetting(settings, entriesKey).find(isNamed(name))
+    return name ? find(settings, name) : null
+  }
+
+  /** The first entry of this name; null when there is none or it is invalid. */
+  function find(settings: SettingsEnvelope, name: string): T | null {
+    const stored = listSetting(settings, entriesKey).find(isNamed(name))
     if (!stored) return null
     try {
       return validate(stored)
@@ -73,6 +71,7 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
 
   return {
     list,
+    find,
     explicitActive,
     /** Returns the active entry, or the default one if there is none. */
     active: (settings: SettingsEnvelope): T => explicitActive(settings) ?? implicit(),

@@ -1,0 +1,30 @@
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+import type { EnvironmentProfile } from '@tarn-forge/environment'
+
+/** A stored entry that fails validation. It is kept in the settings until a valid one replaces it. */
+export interface StoredEntryError {
+  /** Its position in the stored list, from 0. */
+  index: number
+  name: string | null
+  message: string
+}
+
+export interface EnvironmentProfileListing {
+  /** The valid profiles, in stored order. */
+  profiles: EnvironmentProfile[]
+  /** The stored active name, even if no valid profile has it; empty when none is stored. */
+  active: string
+  errors: StoredEntryError[]
+}
+
+export type ActivationResult = ErrorResult<{ root: string; unavailableReason: string | null }>
+
+export interface EnvironmentRequests {
+  'env:list': () => EnvironmentProfileListing
+  'env:active': () => EnvironmentProfile
+  /** Returns when all services have switched to the profile's metadata root. */
+  'env:set-active': (name: string) => ActivationResult
+  /** Never switches the root, even when it changes the active profile. */
+  'env:upsert': (profile: EnvironmentProfile) => ErrorResult
+  'env:acquire-metadata': (sourceUrl: string) => ErrorResult<{ root: string; entries: number }>
+}

@@ -1,0 +1,102 @@
+import { expect, test, vi } from 'vitest'
+import { rootSwitchHost } from '../testing/root-switch-host'
+import { tempFolder } from '../testing/temp-folder'
+import { startEnvironmentService } from './start'
+
+const SOURCE = 'https://host/meta.zip'
+const local = { kind: 'local-onebox', name: 'vm', metadataRoot: '/vm' }
+const ude = {
+  kind: 'ude',
+  name: 'cloud',
+  metadataRoot: '/gone',
+  dataverseUrl: 'https://org',
+  fnoUrl: 'https://fno',
+  authProfile: { method: 'device-code' },
+}
+
+function start(active: string) {
+  const host = rootSwitchHost({ environmentProfiles: [local, ude], activeEnvironmentProfile: active })
+  const root = tempFolder()
+  /** Runs in the middle of the download. */
+  const meanwhile = vi.fn<() => unknown>()
+  startEnvironmentService(host, {
+    async acquire() {
+      await meanwhile()
+      return { root, zipPath: '', entries: 7 }
+    },
+  })
+  return { ...host, root, meanwhile, stored: () => host.settings.load().environmentProfiles }
+}
+
+test('activating a profile switches the root; saving one does not', async () => {
+  const { request, switches } = start('vm')
+  const moved = { ...local, metadataRoot: '/moved' }
+  expect(await request('env:upsert', moved)).toEqual({ ok: true })
+  expect(await request('env:upsert', {})).toEqual({
+    ok: false,
+    error: expect.stringContaining('missing kind'),
+  })
+  expect(await request('env:set-active', 'local')).toEqual({
+    ok: false,
+    error: 'no valid environment profile named "local"',
+  })
+  expect(switches).toEqual([])
+
+  expect(await request('env:set-active', 'vm')).toEqual({ ok: true, root: '/moved', unavailableReason: null })
+  expect(switches).toEqual([{ root: '/moved', configId: null }])
+  expect(await request('env:set-active', 'cloud')).toMatchObject({
+    unavailableReason: expect.stringMatching(/^UDE metadata not downloaded yet/),
+  })
+  expect(await request('env:list')).toEqual({ profiles: [moved, ude], active: 'cloud', errors: [] })
+})
+
+test('a failed switch is reported, and the name stays stored', async () => {
+  const { request, rootSwitch } = start('cloud')
+  rootSwitch.addStep(() => Promise.reject(new Error('disk full')))
+  expect(await request('env:set-active', 'vm')).toEqual({ ok: false, error: 'disk full' })
+  expect(await request('env:active')).toEqual(local)
+})
+
+test.each([
+  ['vm', SOURCE, 'metadata acquisition only applies to ude profiles'],
+  ['cloud', 'http://me:pw@host/a.zip?sig=1', 'metadata source must be an https URL, got "http://host/a.zip"'],
+  ['cloud', 'https://', 'metadata source must be an https URL, got "https://"'],
+  ['cloud', null, 'metadata source must be an https URL, got "(empty)"'],
+])('under %s, a download from %s is refused', async (active, source, error) => {
+  const { request, meanwhile } = start(active)
+  expect(await request('env:acquire-metadata', source)).toEqual({ ok: false, error })
+  expect(meanwhile).not.toHaveBeenCalled()
+})
+
+test('one download runs at a time, can be retried, and becomes the root', async () => {
+  const { request, meanwhile, root, switches, stored } = start('cloud')
+  meanwhile.mockRejectedValueOnce(new Error('offline'))
+  expect(await Promise.all([1, 2].map(() => request('env:acquire-metadata', SOURCE)))).toEqual([
+    { ok: false, error: 'offline' },
+    { ok: false, error: 'a metadata download is already running' },
+  ])
+  expect(await request('env:acquire-metadata', SOURCE)).toEqual({ ok: true, root, entries: 7 })
+  expect(stored()).toEqual([local, { ...ude, metadataRoot: root }])
+  expect(switches).toEqual([{ root, configId: null }])
+})
+
+test('an edit and a switch during the download both survive', async () => {
+  const { request, meanwhile, root, switches, stored } = start('cloud')
+  const edited = { ...ude, fnoUrl: 'https://edited' }
+  meanwhile.mockImplementation(async () => {
+    await request('env:upsert', edited)
+    await request('env:set-active', 'vm')
+  })
+  expect(await request('env:acquire-metadata', SOURCE)).toEqual({ ok: true, root, entries: 7 })
+  expect(stored()).toEqual([local, { ...edited, metadataRoot: root }])
+  expect(switches).toEqual([{ root: '/vm', configId: null }])
+})
+
+test('a profile deleted during the download does not come back', async () => {
+  const { request, meanwhile, settings, switches, stored } = start('cloud')
+  meanwhile.mockImplementation(() =>
+    settings.update((all) => Object.assign(all, { environmentProfiles: [local] })),
+  )
+  expect(await request('env:acquire-metadata', SOURCE)).toMatchObject({ ok: true })
+  expect([stored(), switches]).toEqual([[local], []])
+})

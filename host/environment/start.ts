@@ -1,0 +1,71 @@
+import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
+import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
+import { optionalString } from '../bridge/arguments'
+import type { acquireUdeMetadata } from '../ude-metadata/acquire'
+import { activateEntry, type EnvironmentHost } from './activate-entry'
+import { getActiveProfile, resolveCurrentMetadataRoot } from './metadata-root'
+import { environmentProfiles } from './stored-entries'
+
+const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
+  (await import('../ude-metadata/acquire')).acquireUdeMetadata(options)
+
+/** Lists, stores and activates environment profiles, and downloads the metadata of a UDE profile. */
+export function startEnvironmentService(host: EnvironmentHost, { acquire = acquireOnDemand } = {}): void {
+  const { router, settings, status, rootSwitch } = host
+  const log = (line: string) => status.logLine('aot', line)
+  const printSwitch = (root: string) => console.log(`[env] active profile re-rooted to ${root}`)
+  let isAcquiring = false
+
+  const initial = getActiveProfile(settings)
+  console.log(`[env] active profile: ${initial.kind} (${initial.name})`)
+
+  router.handle('env:list', () => {
+    const { entries, active, errors } = environmentProfiles.list(settings.load())
+    return { profiles: entries, active, errors }
+  })
+  router.handle('env:active', () => getActiveProfile(settings))
+  router.handle('env:set-active', (_from, name) =>
+    toErrorResult(async () => {
+      const activated = await activateEntry(host, environmentProfiles, name)
+      printSwitch(activated.root)
+      return activated
+    }),
+  )
+  router.handle('env:upsert', (_from, profile) =>
+    toErrorResult(() => settings.update((all) => environmentProfiles.upsert(all, profile))),
+  )
+  router.handle('env:acquire-metadata', (_from, source) =>
+    toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
+  )
+
+  async function acquireForActiveProfile(sourceUrl: string) {
+    const { kind, name } = getActiveProfile(settings)
+    if (kind !== 'ude') throw new Error('metadata acquisition only applies to ude profiles')
+    const refusal = sourceUrlRefusal(sourceUrl)
+    if (refusal) throw new Error(refusal)
+    if (isAcquiring) throw new Error('a metadata download is already running')
+    isAcquiring = true
+    try {
+      const { root, entries } = await acquire({ sourceUrl, log })
+      await adoptRoot(name, root)
+      return { root, entries }
+    } catch (error) {
+      log(`ude metadata acquisition failed: ${messageOf(error)}`)
+      throw error
+    } finally {
+      isAcquiring = false
+    }
+  }
+
+  /** A download can take hours; meanwhile the user may have edited, deleted or left the profile. */
+  async function adoptRoot(profileName: string, root: string) {
+    settings.update((all) => {
+      const profile = environmentProfiles.find(all, profileName)
+      if (profile?.kind === 'ude') environmentProfiles.upsert(all, { ...profile, metadataRoot: root })
+    })
+    const current = resolveCurrentMetadataRoot(settings)
+    if (current.root !== root) return
+    await rootSwitch.hotSwapRoot(root, current.configId)
+    printSwitch(root)
+  }
+}
