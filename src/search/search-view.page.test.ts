@@ -94,3 +94,17 @@ test('Enter searches immediately; clearing the field discards the pending reply'
   expect(await rows()).toEqual([])
   expect(await page.evaluate(() => opened)).toEqual([])
 })
+
+test('the results follow a switch of the metadata root until its index is complete', async () => {
+  const rowsAfter = async (notice: object, reply: Partial<MetadataSearchReply>) => {
+    await answer(reply)
+    await page.evaluate((notice) => Reflect.apply(push, window, ['aot.onIndexed', notice]), notice)
+    await advanceClock(page, DEBOUNCE_MS)
+    return rows()
+  }
+  await answer({ hits: [searchHit('Fuel')] })
+  await search('fuel')
+  expect(await rowsAfter({ background: true }, {})).toContain('Elements (1)')
+  expect(await rowsAfter({ partial: true }, { partial: true })).toHaveLength(2)
+  expect(await rowsAfter({ background: true }, {})).toEqual(['No results'])
+})

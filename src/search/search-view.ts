@@ -33,6 +33,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   const debounce = createDebounce(search, SEARCH_VIEW_DEBOUNCE_MS)
   /** Whether the listed results belong to the current text of the field. */
   let areResultsCurrent = true
+  let areResultsPartial = false
 
   const input = h('input', {
     id: 'search-view-input',
@@ -68,6 +69,11 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   })
   helpToggle.setAttribute('aria-controls', help.id)
 
+  // Search again when another metadata root has been indexed, and as an incomplete index grows.
+  bridge.aot.onIndexed((notice) => {
+    if (!('background' in notice) || areResultsPartial) update()
+  })
+
   return {
     element: h(
       'div',
@@ -98,6 +104,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     const reply = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
     if (!isCurrent()) return
     areResultsCurrent = true
+    areResultsPartial = reply?.partial ?? false
     results.show(reply ? resultRows(reply) : [messageRow('index unavailable')])
   }
 
