@@ -3,6 +3,7 @@ import { startBookmarks } from '../bookmarks/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startEditor } from '../editor/start'
+import { startEnvironment } from '../environment/start'
 import { startExplorer } from '../explorer/start'
 import { startFiles } from '../files/start'
 import { startLanguage } from '../language/start'
@@ -21,6 +22,7 @@ import { publishSelfTestHook } from './self-test-hook'
 const features: ((workbench: Workbench) => void)[] = [
   startTitleBar,
   startStatusBar,
+  startEnvironment,
   startEditor,
   startLanguage,
   startFiles,

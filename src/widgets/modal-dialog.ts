@@ -2,6 +2,7 @@ import './modal-dialog.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { showToast } from '../toast/toast'
 import { iconButton } from './buttons'
 import { isMenuOpen } from './context-menu'
 import { tabStops } from './fields'
@@ -48,6 +49,8 @@ export interface Dialog {
    * The text is then removed, unless `work` has replaced it.
    */
   whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>): Promise<T>
+  /** Shows an error in the status line, or as a toast if the user has closed the dialog while waiting. */
+  showFailure(text: string, invalidControl?: HTMLElement): void
 }
 
 /** By overlay id, from bottom to top. */
@@ -64,7 +67,7 @@ export function openModalDialog(options: DialogOptions): Dialog {
   const status = createStatusLine()
   const parts = buildParts(options, status.element)
   const { overlay, box, body, footer } = parts
-  const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy }
+  const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy, showFailure }
   let isAskingToClose = false
 
   parts.closeButton.onclick = requestClose
@@ -131,6 +134,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (hadFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
     if (document.activeElement === document.body) topmostDialog()?.parts.box.focus()
     options.onClose?.()
+  }
+
+  function showFailure(text: string, invalidControl?: HTMLElement) {
+    if (isOpen()) status.showError(text, invalidControl)
+    else showToast(text, 'error')
   }
 
   async function whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>) {

@@ -1,0 +1,48 @@
+import { failedWith } from '@tarn-forge/common/ipc-result'
+import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import { formButton } from '../widgets/buttons'
+import { createTextField } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+/** Has the host download the active UDE profile's metadata. Closing the dialog does not stop the download. */
+export function openAcquireMetadataDialog(onAcquired: () => void): void {
+  const source = createTextField('Source URL', {
+    id: 'env-acquire-source',
+    placeholder: 'https://… metadata zip URL for this environment',
+  })
+  const runButton = formButton('Acquire', { id: 'env-acquire-run', primary: true, onclick: acquire })
+  const dialog = openModalDialog({
+    id: 'env-acquire-overlay',
+    ids: { box: 'env-acquire', status: 'env-acquire-progress' },
+    title: 'Acquire UDE Metadata',
+    content: [source.element],
+    buttons: [runButton, formButton('Cancel', { onclick: () => dialog.close() })],
+    closeOn: ['backdrop'],
+    submitOnEnter: true,
+  })
+  const { dataset } = dialog.status.element
+
+  async function acquire() {
+    const url = source.control.value.trim()
+    const refusal = sourceUrlRefusal(url)
+    if (refusal) return fail(refusal, source.control)
+
+    dataset.phase = 'running'
+    const result = await dialog.whileBusy(runButton, 'downloading + extracting metadata zip…', () =>
+      bridge.env.acquireMetadata(url).catch(failedWith),
+    )
+    if (!result.ok) return fail(result.error || 'metadata acquisition failed')
+    dataset.phase = 'done'
+    dialog.status.show(`metadata acquired (${result.entries} entries) — root: ${result.root}`, 'ok')
+    showToast('UDE metadata acquired — the profile root now points at it')
+    dialog.close()
+    onAcquired()
+  }
+
+  function fail(message: string, invalidControl?: HTMLElement) {
+    dataset.phase = 'error'
+    dialog.showFailure(message, invalidControl)
+  }
+}

@@ -1,0 +1,119 @@
+import './environment-picker.css'
+import { failedWith } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { EnvironmentProfile } from '@tarn-forge/environment'
+import type { EnvironmentProfileListing, StoredEntryError } from '../../host/environment/channels'
+import { bridge } from '../bridge'
+import { classNames } from '../dom/class-names'
+import { h } from '../dom/h'
+import { showToast } from '../toast/toast'
+import { formButton } from '../widgets/buttons'
+import { openModalDialog } from '../widgets/modal-dialog'
+import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { openAcquireMetadataDialog } from './acquire-metadata-dialog'
+import { openNewProfileDialog } from './new-profile-dialog'
+
+const NO_PROFILES =
+  'No environment profiles configured — the tarnforge targets the Local OneBox default. Create a profile to target a UDE sandbox.'
+
+/** Lists the environment profiles. `onSwitched` runs after a switch and after a metadata download. */
+export function openEnvironmentPicker(onSwitched: () => void): void {
+  const latestSwitch = createLatest()
+  /** The profile that is being switched to; the listing's active name is out of date meanwhile. */
+  let switchingTo: string | null = null
+
+  const list = h('div', { id: 'env-picker-list', className: 'field-box' })
+  addRowKeys(list)
+  const acquireButton = formButton('Acquire UDE metadata…', {
+    id: 'env-picker-acquire',
+    disabled: true,
+    onclick: () =>
+      openAcquireMetadataDialog(() => {
+        void load()
+        onSwitched()
+      }),
+  })
+  const dialog = openModalDialog({
+    id: 'env-picker-overlay',
+    ids: { box: 'env-picker' },
+    title: 'Select Environment',
+    content: [list],
+    buttons: [
+      formButton('New profile…', { id: 'env-picker-new', onclick: () => openNewProfileDialog(load) }),
+      acquireButton,
+      formButton('Close', { onclick: () => dialog.close() }),
+    ],
+    closeOn: ['backdrop'],
+  })
+  void load()
+
+  async function load() {
+    const listing = await bridge.env.list().catch(() => null)
+    if (listing) return show(listing)
+    list.replaceChildren()
+    dialog.status.showError('environment profiles unavailable (IPC failure)')
+  }
+
+  function show({ profiles, active, errors }: EnvironmentProfileListing) {
+    const isUde = profiles.find(({ name }) => name === active)?.kind === 'ude'
+    acquireButton.disabled = !isUde
+    acquireButton.title = isUde
+      ? "Download the UDE metadata zip and point this profile's root at it"
+      : 'Metadata acquisition only applies to UDE profiles'
+    const rows = profiles.map((profile) => {
+      const isActive = profile.name === active
+      return profileRow(profile, isActive, () => {
+        if (isActive && switchingTo === null) dialog.close()
+        else if (switchingTo !== profile.name) void switchTo(profile.name)
+      })
+    })
+    keepRowFocus(list, () =>
+      list.replaceChildren(
+        ...(errors.length > 0 ? [invalidEntriesWarning(errors)] : []),
+        ...(rows.length > 0 ? rows : [h('p', { className: 'empty-message' }, NO_PROFILES)]),
+      ),
+    )
+  }
+
+  async function switchTo(name: string) {
+    const isCurrent = latestSwitch.begin()
+    switchingTo = name
+    dialog.status.show(`switching to "${name}"…`)
+    const result = await bridge.env.setActive(name).catch(failedWith)
+    if (!isCurrent()) return
+    switchingTo = null
+    if (!result.ok) {
+      dialog.showFailure(result.error || 'switch failed')
+      // The name is stored before the root is switched, so the active profile may have changed anyway.
+      return load()
+    }
+    showToast(`environment switched to "${name}"`)
+    if (result.unavailableReason) showToast(result.unavailableReason, 'error')
+    dialog.close()
+    onSwitched()
+  }
+}
+
+function profileRow(profile: EnvironmentProfile, isActive: boolean, onclick: () => void): HTMLElement {
+  const url = (profile.kind === 'ude' ? profile.dataverseUrl : profile.aossUrl) ?? '(no URL)'
+  return h(
+    'button',
+    {
+      type: 'button',
+      className: classNames('row env-picker-row', isActive && 'selected'),
+      title: `${profile.name}\n${url}`,
+      tabIndex: -1,
+      onclick,
+    },
+    h('span', { className: 'badge' }, profile.kind === 'ude' ? 'UDE' : 'OneBox'),
+    h('span', { className: 'row-text' }, isActive ? `${profile.name}  ✓` : profile.name),
+    h('span', { className: 'row-detail' }, url),
+  )
+}
+
+function invalidEntriesWarning(errors: StoredEntryError[]): HTMLElement {
+  const items = errors.map(({ index, name, message }) => `${name || `#${index}`} — ${message}`)
+  const subject = errors.length === 1 ? 'entry is' : 'entries are'
+  const text = `${errors.length} stored profile ${subject} invalid: ${items.join('; ')}`
+  return h('p', { className: 'note text-warning env-picker-warning' }, text)
+}

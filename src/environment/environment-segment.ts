@@ -1,0 +1,31 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import { createStatusSegment } from '../status-bar/status-segment'
+import { environmentSegmentLabel } from './segment-label'
+
+/** The status-bar button that names the active environment and opens the picker. */
+export function createEnvironmentSegment(): HTMLElement {
+  const element = createStatusSegment('status-environment', 'Environment', () => {
+    import('./environment-picker')
+      .then(({ openEnvironmentPicker }) => openEnvironmentPicker(refresh))
+      .catch(reportUnexpected)
+  })
+  element.textContent = environmentSegmentLabel([], '').text
+  // A switch in another window applies to this one too.
+  bridge.settings.onChanged(refresh)
+  refresh()
+  return element
+
+  function refresh() {
+    bridge.env.list().then(
+      ({ profiles, active }) => {
+        const { text, tooltip } = environmentSegmentLabel(profiles, active)
+        element.textContent = text
+        element.title = tooltip
+      },
+      () => {
+        // Keep the last known label; the picker reports the failure.
+      },
+    )
+  }
+}
