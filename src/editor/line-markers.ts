@@ -1,0 +1,85 @@
+import type * as Monaco from 'monaco-editor/editor.js'
+import type { Documents } from '../files/documents'
+import type { TextModel } from './editor-types'
+import { type LineEdit, lineBeforeEdits, lineEditsOf } from './line-edits'
+
+/** Owns markers that are stored by line number, such as bookmarks or breakpoints. */
+interface MarkerOwner<Marker> {
+  markersIn(uri: string): readonly Marker[]
+  decorationOf(marker: Marker): Monaco.editor.IModelDecorationOptions
+  onEdit?(model: TextModel): void
+  /** `toSavedLine` maps a current line to the saved file; they differ if the user typed during the save. */
+  onSave(uri: string, toSavedLine: (line: number) => number): void
+  /** The document was closed or reloaded from its file, so its markers belong on their saved lines again. */
+  onDiscard(uri: string): void
+}
+
+/**
+ * Draws markers as decorations of the text models, where they follow edits whichever editors show the document.
+ * A document is drawn when it is opened; call `draw` after its markers have changed.
+ */
+export function trackLineMarkers<Marker extends { id: string; line: number }>(
+  monaco: typeof Monaco,
+  documents: Pick<Documents, 'onDidLoad' | 'onDidSave'>,
+  owner: MarkerOwner<Marker>,
+) {
+  /** The decoration ids of each document, by marker id. */
+  const decorations = new WeakMap<TextModel, Map<string, string>>()
+  /** The line edits of each document since it was last saved or loaded. */
+  const unsavedEdits = new Map<string, LineEdit[]>()
+
+  for (const model of monaco.editor.getModels()) track(model)
+  monaco.editor.onDidCreateModel(track)
+  documents.onDidLoad(discard)
+  documents.onDidSave((uri, versionId = Number.POSITIVE_INFINITY) => {
+    const laterEdits = editsOf(uri).filter((edit) => edit.versionId > versionId)
+    unsavedEdits.set(uri, laterEdits)
+    owner.onSave(uri, (line) => lineBeforeEdits(laterEdits, line))
+  })
+
+  return {
+    draw,
+    /** Returns the line to which edits have moved the marker's decoration. */
+    currentLine(model: TextModel, { id, line }: Marker): number {
+      const decorationId = decorations.get(model)?.get(id)
+      return (decorationId && model.getDecorationRange(decorationId)?.startLineNumber) || line
+    },
+    /** Returns the number that a line of the document has in the saved file. */
+    savedLine: (uri: string, line: number) => lineBeforeEdits(editsOf(uri), line),
+  }
+
+  function track(model: TextModel) {
+    const uri = model.uri.toString()
+    draw(model)
+    model.onDidChangeContent((event) => {
+      const edits = lineEditsOf(event)
+      if (edits.length > 0) unsavedEdits.set(uri, editsOf(uri).concat(edits))
+      owner.onEdit?.(model)
+    })
+    model.onWillDispose(() => discard(uri))
+  }
+
+  function editsOf(uri: string) {
+    return unsavedEdits.get(uri) ?? []
+  }
+
+  function discard(uri: string) {
+    unsavedEdits.delete(uri)
+    owner.onDiscard(uri)
+  }
+
+  function draw(model: TextModel) {
+    const shown = [...(decorations.get(model)?.values() ?? [])]
+    const markers = owner.markersIn(model.uri.toString())
+    if (shown.length + markers.length === 0) return
+    const stickiness = monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges
+    const ids = model.deltaDecorations(
+      shown,
+      markers.map((marker) => ({
+        range: new monaco.Range(marker.line, 1, marker.line, 1),
+        options: { stickiness, ...owner.decorationOf(marker) },
+      })),
+    )
+    decorations.set(model, new Map(markers.map(({ id }, index) => [id, ids[index]!])))
+  }
+}
