@@ -5,6 +5,7 @@ import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { createRouter } from './bridge/router'
+import { startDebugService } from './debug/start'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
@@ -70,11 +71,18 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace } = workspace
   const { autoSave } = startFilesService(host, { getAotRoot, reindexFiles })
-  startMenuService(host, { workspace, autoSave, chooseAotRoot, cancelBuild() {}, openWindow: windows.open })
+  const menu = startMenuService(host, {
+    workspace,
+    autoSave,
+    chooseAotRoot,
+    cancelBuild() {},
+    openWindow: windows.open,
+  })
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
   startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
+  startDebugService(host, menu)
   startOperationsService(host)
   startWebLinksService(host)
 

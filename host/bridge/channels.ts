@@ -1,7 +1,7 @@
 import type { ActiveModelRequests } from '../active-model/channels'
 import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
-import type { DebugPushes } from '../debug/channels'
+import type { DebugPushes, DebugRequests } from '../debug/channels'
 import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
@@ -27,6 +27,7 @@ interface Requests
     BuildRequests,
     DesignerRequests,
     EnvironmentRequests,
+    DebugRequests,
     EventsRequests,
     ExplorerRequests,
     FilesRequests,

@@ -7,7 +7,6 @@ const REASON = 'this build has no such service yet'
 const unavailable: Readonly<Record<string, unknown>> = {
   'build:start': { building: false, module: null, lastResult: null, unavailableReason: REASON },
   'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
-  'debug:start': refuse(REASON),
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
   'deployLedger:reveal': refuse('no deployment ledger yet'),
   'firstRun:tourStatus': 'done',

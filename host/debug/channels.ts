@@ -1,7 +1,60 @@
+export interface StoredBreakpoint {
+  id: string
+  /** Starts at 1. */
+  line: number
+  enabled: boolean
+  condition?: string
+  hitCondition?: string
+  /** Present on a logpoint. */
+  logMessage?: string
+}
+
+export interface BreakpointsSnapshot {
+  version: 1
+  /** By file URI. Only files that have a breakpoint are listed. */
+  files: Record<string, StoredBreakpoint[]>
+}
+
+export type DebugPhase = 'idle' | 'initializing' | 'running' | 'paused' | 'terminated'
+
 export interface DebugStateSnapshot {
-  phase: 'idle' | 'initializing' | 'running' | 'paused' | 'terminated'
+  phase: DebugPhase
+  /** The command line of the current or last adapter. */
+  adapter: string | null
+  /** The thread of the last "stopped" event, while paused. */
+  threadId: number | null
+  /** Why the phase last changed. */
+  reason: string | null
+  opId: string | null
+}
+
+export interface DebugAdapterSpec {
+  command: string
+  args?: string[]
+  cwd?: string
+  env?: Record<string, string>
+}
+
+/** `body` comes from the adapter and is unchecked. */
+export type DebugRequestResult = { ok: true; body?: unknown } | { ok: false; reason: string }
+
+/** `body` comes from the adapter and is unchecked. */
+export interface DebugAdapterEvent {
+  event: string
+  body?: unknown
+}
+
+export interface DebugRequests {
+  /** Null starts the adapter that the environment names. */
+  'debug:start': (spec: DebugAdapterSpec | null) => DebugRequestResult
+  'debug:request': (command: string, args: unknown) => DebugRequestResult
+  'debug:stop': () => DebugRequestResult
+  'debug:state': () => { ok: true; state: DebugStateSnapshot }
+  'breakpoints:getAll': () => { ok: true; snapshot: BreakpointsSnapshot }
+  'breakpoints:replaceAll': (snapshot: BreakpointsSnapshot) => { ok: true } | { ok: false; reason: string }
 }
 
 export interface DebugPushes {
   'debug:state': (state: DebugStateSnapshot) => void
+  'debug:event': (event: DebugAdapterEvent) => void
 }

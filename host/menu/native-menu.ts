@@ -18,7 +18,7 @@ export interface AppMenu {
   /** Call this whenever the build state changes. */
   updateRunMenuState(build: BuildState): void
   /** Call this whenever the debug state changes. */
-  updateDebugMenuState(debug: DebugStateSnapshot): void
+  updateDebugMenuState(debug: Pick<DebugStateSnapshot, 'phase'>): void
 }
 
 interface Dependencies {

@@ -4,7 +4,7 @@ import type { LroOutcome } from './channels'
 import type { LroPatch, LroRegistry } from './lro-registry'
 
 /** What a service holds while its operation runs. */
-interface LroHandle {
+export interface LroHandle {
   readonly opId: string
   /** Aborted by the first cancel. Pass it to every process, request and wait of the operation. */
   readonly signal: AbortSignal

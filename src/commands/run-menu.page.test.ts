@@ -48,6 +48,8 @@ test('the Run rows and their commands follow the build; Restart Build builds the
 })
 
 test('stepping is enabled while the debugger is paused', async () => {
-  await page.evaluate(() => push('debug.onState', { phase: 'paused' }))
+  await page.evaluate(() =>
+    push('debug.onState', { phase: 'paused', adapter: null, threadId: null, reason: null, opId: null }),
+  )
   await expectEnabled(['run.restartBuild', 'xpp.buildModel', 'debug.stepOver'])
 })

@@ -1,0 +1,81 @@
+import { basename } from 'node:path'
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { createStateFile } from '../disk/state-file'
+import type { BreakpointsSnapshot, StoredBreakpoint } from './channels'
+
+const BREAKPOINTS_STORE_VERSION = 1
+const MAX_FILES = 2000
+const MAX_BREAKPOINTS_PER_FILE = 500
+const MAX_TEXT_FIELD = 2000
+const MAX_ID_LENGTH = 128
+
+/** Keeps the breakpoints across restarts. A file that can't be read or written is logged and never fatal. */
+export function createBreakpointStore(path: string, log: (line: string) => void) {
+  const file = createStateFile(path)
+  let generatedIds = 0
+  let files = load()
+
+  return {
+    snapshot,
+
+    replaceAll(payload: unknown) {
+      if (!isRecord(payload)) return refuse('breakpoints payload must be an object')
+      if (!isRecord(payload.files)) return refuse('breakpoints payload must carry a files record')
+      files = sanitizeFiles(payload.files, MAX_FILES)
+      try {
+        file.writeSync(snapshot())
+      } catch (error) {
+        log(`[breakpoints] save failed: ${messageOf(error)}`)
+      }
+      return { ok: true as const }
+    },
+  }
+
+  function snapshot(): BreakpointsSnapshot {
+    return { version: BREAKPOINTS_STORE_VERSION, files: Object.fromEntries(files) }
+  }
+
+  function load() {
+    const content = file.read()
+    if (content.kind === 'unreadable') {
+      const original = content.backupPath
+        ? `was preserved at ${basename(content.backupPath)}`
+        : 'could not be moved aside'
+      log(
+        `[breakpoints] ${basename(path)} was unreadable (${messageOf(content.error)}) — the original ${original} and the store was reset`,
+      )
+    }
+    const stored = content.kind === 'loaded' ? fieldsOf(content.value).files : undefined
+    return sanitizeFiles(fieldsOf(stored), Number.POSITIVE_INFINITY)
+  }
+
+  function sanitizeFiles(listsByUri: Record<string, unknown>, maxFiles: number) {
+    const sanitized = new Map<string, StoredBreakpoint[]>()
+    for (const [uri, entries] of Object.entries(listsByUri)) {
+      if (sanitized.size >= maxFiles) break
+      const key = canonicalFileUriKey(uri)
+      if (key === '' || !Array.isArray(entries)) continue
+      const list = entries.flatMap((entry) => sanitizeBreakpoint(entry) ?? [])
+      if (list.length > 0) sanitized.set(key, list.slice(0, MAX_BREAKPOINTS_PER_FILE))
+    }
+    return sanitized
+  }
+
+  function sanitizeBreakpoint(entry: unknown): StoredBreakpoint | null {
+    const { id, line, enabled, ...texts } = fieldsOf(entry)
+    if (typeof line !== 'number' || !Number.isFinite(line) || line < 1) return null
+    const breakpoint: StoredBreakpoint = {
+      id: isNonEmptyString(id) ? id.slice(0, MAX_ID_LENGTH) : `bp-main-${++generatedIds}`,
+      line: Math.floor(line),
+      enabled: enabled !== false,
+    }
+    for (const field of ['condition', 'hitCondition', 'logMessage'] as const) {
+      const text = texts[field]
+      if (isNonEmptyString(text)) breakpoint[field] = text.slice(0, MAX_TEXT_FIELD)
+    }
+    return breakpoint
+  }
+}

@@ -1,0 +1,205 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import type { ProcessExit } from '@tarn-forge/process-runner'
+import type { DebugProtocol } from '@vscode/debugprotocol'
+import { fieldsOf } from '../bridge/arguments'
+import type { HostContext } from '../host-context'
+import type { LroOutcome } from '../operations/channels'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
+import { type AdapterProcess, startAdapterProcess } from './adapter-process'
+import type { ResolvedAdapter } from './adapter-spec'
+import type { DebugAdapterEvent, DebugPhase, DebugRequestResult, DebugStateSnapshot } from './channels'
+
+interface Dependencies extends Pick<HostContext, 'log' | 'operations'> {
+  logLine(line: string): void
+  onState(state: DebugStateSnapshot): void
+  onEvent(event: DebugAdapterEvent): void
+}
+
+interface Session {
+  handle: LroHandle
+  adapter: AdapterProcess
+  /** The number of "stopped" events so far. */
+  stops: number
+  /** Set if the adapter's process could not be started. */
+  spawnFailure?: string
+}
+
+const REQUEST_TIMEOUT_MS = 30_000
+const INITIALIZE_TIMEOUT_MS = 15_000
+const RESUMING_REQUESTS = ['continue', 'next', 'stepIn', 'stepOut']
+const ALLOWED_REQUESTS = [
+  ...RESUMING_REQUESTS,
+  'setBreakpoints',
+  'setFunctionBreakpoints',
+  'setExceptionBreakpoints',
+  'launch',
+  'attach',
+  'configurationDone',
+  'pause',
+  'stackTrace',
+  'scopes',
+  'variables',
+  'threads',
+  'disconnect',
+]
+const STOPPED_BY_USER = 'session stopped by the user'
+const NO_ADAPTER =
+  'no DAP adapter configured — pass an adapter command or set XPP_DAP_ADAPTER (X++ debugging needs a DAP-speaking adapter for the local D365 runtime)'
+
+/** Runs one debug adapter at a time. It performs the handshake and tracks the phase; the page does the rest. */
+export function createDebugSessionService({ log, operations, logLine, onState, onEvent }: Dependencies) {
+  const quit = new AbortController()
+  let session: Session | undefined
+  let adapterLabel: string | null = null
+  let phase: DebugPhase = 'idle'
+  let threadId: number | null = null
+  let reason: string | null = null
+  /** True while `stop` cancels the operation; every other cancel kills the adapter at once. */
+  let isGracefulCancel = false
+  const operation = createLongRunningOperation({
+    channel: 'debug',
+    kind: 'debug session',
+    log,
+    registry: operations,
+    onCancel: () => (isGracefulCancel ? session?.adapter.stop() : session?.adapter.kill()),
+  })
+
+  return {
+    state,
+
+    /** Resolves when the adapter is ready for "launch" or "attach". */
+    async start(spec: ResolvedAdapter | null): Promise<DebugRequestResult> {
+      const begun = operation.begin(spec?.command)
+      if (!begun.ok) return refuse(`a debug session is already running (${begun.activeOpId})`)
+      if (!spec) {
+        operation.finish(begun.handle, 'unavailable', NO_ADAPTER)
+        setPhase('idle', NO_ADAPTER)
+        return refuse(NO_ADAPTER)
+      }
+      adapterLabel = [spec.command, ...spec.args].join(' ').trim()
+      const started = startSession(begun.handle, spec)
+      session = started
+      setPhase('initializing')
+
+      const args = initializeArguments(adapterLabel)
+      const handshake = await started.adapter.request('initialize', args, INITIALIZE_TIMEOUT_MS)
+      if (!handshake.ok) return failStart(started, handshake.reason)
+      if (started.handle.cancelled) return refuse(STOPPED_BY_USER)
+      // Events that arrived together with the response may already have paused or ended the session.
+      if (session === started && phase === 'initializing') setPhase('running')
+      logLine(`[dap] adapter initialized (${adapterLabel})`)
+      return { ok: true }
+    },
+
+    async request(command: unknown, args: unknown): Promise<DebugRequestResult> {
+      if (typeof command !== 'string' || !ALLOWED_REQUESTS.includes(command))
+        return refuse(`dap request '${command}' is not allowed (U10: no evaluate/Immediate window)`)
+      const asked = session
+      if (!asked || phase === 'initializing') return refuse('no active debug session')
+      const stopsBefore = asked.stops
+      const result = await asked.adapter.request(command, args, REQUEST_TIMEOUT_MS)
+      // An adapter need not send "continued" after these requests, and may report the next stop before it responds.
+      const hasResumed = result.ok && RESUMING_REQUESTS.includes(command) && asked.stops === stopsBefore
+      if (hasResumed && session === asked && phase === 'paused') setPhase('running')
+      return result
+    },
+
+    /** Returns at once; the session ends when the adapter has gone. */
+    stop(): DebugRequestResult {
+      isGracefulCancel = true
+      operation.cancel('user stop')
+      isGracefulCancel = false
+      return { ok: true }
+    },
+
+    /** Kills every adapter, including those of ended sessions that are still shutting down. */
+    shutDown() {
+      operation.cancel('the application is quitting')
+      quit.abort()
+    },
+  }
+
+  function state(): DebugStateSnapshot {
+    return { phase, adapter: adapterLabel, threadId, reason, opId: operation.activeOpId }
+  }
+
+  function setPhase(next: DebugPhase, why: string | null = null) {
+    phase = next
+    reason = why
+    if (next !== 'paused') threadId = null
+    onState(state())
+  }
+
+  function startSession(handle: LroHandle, spec: ResolvedAdapter): Session {
+    const adapter = startAdapterProcess(spec, {
+      log: logLine,
+      signal: quit.signal,
+      onEvent: (event) => onAdapterEvent(started, event),
+      onGone: (exit) => onAdapterGone(started, exit),
+    })
+    const started: Session = { handle, adapter, stops: 0 }
+    return started
+  }
+
+  function failStart(failed: Session, handshakeFailure: string) {
+    const why = failed.spawnFailure ?? `adapter initialize failed: ${handshakeFailure}`
+    if (session === failed) {
+      failed.adapter.kill()
+      endSession(failed, 'failed', why, 'idle')
+    }
+    logLine(`[dap] ${why}`)
+    return refuse(why)
+  }
+
+  function onAdapterEvent(from: Session, { event, body }: DebugAdapterEvent) {
+    onEvent({ event, body })
+    if (event === 'stopped') {
+      const thread = fieldsOf(body).threadId
+      from.stops++
+      threadId = typeof thread === 'number' ? thread : null
+      setPhase('paused')
+    } else if (event === 'continued') setPhase('running')
+    else if (event === 'terminated' || event === 'exited')
+      endSession(from, 'succeeded', 'debuggee terminated')
+  }
+
+  function onAdapterGone(gone: Session, exit: ProcessExit | null) {
+    if (!exit) return endSession(gone, 'failed', 'adapter closed the connection')
+    if (exit.outcome === 'not-started') {
+      gone.spawnFailure = describeSpawnFailure(exit)
+      return endSession(gone, 'failed', gone.spawnFailure, 'idle')
+    }
+    const code = exit.outcome === 'exited' ? exit.exitCode : null
+    const outcome = code === 0 && phase !== 'initializing' ? 'succeeded' : 'failed'
+    endSession(gone, outcome, `adapter exited with code ${code}`)
+  }
+
+  /** Once the user has stopped or cancelled the session, that is its outcome, however the adapter then ends. */
+  function endSession(ended: Session, outcome: LroOutcome, why: string, next: DebugPhase = 'terminated') {
+    const { cancelled } = ended.handle
+    const summary = cancelled ? STOPPED_BY_USER : why
+    session = undefined
+    ended.adapter.release()
+    operation.finish(ended.handle, cancelled ? 'cancelled' : outcome, summary)
+    setPhase(next, summary)
+  }
+}
+
+function initializeArguments(adapterLabel: string): DebugProtocol.InitializeRequestArguments {
+  return {
+    clientID: 'tarn-forge',
+    clientName: 'Tarnforge',
+    adapterID: adapterLabel || 'xpp',
+    pathFormat: 'path',
+    linesStartAt1: true,
+    columnsStartAt1: true,
+    supportsVariableType: false,
+    supportsVariablePaging: false,
+    supportsRunInTerminalRequest: false,
+  }
+}
+
+/** A missing or forbidden program is a process error, whose details are in the log. */
+function describeSpawnFailure({ reason }: ProcessExit): string {
+  return `failed to spawn debug adapter${/ (ENOENT|EACCES)$/.test(reason) ? ' (process error)' : `: ${reason}`}`
+}

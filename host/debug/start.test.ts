@@ -1,0 +1,129 @@
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { onTeardown } from '../testing/on-teardown'
+import { expectProcessGone } from '../testing/process-gone'
+import { installStandIn } from '../testing/stand-in'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { resolveAdapterSpec } from './adapter-spec'
+import type { DebugStateSnapshot } from './channels'
+import { startDebugService } from './start'
+
+function setUp() {
+  const folder = tempFolder({ 'a.xpp': 'one\ntwo\nthree' })
+  const program = join(folder, 'a.xpp')
+  const adapter = installStandIn('debug-adapter', join(folder, 'adapter'))
+  const host = testHost()
+  const states: DebugStateSnapshot[] = []
+  startDebugService(host, { updateDebugMenuState: (state) => states.push(state) })
+  onTeardown(host.emitWillQuit)
+  return {
+    host,
+    program,
+    start: (...args: string[]) =>
+      host.request('debug:start', { command: adapter.path, args: ['--program', program, ...args] }),
+    ask: (command: string, args = {}) => host.request('debug:request', command, args),
+    expectState: (state: Partial<DebugStateSnapshot>) =>
+      expect.poll(() => states.at(-1)).toMatchObject(state),
+    outcome: () => host.operations.list()[0]?.outcome,
+    lastRequest: () => adapter.records('request').at(-1),
+    expectGone: () => expectProcessGone(adapter.calls()[0]!.pid),
+  }
+}
+
+test.each([
+  ['{', []],
+  ['{"a":"b"}', []],
+  ['["a",1,"b"]', ['a', 'b']],
+])('XPP_DAP_ADAPTER_ARGS=%s gives %j', (XPP_DAP_ADAPTER_ARGS, args) => {
+  expect(resolveAdapterSpec(null, { XPP_DAP_ADAPTER: 'x', XPP_DAP_ADAPTER_ARGS })).toEqual({
+    command: 'x',
+    args,
+  })
+})
+
+test.each([
+  [null, 'no DAP adapter configured', 'unavailable'],
+  [{ command: 'no-such-adapter' }, 'failed to spawn debug adapter (process error)', 'failed'],
+])('starting %j is refused', async (spec, text, expectedOutcome) => {
+  vi.stubEnv('XPP_DAP_ADAPTER', '')
+  const { host, expectState, outcome } = setUp()
+  const reason = expect.stringContaining(text)
+  expect(await host.request('debug:start', spec)).toEqual({ ok: false, reason })
+  await expectState({ phase: 'idle', reason, opId: null })
+  expect(outcome()).toBe(expectedOutcome)
+})
+
+test('a session pauses, resumes without "continued", and refuses a second start and evaluation', async () => {
+  const { start, ask, program, expectState } = setUp()
+  await start('--loop')
+  const setLines = (...lines: number[]) =>
+    ask('setBreakpoints', { source: { path: program }, breakpoints: lines.map((line) => ({ line })) })
+  await setLines(2)
+  await ask('configurationDone')
+  await expectState({ phase: 'paused', threadId: 7 })
+  expect(await start()).toMatchObject({ reason: expect.stringContaining('already running') })
+  expect(await ask('evaluate')).toMatchObject({ reason: expect.stringContaining('is not allowed') })
+  expect(await ask('next', { threadId: 1 })).toEqual({ ok: false, reason: 'no such thread' })
+  await ask('next', { threadId: 7 })
+  await expectState({ phase: 'paused' })
+  await setLines()
+  await ask('continue', { threadId: 7 })
+  await expectState({ phase: 'running', threadId: null })
+})
+
+test.each([
+  [['--crash', 'threads'], 'adapter exited with code 3', 'failed'],
+  [['--crash', 'threads', '--exit-code', '0'], 'adapter exited with code 0', 'succeeded'],
+  [['--close', 'threads', '--linger'], 'adapter closed the connection', 'failed'],
+])('with %j the waiting request fails and the session ends', async (args, reason, expectedOutcome) => {
+  const { start, ask, expectState, outcome, expectGone } = setUp()
+  await start(...args)
+  expect(await ask('threads')).toEqual({ ok: false, reason: 'debug session ended' })
+  await expectState({ phase: 'terminated', reason })
+  expect(outcome()).toBe(expectedOutcome)
+  await expectGone()
+})
+
+test('an adapter that exits during the handshake fails the start', async () => {
+  const { start, expectState, outcome } = setUp()
+  expect(await start('--crash', 'initialize', '--exit-code', '0')).toMatchObject({
+    reason: 'adapter initialize failed: debug session ended',
+  })
+  await expectState({ phase: 'terminated' })
+  expect(outcome()).toBe('failed')
+})
+
+test('an adapter that outlives its program is killed without affecting the next session', async () => {
+  const { start, ask, expectState, outcome, expectGone } = setUp()
+  await start('--linger')
+  await ask('configurationDone')
+  await expectState({ phase: 'terminated', reason: 'debuggee terminated' })
+  expect(outcome()).toBe('succeeded')
+  await start()
+  await expectGone()
+  expect(await ask('threads')).toMatchObject({ ok: true })
+})
+
+test.each([[['--linger']], [['--silent', 'disconnect']]])(
+  'Stop disconnects, then kills (%j)',
+  async (args) => {
+    const { host, start, expectState, outcome, lastRequest, expectGone } = setUp()
+    await start(...args)
+    await host.request('debug:stop')
+    await expectState({ phase: 'terminated', reason: 'session stopped by the user' })
+    expect(outcome()).toBe('cancelled')
+    expect(lastRequest()).toEqual({ command: 'disconnect', arguments: { terminateDebuggee: true } })
+    await expectGone()
+  },
+)
+
+test.each(['task center', 'quit'])('a cancel by the %s kills without disconnecting', async (source) => {
+  const { host, start, outcome, lastRequest, expectGone } = setUp()
+  await start('--linger')
+  if (source === 'quit') host.emitWillQuit()
+  else host.operations.cancel(host.operations.list()[0]!.opId, 'test')
+  await expectGone()
+  await expect.poll(outcome).toBe('cancelled')
+  expect(lastRequest()).toMatchObject({ command: 'initialize' })
+})
