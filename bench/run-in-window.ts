@@ -9,6 +9,8 @@ interface WindowOptions {
   aotRoot?: string
   /** Pass a folder to reuse the state of an earlier run. Defaults to an empty one. */
   dataFolder?: string
+  /** More environment variables for the application. */
+  env?: Record<string, string>
 }
 
 /**
@@ -18,15 +20,15 @@ interface WindowOptions {
 export async function runInWindow<T>(
   content: WindowContent,
   script: string,
-  { aotRoot = '', dataFolder }: WindowOptions = {},
+  { aotRoot = '', dataFolder, env }: WindowOptions = {},
 ): Promise<{ result: T; time: number }> {
   if (!dataFolder)
-    return inTempFolder((folder) => runInWindow(content, script, { aotRoot, dataFolder: folder }))
+    return inTempFolder((folder) => runInWindow(content, script, { aotRoot, dataFolder: folder, env }))
   const start = performance.now()
   // Bundled into the same folder as the benchmark runner.
   const program = join(dirname(process.argv[1]!), 'window-program.mjs')
   const host = spawn(process.execPath, [program, content], {
-    env: { ...process.env, XPP_DATA_FOLDER: dataFolder, XPP_AOT_ROOT: aotRoot },
+    env: { ...process.env, ...env, XPP_DATA_FOLDER: dataFolder, XPP_AOT_ROOT: aotRoot },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   host.stdin.end(script)

@@ -244,6 +244,7 @@ const RUN_MENU_SPEC: MenuSpecEntry[] = [
   databaseSyncRow,
   createPackageRow,
   separator,
+  { label: 'Start Debugging', channel: 'menu:debug-start' },
   stepRow('Step Over', 'F10', 'debug-step-over'),
   stepRow('Step Into', 'F11', 'debug-step-into'),
   stepRow('Step Out', 'Shift+F11', 'debug-step-out'),

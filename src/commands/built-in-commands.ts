@@ -72,6 +72,7 @@ export function registerBuiltinCommands(
     command('xpp.newClassExtension', 'New Class Extension', () => newObject('classExtension')),
     command('xpp.newCocWrapper', 'New CoC Method Wrapper', () => newObject('cocWrapper')),
     command('xpp.newEventHandler', 'New Event Handler', () => newObject('eventHandler')),
+    relayed('debug.start', 'menu:debug-start'),
     relayed('debug.toggleBreakpoint', 'menu:debug-toggle-breakpoint'),
     relayed('debug.inlineBreakpoint', 'menu:debug-inline-breakpoint'),
     relayed('debug.conditionalBreakpoint', 'menu:debug-conditional-breakpoint'),

@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startBookmarks } from '../bookmarks/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
+import { startDebug } from '../debug/start'
 import { startEditor } from '../editor/start'
 import { startEnvironment } from '../environment/start'
 import { startExplorer } from '../explorer/start'
@@ -31,6 +32,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startProblems,
   startCheatSheet,
   startBookmarks,
+  startDebug,
   startOutline,
   startQuickOpen,
   startTabSwitcher,

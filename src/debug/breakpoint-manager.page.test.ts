@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
+
+declare const { startDebug }: typeof start
+
+const URI = 'file:///aot/a.xpp'
+const page = await openWorkbenchWith('debug/start')
+const host = fakeHost(page)
+const run = (row: string) => host.push('onMenuCommand', `menu:debug-${row}`, [])
+const lastSync = async () => (await host.called('debug.syncBreakpoints')).at(-1)?.[0]
+const expectSynced = (breakpoints: object[]) =>
+  expect.poll(lastSync).toMatchObject({ files: { [URI]: breakpoints } })
+const storeLine = (line: number) =>
+  host.answer('debug.getBreakpoints', {
+    ok: true,
+    snapshot: { version: 1, files: { [URI]: [{ id: 'stored', line, enabled: true }] } },
+  })
+
+test('a change after a failed load is merged with the stored breakpoints', async () => {
+  await page.evaluate((uri) => {
+    answers['debug.getBreakpoints'] = () => Promise.reject(new Error('busy'))
+    answers['debug.syncBreakpoints'] = { ok: true }
+    startDebug(workbench)
+    workbench.editorGroups.openInActiveGroup(uri, 'a.xpp', 'one\ntwo\nthree', 'plaintext')
+  }, URI)
+  await storeLine(3)
+  await run('toggle-breakpoint')
+  await expectSynced([{ id: 'stored', line: 3 }, { line: 1 }])
+})
+
+test('a logpoint replaces a condition', async () => {
+  for (const row of ['conditional-breakpoint', 'logpoint']) {
+    await run(row)
+    await page.keyboard.type(`${row}\n`)
+  }
+  await expectSynced([{ id: 'stored' }, { line: 1, logMessage: 'logpoint' }])
+  expect(JSON.stringify(await lastSync())).not.toContain('condition')
+})
+
+test('moves that were never saved are undone when the document is closed', async () => {
+  await page.evaluate(() => workbench.editorGroups.activeEditor().trigger('test', 'type', { text: '\n\n' }))
+  await run('disable-all')
+  await expectSynced([{ line: 5, enabled: false }, { line: 3 }])
+  await page.evaluate(() => workbench.editorGroups.activeEditor().getModel()?.dispose())
+  await expectSynced([{ line: 3 }, { line: 1 }])
+})
+
+test("another window's sync is loaded", async () => {
+  await storeLine(2)
+  await page.evaluate(() => {
+    calls.length = 0
+    new BroadcastChannel('tarn-forge.breakpoints').postMessage(null)
+  })
+  await expect.poll(() => host.called('debug.getBreakpoints')).toHaveLength(1)
+  await run('enable-all')
+  await expectSynced([{ id: 'stored', line: 2 }])
+})

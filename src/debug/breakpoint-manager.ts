@@ -1,0 +1,193 @@
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { BreakpointsSnapshot, StoredBreakpoint } from '../../host/debug/channels'
+import { bridge } from '../bridge'
+import { listen } from '../dom/listen'
+import type { TextModel } from '../editor/editor-types'
+import { normalizeUri } from '../editor/file-uri'
+import { trackLineMarkers } from '../editor/line-markers'
+import type { Workbench } from '../workbench/workbench'
+import { glyphClassesOf, hoverOf, mergeBreakpoints, newBreakpoint } from './breakpoint'
+
+export type BreakpointManager = ReturnType<typeof createBreakpointManager>
+
+type BreakpointList = readonly StoredBreakpoint[]
+
+const BREAKPOINT_SYNC_DELAY_MS = 400
+
+/**
+ * Owns a window's breakpoints, draws them, and keeps them in step with the host's store and the other windows.
+ * Glyphs follow edits on their own; their lines are read back only when needed, never while typing.
+ */
+export function createBreakpointManager({ monaco, documents }: Pick<Workbench, 'monaco' | 'documents'>) {
+  const files = new Map<string, BreakpointList>()
+  /** The host's breakpoints as last loaded or sent. */
+  let stored: BreakpointsSnapshot['files'] = {}
+  /** False while `stored` may be outdated: a sync would then erase breakpoints that this window doesn't know. */
+  let isLoaded = false
+  /** The URIs whose breakpoints have changed since the last sync. */
+  const changedFiles = new Set<string>()
+  /** The lines in the saved file, by id, of breakpoints that unsaved edits may have moved. */
+  const savedLines = new Map<string, number>()
+  const synced = createEmitter<[changedUris: string[]]>()
+  const loads = createLatest()
+  const delayedSync = createDebounce(() => void sync().catch(reportUnexpected), BREAKPOINT_SYNC_DELAY_MS)
+  const otherWindows = new BroadcastChannel('tarn-forge.breakpoints')
+  const markers = trackLineMarkers(monaco, documents, {
+    markersIn: listOf,
+    decorationOf: (breakpoint) => ({
+      glyphMarginClassName: glyphClassesOf(breakpoint),
+      glyphMarginHoverMessage: { value: hoverOf(breakpoint) },
+      // Its own lane keeps the glyph visible beside a bookmark.
+      glyphMargin: { position: monaco.editor.GlyphMarginLane.Right },
+    }),
+    onSave: keepMoves,
+    onDiscard: discardMoves,
+  })
+
+  otherWindows.onmessage = load
+  listen(window, 'beforeunload', delayedSync.flush)
+  void load()
+
+  return {
+    /** Returns the file's breakpoints, at the lines where their glyphs are now. */
+    listFor: currentList,
+    snapshot,
+    /** Retries the load if it has not succeeded yet. */
+    ensureLoaded: async () => isLoaded || load(),
+    onDidSync: synced.on,
+
+    toggle(model: TextModel, line: number) {
+      if (!canHoldBreakpoint(model, line)) return
+      const uri = model.uri.toString()
+      const existing = breakpointAt(uri, line)
+      if (existing) change(uri, (list) => list.filter((other) => other !== existing))
+      else add(uri, line)
+    },
+
+    /** Returns the line's breakpoint, after adding one if it has none. Only files can have breakpoints. */
+    ensureAt(model: TextModel, line: number): StoredBreakpoint | undefined {
+      if (!canHoldBreakpoint(model, line)) return undefined
+      const uri = model.uri.toString()
+      return breakpointAt(uri, line) ?? add(uri, line)
+    },
+
+    update(uri: string, id: string, patch: Partial<StoredBreakpoint>) {
+      change(uri, (list) => list.map((other) => (other.id === id ? { ...other, ...patch } : other)))
+    },
+
+    enableAll: (enabled: boolean) => changeAll((list) => list.map((other) => ({ ...other, enabled }))),
+    removeAll: () => changeAll(() => []),
+  }
+
+  function listOf(uri: string): BreakpointList {
+    return files.get(uri) ?? []
+  }
+
+  function modelOf(uri: string) {
+    return monaco.editor.getModels().find((model) => model.uri.toString() === uri)
+  }
+
+  function currentList(uri: string): BreakpointList {
+    const model = modelOf(uri)
+    if (!model || !files.has(uri)) return listOf(uri)
+    const list = listOf(uri).map((breakpoint) => {
+      const line = markers.currentLine(model, breakpoint)
+      if (line === breakpoint.line) return breakpoint
+      if (!savedLines.has(breakpoint.id)) savedLines.set(breakpoint.id, breakpoint.line)
+      changedFiles.add(uri)
+      return { ...breakpoint, line }
+    })
+    files.set(uri, list)
+    return list
+  }
+
+  function snapshot(): BreakpointsSnapshot {
+    return {
+      version: 1,
+      files: Object.fromEntries([...files.keys()].map((uri) => [uri, [...currentList(uri)]])),
+    }
+  }
+
+  function breakpointAt(uri: string, line: number) {
+    return currentList(uri).find((breakpoint) => breakpoint.line === line)
+  }
+
+  function add(uri: string, line: number) {
+    const breakpoint = newBreakpoint(line)
+    savedLines.set(breakpoint.id, markers.savedLine(uri, line))
+    change(uri, (list) => [...list, breakpoint].sort((a, b) => a.line - b.line))
+    return breakpoint
+  }
+
+  function change(uri: string, edit: (list: BreakpointList) => BreakpointList) {
+    show(uri, edit(currentList(uri)))
+    scheduleSync(uri)
+  }
+
+  function changeAll(edit: (list: BreakpointList) => BreakpointList) {
+    for (const uri of [...files.keys()]) change(uri, edit)
+  }
+
+  function show(uri: string, list: BreakpointList) {
+    if (list.length > 0) files.set(uri, list)
+    else files.delete(uri)
+    const model = modelOf(uri)
+    if (model) markers.draw(model)
+  }
+
+  function keepMoves(uri: string, toSavedLine: (line: number) => number) {
+    for (const { id, line } of currentList(uri)) savedLines.set(id, toSavedLine(line))
+    if (changedFiles.has(uri)) delayedSync.schedule()
+  }
+
+  function discardMoves(uri: string) {
+    const moved = listOf(uri)
+    const restored = moved.map((other) => ({ ...other, line: savedLines.get(other.id) ?? other.line }))
+    show(uri, restored)
+    if (restored.some(({ line }, index) => line !== moved[index]!.line)) scheduleSync(uri)
+  }
+
+  function scheduleSync(uri: string) {
+    changedFiles.add(uri)
+    delayedSync.schedule()
+  }
+
+  /** Merges the host's breakpoints into this window's. Returns false if they could not be read. */
+  async function load(): Promise<boolean> {
+    const isCurrent = loads.begin()
+    isLoaded = false
+    const response = await bridge.debug.getBreakpoints().catch(reportUnexpected)
+    if (!response?.ok) return false
+    const entries = Object.entries(response.snapshot.files)
+    const loaded = Object.fromEntries(entries.map(([uri, list]) => [normalizeUri(uri), list]))
+    for (const uri of new Set([...Object.keys(loaded), ...files.keys()])) {
+      const local = currentList(uri)
+      const merged = mergeBreakpoints(stored[uri] ?? [], local, loaded[uri] ?? [])
+      // Where another window has moved a breakpoint, the saved line that this window remembers is outdated.
+      const localLines = new Map(local.map(({ id, line }) => [id, line]))
+      for (const { id, line } of merged) if (localLines.get(id) !== line) savedLines.delete(id)
+      show(uri, merged)
+    }
+    stored = loaded
+    isLoaded = isCurrent()
+    return true
+  }
+
+  async function sync() {
+    while (!isLoaded) if (!(await load())) return
+    const sent = snapshot()
+    const saving = bridge.debug.syncBreakpoints(sent)
+    synced.emit([...changedFiles])
+    changedFiles.clear()
+    if (!(await saving).ok) return
+    stored = sent.files
+    otherWindows.postMessage(null)
+  }
+}
+
+function canHoldBreakpoint(model: TextModel, line: number) {
+  return model.uri.scheme === 'file' && line >= 1 && line <= model.getLineCount()
+}

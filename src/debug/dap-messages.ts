@@ -1,0 +1,73 @@
+// Builds the arguments of requests to the debug adapter, and checks the bodies that it sends.
+import { isRecord } from '@tarn-forge/common/is-record'
+import type { DebugProtocol } from '@vscode/debugprotocol'
+import type { StoredBreakpoint } from '../../host/debug/channels'
+
+export interface CallFrame {
+  name: string
+  line: number
+  column: number
+  path?: string
+}
+
+/** Used when the adapter names no thread. */
+const DEFAULT_THREAD_ID = 1
+
+export function dapSetBreakpointsArgs(
+  path: string,
+  breakpoints: readonly StoredBreakpoint[],
+): DebugProtocol.SetBreakpointsArguments {
+  return {
+    source: { path },
+    breakpoints: breakpoints
+      .filter(({ enabled }) => enabled)
+      .map(({ line, condition, hitCondition, logMessage }) => ({
+        line,
+        condition,
+        hitCondition,
+        logMessage,
+      })),
+  }
+}
+
+export function framesOf(stackTraceBody: unknown): CallFrame[] {
+  return listIn(stackTraceBody, 'stackFrames').map((frame) => ({
+    name: textIn(frame, 'name') ?? '<frame>',
+    line: Math.max(1, numberIn(frame, 'line') ?? 1),
+    column: Math.max(1, numberIn(frame, 'column') ?? 1),
+    path: textIn(fieldOf(frame, 'source'), 'path'),
+  }))
+}
+
+export function stoppedThreadOf(stoppedBody: unknown): number {
+  return numberIn(stoppedBody, 'threadId') ?? DEFAULT_THREAD_ID
+}
+
+export function firstThreadOf(threadsBody: unknown): number {
+  return numberIn(listIn(threadsBody, 'threads')[0], 'id') ?? DEFAULT_THREAD_ID
+}
+
+export function outputOf(outputBody: unknown): { text: string; isError: boolean } | undefined {
+  const text = textIn(outputBody, 'output')?.replace(/\r?\n$/, '')
+  const category = textIn(outputBody, 'category')
+  return text === undefined ? undefined : { text, isError: category === 'stderr' || category === 'console' }
+}
+
+function fieldOf(record: unknown, key: string): unknown {
+  return isRecord(record) ? record[key] : undefined
+}
+
+function textIn(record: unknown, key: string) {
+  const value = fieldOf(record, key)
+  return typeof value === 'string' && value !== '' ? value : undefined
+}
+
+function numberIn(record: unknown, key: string) {
+  const value = fieldOf(record, key)
+  return typeof value === 'number' ? value : undefined
+}
+
+function listIn(record: unknown, key: string): unknown[] {
+  const value = fieldOf(record, key)
+  return Array.isArray(value) ? value : []
+}

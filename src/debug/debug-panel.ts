@@ -1,0 +1,104 @@
+import './debug-panel.css'
+import type { DebugPhase } from '../../host/debug/channels'
+import { h } from '../dom/h'
+import { fileBaseName } from '../editor/file-uri'
+import type { View } from '../layout/view'
+import { toolButton } from '../widgets/buttons'
+import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { createToolbar } from '../widgets/toolbar'
+import type { CallFrame } from './dap-messages'
+import { createDebugConsole } from './debug-console'
+
+export interface DebugActions {
+  startDebugging(): void
+  stopDebugging(): void
+  continueExecution(): void
+  pauseExecution(): void
+  stepOver(): void
+  stepInto(): void
+  stepOut(): void
+}
+
+export interface DebugPanel extends View {
+  showPhase(phase: DebugPhase): void
+  showFrames(frames: CallFrame[]): void
+  /** Appends one line to the console. */
+  write(text: string, isError?: boolean): void
+  clearConsole(): void
+}
+
+const WITHOUT_SESSION: DebugPhase[] = ['idle', 'terminated']
+const STATUS_TEXTS: Partial<Record<DebugPhase, string>> = { idle: 'no session', terminated: 'session ended' }
+
+export function createDebugPanel(
+  actions: DebugActions,
+  openFrame: (path: string, line: number, column: number) => void,
+): DebugPanel {
+  const enabledPhases = new Map<HTMLButtonElement, DebugPhase[]>()
+  const status = h('span', { className: 'debug-status', role: 'status' })
+  const frameList = h('div', { className: 'debug-frames', ariaLabel: 'Call Stack' })
+  const output = createDebugConsole()
+  addRowKeys(frameList)
+
+  const toolbar = createToolbar('Debug', [
+    button('▶ Start', 'Start a debug session (DAP adapter)', actions.startDebugging, WITHOUT_SESSION),
+    button('⏵ Continue', 'Continue', actions.continueExecution, ['paused']),
+    button('⏸ Pause', 'Pause', actions.pauseExecution, ['running']),
+    'divider',
+    button('⤼ Step Over', 'Step Over (F10)', actions.stepOver, ['paused']),
+    button('⤵ Step Into', 'Step Into (F11)', actions.stepInto, ['paused']),
+    button('⤴ Step Out', 'Step Out (Shift+F11)', actions.stepOut, ['paused']),
+    'divider',
+    button('⏹ Stop', 'Stop the debug session', actions.stopDebugging, ['initializing', 'running', 'paused']),
+    status,
+  ])
+  const callStack = h(
+    'section',
+    { className: 'debug-call-stack' },
+    h('h3', { className: 'section-heading' }, 'Call Stack'),
+    frameList,
+  )
+
+  return {
+    element: h(
+      'div',
+      { className: 'debug-panel' },
+      toolbar,
+      h('div', { className: 'debug-panel-areas' }, callStack, output.element),
+    ),
+    write: output.write,
+    clearConsole: output.clear,
+    showFrames: (frames) => showRows(frames.map(frameRow)),
+    showPhase(phase) {
+      status.textContent = STATUS_TEXTS[phase] ?? phase
+      status.dataset.phase = phase
+      for (const [element, phases] of enabledPhases) element.disabled = !phases.includes(phase)
+      if (phase === 'paused') return
+      const note = WITHOUT_SESSION.includes(phase)
+        ? 'Start a debug session to see the call stack.'
+        : 'Running — pause or hit a breakpoint to see the call stack.'
+      showRows([h('p', { className: 'empty-message' }, note)])
+    },
+  }
+
+  function button(label: string, title: string, onclick: () => void, phases: DebugPhase[]) {
+    const element = toolButton(label, { title, onclick })
+    enabledPhases.set(element, phases)
+    return element
+  }
+
+  function showRows(rows: HTMLElement[]) {
+    keepRowFocus(frameList, () => frameList.replaceChildren(...rows))
+  }
+
+  function frameRow({ name, path, line, column }: CallFrame) {
+    const content = [
+      h('span', { className: 'row-text' }, name),
+      h('span', { className: 'row-detail' }, path ? `${fileBaseName(path)}:${line}` : `line ${line}`),
+    ]
+    if (!path) return h('div', { className: 'row text-dim', title: name }, ...content)
+    const onclick = () => openFrame(path, line, column)
+    const title = `${name}\n${path}:${line}`
+    return h('button', { type: 'button', className: 'row', tabIndex: -1, title, onclick }, ...content)
+  }
+}

@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from '../../host/testing/application'
+import { expectProcessGone } from '../../host/testing/process-gone'
+import { installStandIn } from '../../host/testing/stand-in'
+import { tempFolder } from '../../host/testing/temp-folder'
+
+const FILE = 'Fleet/Fleet/AxClass/C# sample.xpp'
+
+test('a moved breakpoint survives a restart and stops the program, which can be stepped and paused', async () => {
+  const aotRoot = tempFolder({ [FILE]: Array.from({ length: 20 }, (_, n) => `// line ${n + 1}`).join('\n') })
+  const adapter = installStandIn('debug-adapter', join(tempFolder(), 'adapter'))
+  const env = {
+    XPP_DAP_ADAPTER: adapter.path,
+    XPP_DAP_ADAPTER_ARGS: JSON.stringify(['--loop', '--late-initialized', '--late-launch', '--linger']),
+  }
+
+  const first = await startApplication({ aotRoot, env })
+  const { dataFolder } = first
+  await first.page.evaluate(
+    (relPath) => dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath } })),
+    FILE,
+  )
+  await first.page.waitForSelector('.view-line ::-p-text(20)')
+  const stored = () => readFileSync(join(dataFolder, 'breakpoints.json'), 'utf8')
+  for (let line = 1; line < 10; line++) await first.page.keyboard.press('ArrowDown')
+  await first.page.keyboard.press('F9')
+  await expect.poll(stored).toContain('"line": 10')
+  await first.page.keyboard.press('ArrowUp')
+  await first.page.keyboard.type('\n\n')
+  await first.page.evaluate("tarnForge.menuRelay('menu:save')")
+  await expect.poll(stored).toContain('"line": 12')
+  first.host.kill('SIGTERM')
+  await first.exited
+
+  const { page, host } = await startApplication({ aotRoot, env, dataFolder })
+  const click = (title: string) => page.locator(`.debug-panel button[title="${title}"]:enabled`).click()
+  const expectStopAt = async (line: number) => {
+    await page.waitForSelector(`.debug-frames ::-p-text("C# sample.xpp:${line}")`)
+    await page.waitForSelector('.xpp-debug-stop-line')
+  }
+  await page.evaluate("tarnForge.menuRelay('menu:debug-start')")
+  await expectStopAt(12)
+  await page.keyboard.press('F10')
+  await expectStopAt(13)
+
+  await page.evaluate("tarnForge.menuRelay('menu:debug-remove-all')")
+  await expect.poll(() => adapter.records('request').at(-1)).toMatchObject({ arguments: { breakpoints: [] } })
+  await click('Continue')
+  await page.waitForSelector('.xpp-debug-stop-line', { hidden: true })
+  await click('Pause')
+  await page.waitForSelector('.xpp-debug-stop-line')
+
+  host.kill('SIGTERM')
+  await expectProcessGone(adapter.calls()[0]!.pid)
+})
