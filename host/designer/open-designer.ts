@@ -1,8 +1,13 @@
+import { createFormDesignerSession } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
-import { createDesignerSession } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import {
+  createDesignerSession,
+  FORM_POINTER,
+} from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import type { ElementDesigner } from './element-designer'
-import { metaOf } from './element-paths'
-import { findEdt, type MetadataAccess } from './related-elements'
+import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
+import { createFormDesigner } from './form-designer'
+import { findEdt, type MetadataAccess, readFormExtensions } from './related-elements'
 import { createStructuredDesigner } from './structured-designer'
 
 /** Opens the text of an element file in the engine for its kind. */
@@ -11,6 +16,16 @@ export async function openDesigner(
   relPath: string,
   text: string,
 ): Promise<DesignerResult<ElementDesigner>> {
-  const opened = createDesignerSession(text, metaOf(relPath))
-  return opened.ok ? accept(createStructuredDesigner(opened.value, (name) => findEdt(access, name))) : opened
+  const meta = metaOf(relPath)
+  if (!isFormDesignerPath(relPath)) {
+    const structured = createDesignerSession(text, meta)
+    if (structured.ok)
+      return accept(createStructuredDesigner(structured.value, (name) => findEdt(access, name)))
+    if (structured.reason !== FORM_POINTER) return structured
+  }
+  const extensions = isFormExtensionPath(relPath)
+    ? []
+    : await readFormExtensions(access, meta.targetElementName)
+  const form = createFormDesignerSession(text, meta, { extensions })
+  return form.ok ? accept(createFormDesigner(form.value)) : form
 }

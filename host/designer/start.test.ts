@@ -7,6 +7,8 @@ import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { testPage } from '../testing/test-page'
 import type { DesignerIntent, OpenedDesigner } from './channels'
+// The first request would otherwise load the engines within a test's time limit.
+import './designer-service'
 import { startDesignerService } from './start'
 
 const TABLE_PATH = 'P/M/AxTable/T.xml'
@@ -21,7 +23,23 @@ const TABLE = `\uFEFF<?xml version="1.0" encoding="utf-8"?>
 	</Fields>
 	<Indexes><AxTableIndex><Name>Idx</Name><Fields><AxTableIndexField><DataField>Id</DataField></AxTableIndexField></Fields></AxTableIndex></Indexes>
 </AxTable>`.replaceAll('\n', '\r\n')
+const FORM_PATH = 'P/M/AxForm/F.xml'
+const FORM = `<AxForm><Name>F</Name><DataSources /><Design><Controls>
+<AxFormControl i:type="AxFormGroupControl"><Name>Main</Name><Controls>
+<AxFormControl i:type="AxFormStringControl"><Name>Text</Name><Left>1</Left><Top>2</Top></AxFormControl>
+</Controls></AxFormControl>
+<AxFormControl i:type="AxFormFutureControl"><Name>Odd</Name></AxFormControl>
+</Controls></Design></AxForm>`
+const extension = (name: string) => `<AxFormExtension><Name>${name}</Name><Controls><AxFormExtensionControl>
+<FormControl i:type="AxFormStringControl"><Name>Added</Name></FormControl><Parent>Main</Parent>
+</AxFormExtensionControl></Controls></AxFormExtension>`
 const FILES = {
+  [FORM_PATH]: FORM,
+  'P/M/Elsewhere/G.xml': FORM,
+  'P/M/AxForm/NoForm.xml': TABLE,
+  'P/M/AxFormExtension/F.Second.xml': '<AxFormExtension>',
+  'P/M/AxFormExtension/F.First.xml': extension('F.First'),
+  'P/M/AxFormExtension/OtherF.First.xml': extension('OtherF.First'),
   [TABLE_PATH]: TABLE,
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
@@ -74,6 +92,7 @@ test.each([
   ['/etc/hosts', 'path "/etc/hosts" escapes the AOT root'],
   ['P/M/AxTable/Missing.xml', expect.stringMatching(/^cannot read file: ENOENT/)],
   ['Latin.xml', 'cannot read file: Latin.xml is not UTF-8 text'],
+  ['P/M/AxForm/NoForm.xml', 'the form designer edits AxForm elements, not AxTable'],
   ['P/M/AxEnum/Broken.xml', 'no designer for Unknown elements'],
 ])('opening %j is refused', async (relPath, reason) => {
   const { root, open } = start()
@@ -191,4 +210,55 @@ test('a failed re-index is a warning, and a file outside the current root is sav
   expect(await call('save')).toMatchObject({ ok: true, reindexed: 0 })
   expect(text()).toContain('mine')
   expect(reindexFiles).toHaveBeenCalledOnce()
+})
+
+test('a form is opened with its extensions in name order, and saved without them', async () => {
+  const { opened, edit, call, text } = await start().open(FORM_PATH)
+  expect(opened.formState?.extensions).toEqual([
+    { name: 'F.First', addedNodes: 1, modifiedNodes: 0, skipped: [] },
+    { name: 'F.Second', addedNodes: 0, modifiedNodes: 0, skipped: ['not an AxFormExtension document'] },
+  ])
+  expect(opened).toHaveProperty('palette.length', 37)
+  expect(await call('raw', { nodeId: 'c2' })).toEqual({
+    ok: true,
+    xml: '<AxFormFutureControl i:type="AxFormFutureControl"><Name>Odd</Name></AxFormFutureControl>',
+  })
+  await edit(set('c1', 'Name', 'Renamed'))
+  expect(await call('save')).toMatchObject({ ok: true, formState: { dirty: false } })
+  expect(text()).toBe(FORM.replace('>Text<', '>Renamed<'))
+})
+
+test.each([
+  [FORM_PATH, { readOnly: false, extensions: [] }],
+  ['P/M/Elsewhere/G.xml', { readOnly: false }],
+  ['P/M/AxFormExtension/F.First.xml', { readOnly: true }],
+])('%s opens as a form while the index is not ready', async (relPath, formState) => {
+  const { open, index } = start()
+  index.ready = false
+  expect((await open(relPath)).opened).toMatchObject({ kind: 'form', formState })
+})
+
+test.each([
+  [{ widgetType: 'String', anchorNodeId: 'c1' }, 'c0'],
+  [{ widgetType: 'String', anchorNodeId: 'c2' }, null],
+  [{ widgetType: 'String', anchorNodeId: 'c0', parentId: null }, null],
+  [{ widgetType: 'Table', anchorNodeId: 'c0' }, '$design'],
+])('adding %j puts the node under %s', async (placement, parentId) => {
+  const { edit } = await start().open(FORM_PATH)
+  const { formState } = (await edit({ kind: 'add-node', ...placement })) as OpenedDesigner
+  const added = Object.values(formState!.document.nodes).filter(({ id }) => id.startsWith('new'))
+  expect(added).toMatchObject([{ parentId }])
+})
+
+test('the position of an absolutely placed control changes with its geometry, in one undo step', async () => {
+  const { edit, call, text } = await start().open(FORM_PATH)
+  const geometry = 'formState.document.nodes.c1.geometry'
+  expect(await edit(set('c1', 'Left'))).toMatchObject({
+    reason: expect.stringContaining('cannot be cleared'),
+  })
+  expect(await edit(set('c1', 'Left', 50))).toHaveProperty(`${geometry}.bounds.x`, 50)
+  expect(await edit(set('c1', 'Dock', 'fill'))).toHaveProperty(`${geometry}.dock`, 'fill')
+  expect(await call('undo')).toHaveProperty(`${geometry}.mode`, 'absolute')
+  await call('save')
+  expect(text()).toBe(FORM.replace('>1<', '>50<'))
 })

@@ -1,0 +1,94 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { DESIGN_TYPE, findNode } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import {
+  applyFormDesignerCommand,
+  buildFormInspector,
+  buildFormPreviewVM,
+  type FormDesignerSession,
+  formDesignerNodeIds,
+  formPatternState,
+  formProvenanceView,
+  redoFormDesignerCommand,
+  serializeFormDesigner,
+  undoFormDesignerCommand,
+  validateFormDesigner,
+} from '@tarn-forge/xml-metadata/designer/form/index'
+import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import { writeElement } from '@tarn-forge/xml-metadata/write-xml'
+import type {
+  DesignerFormState,
+  DesignerHistoryState,
+  DesignerPaletteEntry,
+  DesignerPatternState,
+} from './channels'
+import type { ElementDesigner } from './element-designer'
+import { translateFormIntent } from './form-intents'
+
+const PATTERN_ENTRY_CAP = 100
+const EXTENSION_SKIP_CAP = 50
+
+/** The designer of a form or a form extension. */
+export function createFormDesigner(session: FormDesignerSession): ElementDesigner {
+  return {
+    session,
+    execute(intent) {
+      const command = translateFormIntent(session, intent)
+      return command.ok ? applyFormDesignerCommand(session, command.value) : command
+    },
+    undo: () => undoFormDesignerCommand(session),
+    redo: () => redoFormDesignerCommand(session),
+    inspector: (nodeId) => buildFormInspector(session, nodeId),
+    rawXml: (nodeId) => rawXmlOf(session, nodeId),
+    serialize: () => serializeFormDesigner(session),
+    snapshot: (history) => ({ formState: formStateOf(session, history) }),
+    content: (history) => ({
+      kind: 'form',
+      name: session.document.meta.targetElementName,
+      formState: formStateOf(session, history),
+      palette: formPaletteOf(session),
+    }),
+  }
+}
+
+function formStateOf(session: FormDesignerSession, history: DesignerHistoryState): DesignerFormState {
+  return {
+    ...history,
+    document: formProvenanceView(session),
+    issues: validateFormDesigner(session),
+    nodeIds: formDesignerNodeIds(session),
+    preview: buildFormPreviewVM(session),
+    pattern: patternStateOf(session),
+    readOnly: session.extensionDocument,
+    extensions: session.extensions.map(({ extension, addedNodes, modifiedNodes, skipped }) => ({
+      name: extension,
+      addedNodes,
+      modifiedNodes,
+      skipped: skipped.slice(0, EXTENSION_SKIP_CAP),
+    })),
+  }
+}
+
+function patternStateOf(session: FormDesignerSession): DesignerPatternState {
+  const { patternId, pattern, diagnostics, viewModel } = formPatternState(session)
+  return {
+    patternId,
+    displayName: pattern?.displayName,
+    version: pattern?.version,
+    summary: viewModel?.summary ?? { errors: 0, warnings: 0, infos: 0 },
+    entries: diagnostics.slice(0, PATTERN_ENTRY_CAP),
+  }
+}
+
+function formPaletteOf({ registry }: FormDesignerSession): DesignerPaletteEntry[] {
+  return registry
+    .list()
+    .filter(({ typeKey }) => typeKey !== DESIGN_TYPE)
+    .map(({ typeKey, displayName, category }) => ({ typeKey, displayName, category }))
+}
+
+function rawXmlOf({ document }: FormDesignerSession, nodeId: string): DesignerResult<string> {
+  const node = findNode(document, nodeId)
+  if (!node) return refuseUnknownNode(nodeId)
+  if (!node.opaque) return refuse(`node "${nodeId}" has no preserved raw content`)
+  return accept(writeElement(node.opaque.originalType, node.opaque.raw))
+}

@@ -1,0 +1,125 @@
+// Turns the page's intents into the commands of a form session.
+import { refuse } from '@tarn-forge/common/ipc-result'
+import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
+import {
+  BOUNDS_KEYS,
+  DOCK_STYLES,
+  NEUTRAL_ANCHOR,
+  type NodeGeometry,
+  type PropertyBag,
+  type PropertyValue,
+} from '@tarn-forge/xml-metadata/designer/document'
+import {
+  DATA_SOURCE_TYPE,
+  FORM_DESIGN_NODE_ID,
+  findNode,
+} from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import {
+  type FormAddNodeOptions,
+  type FormDesignerSession,
+  makeFormAddNodeCommand,
+  makeFormMoveCommand,
+  makeFormRemoveNodeCommand,
+  makeFormReparentCommand,
+  makeFormSetPropertyCommand,
+} from '@tarn-forge/xml-metadata/designer/form/index'
+import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
+import {
+  optionalIndex,
+  optionalValue,
+  refuseIntentKind,
+  requireIndex,
+  type UncheckedIntent,
+} from './intent-fields'
+
+type Translation = DesignerResult<DesignerCommand>
+
+export function translateFormIntent(session: FormDesignerSession, intent: UncheckedIntent): Translation {
+  const nodeId = String(intent.nodeId)
+  switch (intent.kind) {
+    case 'set-property':
+      return setProperty(session, nodeId, String(intent.key), optionalValue(intent.value))
+    case 'add-node':
+      return addNode(session, intent)
+    case 'remove-node':
+      return makeFormRemoveNodeCommand(session, nodeId)
+    case 'reorder': {
+      const node = findNode(session.document, nodeId)
+      if (!node) return refuseUnknownNode(nodeId)
+      return makeFormReparentCommand(session, nodeId, node.parentId, requireIndex(intent.index))
+    }
+    case 'reparent':
+      return makeFormReparentCommand(session, nodeId, parentIdOf(intent), requireIndex(intent.index))
+    default:
+      return refuseIntentKind(intent)
+  }
+}
+
+/** The geometry decides the position and size that are saved, so an edit of those properties also moves the node. */
+function setProperty(
+  session: FormDesignerSession,
+  nodeId: string,
+  key: string,
+  value: PropertyValue | undefined,
+): Translation {
+  const set = makeFormSetPropertyCommand(session, nodeId, key, value)
+  const geometry = findNode(session.document, nodeId)?.geometry
+  if (!set.ok || !geometry) return set
+  const setAndMove = (to: NodeGeometry): Translation => {
+    const move = makeFormMoveCommand(session, nodeId, to)
+    return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
+  }
+
+  if (geometry.mode === 'absolute' && isBoundsKey(key)) {
+    return typeof value === 'number'
+      ? setAndMove({ mode: 'absolute', bounds: { ...geometry.bounds, [BOUNDS_KEYS[key]]: value } })
+      : refuse(
+          `"${key}" is owned by the control's absolute position and cannot be cleared — change Dock instead`,
+        )
+  }
+  const dock = key === 'Dock' && DOCK_STYLES.find((style) => style === value)
+  if (!dock) return set
+  return setAndMove({
+    mode: 'docked',
+    dock,
+    anchor: geometry.mode === 'docked' ? geometry.anchor : NEUTRAL_ANCHOR,
+  })
+}
+
+/** Without a parent, the control goes into the anchor or its nearest ancestor that accepts it, or to the top level. */
+function addNode(session: FormDesignerSession, intent: UncheckedIntent): Translation {
+  const { widgetType } = intent
+  if (!isNonEmptyString(widgetType)) return refuse('form add-node intents require a palette widgetType')
+  const options = addOptionsOf(intent)
+  const addTo = (parentId: string | null) => makeFormAddNodeCommand(session, widgetType, parentId, options)
+  if (widgetType === DATA_SOURCE_TYPE) return addTo(FORM_DESIGN_NODE_ID)
+  if (intent.parentId !== undefined) return addTo(parentIdOf(intent))
+
+  let candidate = findNode(session.document, optionalString(intent.anchorNodeId) ?? null)
+  while (candidate && candidate.id !== FORM_DESIGN_NODE_ID) {
+    const command = addTo(candidate.id)
+    if (command.ok) return command
+    candidate = findNode(session.document, candidate.parentId)
+  }
+  return addTo(null)
+}
+
+function addOptionsOf(intent: UncheckedIntent): FormAddNodeOptions {
+  const properties: PropertyBag = {}
+  for (const [key, unchecked] of Object.entries(fieldsOf(intent.properties))) {
+    const value = optionalValue(unchecked)
+    if (value !== undefined) properties[key] = value
+  }
+  const { x, y } = fieldsOf(intent.position)
+  const position = typeof x === 'number' && typeof y === 'number' ? { x, y } : undefined
+  return { index: optionalIndex(intent.index), name: optionalString(intent.name), properties, position }
+}
+
+function parentIdOf({ parentId }: UncheckedIntent): string | null {
+  return optionalString(parentId) ?? null
+}
+
+function isBoundsKey(key: string): key is keyof typeof BOUNDS_KEYS {
+  return Object.hasOwn(BOUNDS_KEYS, key)
+}
