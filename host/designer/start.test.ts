@@ -7,8 +7,6 @@ import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { testPage } from '../testing/test-page'
 import type { DesignerIntent, OpenedDesigner } from './channels'
-// The first request would otherwise load the engines within a test's time limit.
-import './designer-service'
 import { startDesignerService } from './start'
 
 const TABLE_PATH = 'P/M/AxTable/T.xml'

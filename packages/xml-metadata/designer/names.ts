@@ -3,12 +3,6 @@ import { accept, type DesignerResult } from './result'
 
 export const IDENTIFIER_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
 
-/** The validation of every `Name` descriptor. */
-export const IDENTIFIER_VALIDATION = {
-  pattern: IDENTIFIER_PATTERN.source,
-  message: 'Must be a valid X++ identifier.',
-}
-
 /** Tells whether another node has this name. Names are compared in lower case, and that is what it receives. */
 export type IsNameTaken = (lowerCaseName: string) => boolean
 

@@ -1,7 +1,7 @@
+import { HELP_TEXT, LABEL, NAME } from '../common-properties'
 import { DOCK_STYLES } from '../document'
 import type { WidgetCategory } from '../form-records'
 import { type PropertyDescriptor, describeProperty as property } from '../inspector'
-import { IDENTIFIER_VALIDATION } from '../names'
 import { FORM_PATTERNS } from './form-patterns'
 
 /** A kind of node that the form designer can create and edit. */
@@ -17,13 +17,7 @@ export interface FormWidget {
   properties: PropertyDescriptor[]
 }
 
-const NAME = property('Name', 'Name', 'string', 'design', {
-  required: true,
-  validation: IDENTIFIER_VALIDATION,
-})
-const LABEL = property('Label', 'Label', 'label-reference', 'design')
 const CAPTION = property('Caption', 'Caption', 'label-reference', 'design')
-const HELP_TEXT = property('HelpText', 'Help text', 'label-reference', 'design')
 const TEXT = property('Text', 'Text', 'string', 'design')
 const PLACEHOLDER_TEXT = property('PlaceholderText', 'Placeholder text', 'string', 'design')
 const DATA_SOURCE = property('DataSource', 'Data source', 'datasource-reference', 'data')

@@ -1,16 +1,10 @@
 // The properties that the table, enum and EDT designers edit.
 import { EDT_TYPES } from '../../metadata-record'
+import { HELP_TEXT, LABEL, NAME } from '../common-properties'
 import { describeProperty } from '../inspector'
-import { IDENTIFIER_VALIDATION } from '../names'
 
 export const EDT_BASE_TYPES: readonly string[] = Object.values(EDT_TYPES)
 
-const NAME = describeProperty('Name', 'Name', 'string', 'design', {
-  required: true,
-  validation: IDENTIFIER_VALIDATION,
-})
-const LABEL = describeProperty('Label', 'Label', 'label-reference', 'design')
-const HELP_TEXT = describeProperty('HelpText', 'Help text', 'label-reference', 'design')
 const CONFIGURATION_KEY = describeProperty('ConfigurationKey', 'Configuration key', 'string', 'behavior')
 
 const flag = (key: string, label: string, isOn: boolean) =>
