@@ -17,3 +17,12 @@ export interface BuildPushes {
   /** The build waits until the pages have saved their changed documents. */
   'build:save-dirty': (request: { token: number }) => void
 }
+
+export interface BuildOrderResult {
+  /** Package names in build order. */
+  ordered: string[]
+  /** The packages that were added because a requested one references them, in the order found. */
+  addedFromClosure: string[]
+  /** Names dependency cycles and packages without a descriptor. */
+  note: string | null
+}
