@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { startActiveModelService } from './active-model/start'
 import { startAosService } from './aos/start'
 import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
@@ -18,6 +19,7 @@ import { createLogFile } from './log/log-file'
 import { startErrorLogging } from './log/start'
 import { startMenuService } from './menu/start'
 import { startMetadataConfigService } from './metadata-configs/start'
+import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
 import { createSettingsFile } from './settings/settings-file'
@@ -83,6 +85,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startDebugService(host, menu)
+  startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
+  startActiveModelService(host, { getActiveProject: () => null })
   startOperationsService(host)
   startWebLinksService(host)
 

@@ -10,6 +10,7 @@ import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { MetadataConfigRequests } from '../metadata-configs/channels'
+import type { ModelsPushes, ModelsRequests } from '../models/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
@@ -33,6 +34,7 @@ interface Requests
     FilesRequests,
     LanguageRequests,
     MetadataConfigRequests,
+    ModelsRequests,
     OperationsRequests,
     ProjectsRequests,
     SettingsRequests,
@@ -49,6 +51,7 @@ interface Pushes
     FilesPushes,
     LanguagePushes,
     MenuPushes,
+    ModelsPushes,
     OperationsPushes,
     ProjectsPushes,
     SettingsPushes,

@@ -9,7 +9,11 @@ export function validateName(name: string): string | undefined {
   if (name === '.' || name === '..') return `"${name}" is not a valid name`
   if (/[/\\]/.test(name)) return 'name must be a single path segment (no / or \\)'
   if (ILLEGAL.test(name)) return 'name contains illegal characters (<>:"|?*)'
-  if (DEVICE.test(name)) return `"${name}" is a reserved Windows device name`
+  if (isReservedDeviceName(name)) return `"${name}" is a reserved Windows device name`
   if (/[. ]$/.test(name)) return 'names must not end with a dot or space (Windows strips them)'
   return undefined
+}
+
+export function isReservedDeviceName(name: string): boolean {
+  return DEVICE.test(name)
 }

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { type ActiveProjectSlice, startActiveModelService } from './start'
+
+function setUp(settings: Record<string, unknown>) {
+  const host = testHost(settings)
+  const getActiveProject = vi.fn<() => ActiveProjectSlice | null>(() => null)
+  startActiveModelService(host, { getActiveProject })
+  return { ...host, getActiveProject }
+}
+
+test('the active project takes precedence, unless it has no model or cannot be read', async () => {
+  const { request, getActiveProject } = setUp({})
+  const project = { name: 'Zoo', relPath: 'p/Zoo.rnrproj', model: ' Fleet ' }
+  getActiveProject.mockReturnValue(project)
+  expect(await request('activemodel:set', ' Contoso ')).toEqual({
+    activeModel: 'Fleet',
+    source: 'project',
+    projectName: 'Zoo',
+    projectRelPath: 'p/Zoo.rnrproj',
+  })
+  getActiveProject.mockReturnValue({ ...project, model: ' ' })
+  expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
+  getActiveProject.mockImplementation(() => {
+    throw new Error('unreadable')
+  })
+  expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
+})
+
+test.each([' ', null, 7])('setting %j removes only that key', async (value) => {
+  const { request, settings } = setUp({ activeModel: 'Fleet', other: 1 })
+  expect(await request('activemodel:set', value)).toEqual({ activeModel: null, source: null })
+  expect(settings.load()).not.toHaveProperty('activeModel')
+  expect(settings.load().other).toBe(1)
+})

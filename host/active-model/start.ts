@@ -1,0 +1,61 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { optionalString } from '../bridge/arguments'
+import type { HostContext } from '../host-context'
+import { type SettingsEnvelope, textSetting } from '../settings/envelope'
+import type { ActiveModelAnchor } from './channels'
+
+export interface ActiveProjectSlice {
+  name: string
+  /** Relative to the workspace folder, with "/". */
+  relPath: string
+  model: string
+}
+
+interface Dependencies {
+  /** Called for every request. A failure counts as no active project. */
+  getActiveProject(): ActiveProjectSlice | null
+}
+
+export interface ActiveModelService {
+  getActiveModelAnchor(): ActiveModelAnchor
+}
+
+/** Serves the model that new extensions are created in: the active project's, otherwise the one in the settings. */
+export function startActiveModelService(
+  { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
+  { getActiveProject }: Dependencies,
+): ActiveModelService {
+  const getActiveModelAnchor = () => resolveActiveModelAnchor(settings.load(), activeProject())
+
+  function activeProject() {
+    try {
+      return getActiveProject()
+    } catch (error) {
+      status.logLine('aot', `active model: could not read the active project (${messageOf(error)})`)
+      return null
+    }
+  }
+
+  router.handle('activemodel:get', getActiveModelAnchor)
+  router.handle('activemodel:set', (_from, model) => {
+    const name = optionalString(model)?.trim()
+    settings.update((all) => {
+      if (name) all.activeModel = name
+      else delete all.activeModel
+    })
+    return getActiveModelAnchor()
+  })
+  return { getActiveModelAnchor }
+}
+
+function resolveActiveModelAnchor(
+  settings: SettingsEnvelope,
+  project: ActiveProjectSlice | null,
+): ActiveModelAnchor {
+  if (project?.model.trim()) {
+    const { model, name, relPath } = project
+    return { activeModel: model.trim(), source: 'project', projectName: name, projectRelPath: relPath }
+  }
+  const activeModel = textSetting(settings, 'activeModel')?.trim() || null
+  return { activeModel, source: activeModel ? 'setting' : null }
+}

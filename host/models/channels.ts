@@ -1,0 +1,121 @@
+import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import type { BuildOrderResult } from '../build/channels'
+
+/** A model as its descriptor declares it. A field that is missing or empty there is null. */
+export interface ModelRecord {
+  /** The descriptor's file name without its extension. */
+  name: string
+  displayName: string | null
+  publisher: string | null
+  layer: string | null
+  id: string | null
+  module: string | null
+  version: string | null
+  moduleReferences: string[]
+  /** "<package>/Descriptor/<file>", relative to the metadata root. */
+  descriptorPath: string
+  packageFolder: string
+  /** Microsoft's models are read-only. */
+  microsoft: boolean
+  /** The package folder is named after the model. */
+  ownsFolder: boolean
+  /** The package folder contains other models too. */
+  sharedFolder: boolean
+}
+
+export interface ModelReferenceEdge {
+  model: string
+  /** As stored in the descriptor. */
+  referencedModule: string
+  /** Null, and `dangling` is true, if no installed model has that module or name. */
+  referencedModel: string | null
+  dangling: boolean
+}
+
+export interface ModelReferenceGraph {
+  models: ModelRecord[]
+  edges: ModelReferenceEdge[]
+  /** By model name; a model that nothing references has no entry. */
+  referencedBy: Record<string, string[]>
+  /** By model name: the modules it references directly or indirectly. */
+  closures: Record<string, string[]>
+}
+
+/** Name and publisher are required; every other field has a default. */
+export interface CreateModelRequest {
+  name?: string
+  module?: string
+  publisher?: string
+  layer?: string
+  customization?: string
+  version?: string
+  id?: string
+  displayName?: string
+  description?: string
+  /** Model or module names. */
+  references?: string[]
+}
+
+export interface WrittenDescriptor {
+  descriptorPath: string
+  moduleReferences: string[]
+  /** Names the references that match no installed model. */
+  warning?: string
+}
+
+export type AddedReference = WrittenDescriptor | { already: true; moduleReferences: string[] }
+
+export type DeleteModelResult =
+  { ok: true; trashed: boolean } | { ok: false; reason: string; canceled?: true; canPermanentDelete?: true }
+
+export interface ExtensionReferenceSuggestion {
+  /** The model that owns the extended element. */
+  elementModel: string
+  /** Contains `elementModel` if the project's model doesn't reference it. */
+  missing: string[]
+  /** Equal to `missing`, or empty if the reference would create a cycle. */
+  addable: string[]
+}
+
+export interface ModelDepsView {
+  found: true
+  model: string
+  references: { module: string; targetModel: string | null; dangling: boolean }[]
+  referencedBy: string[]
+  closure: string[]
+  /** For each entry of `closure`, the model that owns the module, or the module itself if none does. */
+  closureModels: string[]
+}
+
+/** A failure carries the fields of `Empty` as well. */
+export type ModelResult<T, Empty = unknown> = ({ ok: true } & T) | ({ ok: false; reason: string } & Empty)
+
+export interface ModelsRequests {
+  /** Sorted by name; fails if there is no model. */
+  'models:list': () => ModelResult<{ models: ModelRecord[] }, { models: ModelRecord[] }>
+  'models:graph': () => ModelResult<ModelReferenceGraph, ModelReferenceGraph>
+  'models:create': (request: CreateModelRequest) => ModelResult<WrittenDescriptor>
+  'models:update': (name: string, patch: ModelDescriptorPatch) => ModelResult<{ descriptorPath: string }>
+  /** `reference` is a model or module name; the module name is stored. */
+  'models:addReference': (name: string, reference: string) => ModelResult<AddedReference>
+  'models:removeReference': (name: string, reference: string) => ModelResult<WrittenDescriptor>
+  /** Asks the user, then moves the package folder to the recycle bin, unless `permanent` is true. */
+  'models:delete': (name: string, permanent?: boolean) => DeleteModelResult
+  /** `elementFilePath` is relative to the metadata root. */
+  'modelrefs:suggest': (request: {
+    projectModel: string
+    elementFilePath: string
+  }) => ModelResult<ExtensionReferenceSuggestion, Omit<ExtensionReferenceSuggestion, 'elementModel'>>
+  'modeldeps:view': (request: {
+    model: string
+  }) => ModelResult<ModelDepsView, Omit<ModelDepsView, 'found' | 'model'> & { found: false }>
+  'modeldeps:buildOrder': (request: { model: string }) => ModelResult<BuildOrderResult>
+}
+
+export interface ModelsChangedEvent {
+  kind: 'create' | 'update' | 'reference' | 'delete'
+}
+
+export interface ModelsPushes {
+  'models:changed': (event: ModelsChangedEvent) => void
+}

@@ -1,0 +1,128 @@
+import { type Dirent, readdirSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import type { ModelDescriptor, ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import { replaceFile } from '../disk/replace-file'
+import { decodeText } from '../disk/text-file'
+import type { ModelRecord } from './channels'
+
+export interface DescriptorFile {
+  /** The file name without its extension. */
+  name: string
+  packageFolder: string
+  /** Relative to the metadata root, with "/". */
+  descriptorPath: string
+}
+
+export interface ModelScan {
+  /** Sorted by name. */
+  models: ModelRecord[]
+  /** Descriptor files that could not be read or parsed. */
+  damaged: DescriptorFile[]
+  /** Every name directly under the root, including files and links. */
+  rootEntries: string[]
+}
+
+/**
+ * A scan reads synchronously and yields to the event loop after this time. Descriptors are so small that asynchronous
+ * reads, with five thread-pool round trips each, take several times as long.
+ */
+const TIME_SLICE_MS = 4
+
+const compareNames = new Intl.Collator().compare
+
+/** Loads the XML library on first use, since start-up doesn't need it. */
+export const loadDescriptorFormat = () => import('@tarn-forge/xml-metadata/model-descriptor')
+
+/** Reads every `<package>/Descriptor/*.xml`. Folders that can't be listed, including the root, count as empty. */
+export async function scanModels(root: string): Promise<ModelScan> {
+  const { readModelDescriptor } = await loadDescriptorFormat()
+  const entries = listOrEmpty(root)
+  const models: ModelRecord[] = []
+  const damaged: DescriptorFile[] = []
+  let sliceStart = performance.now()
+  for (const entry of entries) {
+    if (!entry.isDirectory() || entry.name.startsWith('.')) continue
+    for (const file of listDescriptors(root, entry.name)) {
+      const descriptor = readModelDescriptor(join(root, file.descriptorPath))
+      if (descriptor) models.push(toRecord(file, descriptor))
+      else damaged.push(file)
+      if (performance.now() - sliceStart < TIME_SLICE_MS) continue
+      await setImmediate()
+      sliceStart = performance.now()
+    }
+  }
+
+  markSharedFolders(models)
+  models.sort((a, b) => compareNames(a.name, b.name) || compareNames(a.descriptorPath, b.descriptorPath))
+  return { models, damaged, rootEntries: entries.map(({ name }) => name) }
+}
+
+/** Changes only the patched elements. Throws, and leaves the file untouched, if it is not a valid descriptor. */
+export async function writeDescriptor(root: string, descriptorPath: string, patch: ModelDescriptorPatch) {
+  const { updateModelDescriptor } = await loadDescriptorFormat()
+  const path = join(root, descriptorPath)
+  const bytes = await readFile(path)
+  let text: string
+  try {
+    // This rejects other encodings, which a rewrite would corrupt. Its result lacks the byte-order mark.
+    decodeText(bytes, path)
+    text = updateModelDescriptor(bytes.toString('utf8'), patch)
+  } catch (error) {
+    throw new Error(`${damagedDescriptorMessage(descriptorPath)} (${messageOf(error)})`, { cause: error })
+  }
+  await replaceFile(path, text)
+}
+
+export function damagedDescriptorMessage(descriptorPath: string): string {
+  return `descriptor "${descriptorPath}" is not a parseable AxModelInfo document — it was left untouched`
+}
+
+function listOrEmpty(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return [] // Many top-level folders, such as bin, have no Descriptor folder.
+  }
+}
+
+function listDescriptors(root: string, packageFolder: string): DescriptorFile[] {
+  return listOrEmpty(join(root, packageFolder, 'Descriptor'))
+    .filter((entry) => (entry.isFile() || entry.isSymbolicLink()) && /\.xml$/i.test(entry.name))
+    .map(({ name }) => ({
+      name: name.slice(0, -'.xml'.length),
+      packageFolder,
+      descriptorPath: `${packageFolder}/Descriptor/${name}`,
+    }))
+}
+
+function toRecord(file: DescriptorFile, descriptor: ModelDescriptor): ModelRecord {
+  const publisher = descriptor.publisher ?? null
+  return {
+    ...file,
+    displayName: descriptor.displayName ?? null,
+    publisher,
+    layer: descriptor.layer ?? null,
+    id: descriptor.id ?? null,
+    module: descriptor.module ?? null,
+    version: descriptor.version ?? null,
+    moduleReferences: descriptor.moduleReferences,
+    microsoft: isMicrosoftModel(file.name, publisher),
+    ownsFolder: sameName(file.packageFolder, file.name),
+    sharedFolder: false,
+  }
+}
+
+function markSharedFolders(models: ModelRecord[]) {
+  const firstInFolder = new Map<string, ModelRecord>()
+  for (const model of models) {
+    const folder = model.packageFolder.toLowerCase()
+    const first = firstInFolder.get(folder)
+    if (first) first.sharedFolder = model.sharedFolder = true
+    else firstInFolder.set(folder, model)
+  }
+}

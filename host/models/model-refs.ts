@@ -1,0 +1,70 @@
+// Read-only questions about the references of scanned models. Each throws if the model is unknown.
+import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { elementModelOfFile } from '@tarn-forge/metadata-index/models'
+import { orderBuildUnits } from '../build/build-order'
+import type { BuildOrderResult } from '../build/channels'
+import type { ExtensionReferenceSuggestion, ModelDepsView, ModelRecord } from './channels'
+import { indexReferences } from './reference-graph'
+
+/** Determines whether the project's model needs a new reference in order to extend an element. */
+export function suggestExtensionReference(
+  models: ModelRecord[],
+  projectModel: string,
+  elementFilePath: string,
+): ExtensionReferenceSuggestion {
+  const model = findModel(models, projectModel)
+  if (!model) throw new Error(`project model "${projectModel}" was not found under the AOT root`)
+  const elementModel = elementModelOfFile(
+    elementFilePath,
+    new Set(models.map(({ name }) => name.toLowerCase())),
+  )
+  if (!elementModel) throw new Error(`cannot resolve the owning model of "${elementFilePath}"`)
+
+  const index = indexReferences(models)
+  const covered = [model.name, ...index.moduleClosure(moduleOf(model)).map(index.ownerOf)]
+  if (includesName(covered, elementModel)) return { elementModel, missing: [], addable: [] }
+  const owner = findModel(models, elementModel)
+  const closesCycle = index.cycleRefusal(model, owner ? moduleOf(owner) : elementModel) !== undefined
+  return { elementModel, missing: [elementModel], addable: closesCycle ? [] : [elementModel] }
+}
+
+export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDepsView {
+  const model = requireModel(models, name)
+  const index = indexReferences(models)
+  const closure = index.moduleClosure(moduleOf(model))
+  return {
+    found: true,
+    model: model.name,
+    references: index.edgesOf(model).map(({ referencedModule, referencedModel, dangling }) => ({
+      module: referencedModule,
+      targetModel: referencedModel,
+      dangling,
+    })),
+    referencedBy: models
+      .flatMap(index.edgesOf)
+      .filter(({ referencedModel }) => referencedModel !== null && sameName(referencedModel, model.name))
+      .map((edge) => edge.model)
+      .sort(),
+    closure,
+    closureModels: closure.map(index.ownerOf),
+  }
+}
+
+/** Returns the order in which the model's package and the packages it references would be built. */
+export function buildOrderForModel(models: ModelRecord[], name: string): BuildOrderResult {
+  return orderBuildUnits({
+    requested: [requireModel(models, name).packageFolder],
+    models,
+    references: models.flatMap((model) =>
+      model.moduleReferences.map((referencedModule) => ({ model: model.name, referencedModule })),
+    ),
+    includeReferenced: true,
+    availableFolders: models.map(({ packageFolder }) => packageFolder),
+  })
+}
+
+function requireModel(models: ModelRecord[], name: string): ModelRecord {
+  const model = findModel(models, name)
+  if (!model) throw new Error(`model "${name}" was not found in the descriptor scan`)
+  return model
+}

@@ -1,0 +1,214 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import { createFiles } from '../disk/create-files'
+import type {
+  AddedReference,
+  CreateModelRequest,
+  DeleteModelResult,
+  ModelRecord,
+  ModelsChangedEvent,
+  WrittenDescriptor,
+} from './channels'
+import {
+  damagedDescriptorMessage,
+  loadDescriptorFormat,
+  type ModelScan,
+  scanModels,
+  writeDescriptor,
+} from './descriptors'
+import { planNewModel } from './new-model'
+import { indexReferences } from './reference-graph'
+
+interface ModelServiceDeps {
+  /** The metadata root; "" while there is none. */
+  aotRoot(): string
+  /** Returns the reason while models must not be changed. */
+  mutationUnavailable(): string | undefined
+  confirm(message: string, detail: string): Promise<boolean>
+  trash(path: string): Promise<void>
+  /** Takes paths relative to the metadata root. */
+  reindexFiles(relPaths: string[]): Promise<unknown>
+  reindexAll(): Promise<unknown>
+  onChanged(event: ModelsChangedEvent): void
+  log(line: string): void
+}
+
+/**
+ * The models of the metadata root. Every operation reads the descriptors from disk, so it works while the index is
+ * being built. A refusal is thrown as an error with a message for the user.
+ */
+export interface ModelService {
+  /** Sorted by name; empty if the root has no readable descriptor. */
+  list(): Promise<ModelRecord[]>
+  create(request: CreateModelRequest): Promise<WrittenDescriptor>
+  update(name: string, patch: ModelDescriptorPatch): Promise<{ descriptorPath: string }>
+  addReference(name: string, reference: string): Promise<AddedReference>
+  removeReference(name: string, reference: string): Promise<WrittenDescriptor>
+  /** A declined confirmation and a failing recycle bin are returned, not thrown. */
+  delete(name: string, permanent: boolean): Promise<DeleteModelResult>
+}
+
+export function createModelService(deps: ModelServiceDeps): ModelService {
+  let lastChange: Promise<unknown> = Promise.resolve()
+  /** Shared by the readers that ask while it runs. */
+  let runningScan: { root: string; result: Promise<ModelScan> } | undefined
+
+  /** Runs changes one at a time, each on a fresh scan, so that none is lost or checked against stale references. */
+  function enqueueChange<T>(change: (root: string, scan: ModelScan) => Promise<T>): Promise<T> {
+    const refusal = deps.mutationUnavailable()
+    const root = deps.aotRoot()
+    if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
+    const result = lastChange.then(async () => change(root, await scanModels(root)))
+    lastChange = Promise.allSettled([result])
+    return result
+  }
+
+  function publish(kind: ModelsChangedEvent['kind'], reindexing: Promise<unknown>) {
+    runningScan = undefined
+    reindexing.catch((error) => deps.log(`models: re-index failed: ${messageOf(error)}`))
+    deps.onChanged({ kind })
+  }
+
+  async function writeReferences(root: string, { descriptorPath }: ModelRecord, moduleReferences: string[]) {
+    await writeDescriptor(root, descriptorPath, { moduleReferences })
+    publish('reference', deps.reindexFiles([descriptorPath]))
+    return { descriptorPath, moduleReferences }
+  }
+
+  return {
+    async list() {
+      const root = deps.aotRoot()
+      if (runningScan?.root !== root) runningScan = { root, result: scanModels(root) }
+      const scan = runningScan
+      try {
+        return (await scan.result).models
+      } finally {
+        if (runningScan === scan) runningScan = undefined
+      }
+    },
+
+    create: (request) =>
+      enqueueChange(async (root, scan) => {
+        const { descriptor, warning } = planNewModel(request, scan)
+        const { name, module, moduleReferences } = descriptor
+        const descriptorPath = `${name}/Descriptor/${name}.xml`
+        const path = resolve(root, descriptorPath)
+        const content = (await loadDescriptorFormat()).serializeModelDescriptor(descriptor)
+        await createFiles([{ path, content }], () => mkdir(join(root, name, module), { recursive: true }))
+        deps.log(`models: created model ${name} (${path})`)
+        publish('create', deps.reindexFiles([descriptorPath]))
+        return { descriptorPath, moduleReferences, ...(warning && { warning }) }
+      }),
+
+    update: (name, patch) =>
+      enqueueChange(async (root, scan) => {
+        const model = findMutable(scan, name)
+        const index = indexReferences(scan.models)
+        for (const reference of patch.moduleReferences ?? []) {
+          if (includesName(model.moduleReferences, reference)) continue
+          const refusal = index.cycleRefusal(model, index.resolveReference(reference).module)
+          if (refusal) throw new Error(refusal)
+        }
+        const { descriptorPath } = model
+        await writeDescriptor(root, descriptorPath, patch)
+        publish('update', deps.reindexFiles([descriptorPath]))
+        return { descriptorPath }
+      }),
+
+    addReference: (name, reference) =>
+      enqueueChange<AddedReference>(async (root, scan) => {
+        const model = findMutable(scan, name)
+        if (!reference.trim()) throw new Error('models:addReference needs a reference name')
+        const index = indexReferences(scan.models)
+        const { module, warning } = index.resolveReference(reference.trim())
+        const { moduleReferences } = model
+        if (includesName(moduleReferences, module)) return { already: true, moduleReferences }
+        const refusal = index.cycleRefusal(model, module)
+        if (refusal) throw new Error(refusal)
+        const written = await writeReferences(root, model, [...moduleReferences, module])
+        return { ...written, ...(warning && { warning }) }
+      }),
+
+    removeReference: (name, reference) =>
+      enqueueChange(async (root, scan) => {
+        const model = findMutable(scan, name)
+        const wanted = reference.trim()
+        if (!wanted) throw new Error('models:removeReference needs a reference name')
+        const target = findModel(scan.models, wanted)
+        const spellings = target ? [moduleOf(target), wanted] : [wanted]
+        const position = model.moduleReferences.findIndex((stored) => includesName(spellings, stored))
+        if (position < 0) throw new Error(`model "${model.name}" does not reference "${wanted}"`)
+        return writeReferences(root, model, model.moduleReferences.toSpliced(position, 1))
+      }),
+
+    async delete(name, permanent) {
+      // Only the checks are queued: other changes must not wait for the user's confirmation.
+      const { model, folder } = await enqueueChange(async (root, scan) => {
+        const model = findMutable(scan, name)
+        assertDeletable(model, scan)
+        return { model, folder: resolve(root, model.packageFolder) }
+      })
+      const effect = permanent
+        ? 'is deleted permanently, without the Recycle Bin'
+        : 'is moved to the Recycle Bin'
+      const detail = `${folder}\n\nThe folder ${effect}; every element XML inside is deleted with it.`
+      if (!(await deps.confirm(`Delete model "${model.name}"?`, detail)))
+        return { ok: false, reason: 'delete canceled by the user', canceled: true }
+
+      if (permanent) {
+        await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+        deps.log(`models: permanently deleted model folder ${folder}`)
+      } else {
+        try {
+          await deps.trash(folder)
+        } catch (error) {
+          return {
+            ok: false,
+            reason: `recycle bin unavailable (${messageOf(error)})`,
+            canPermanentDelete: true,
+          }
+        }
+        deps.log(`models: moved model folder to recycle bin: ${folder}`)
+      }
+      publish('delete', deps.reindexAll())
+      return { ok: true, trashed: !permanent }
+    },
+  }
+}
+
+function findMutable({ models, damaged }: ModelScan, name: string): ModelRecord {
+  const model = findModel(models, name)
+  if (!model) {
+    const file = findModel(damaged, name)
+    if (file) throw new Error(damagedDescriptorMessage(file.descriptorPath))
+    throw new Error(`model "${name}" was not found under the AOT root`)
+  }
+  if (model.microsoft) {
+    const publisher = model.publisher ?? '(no publisher — Application* prefix)'
+    throw new Error(
+      `model "${model.name}" is a Microsoft model (publisher ${publisher}) — Microsoft models are read-only in Tarnforge`,
+    )
+  }
+  return model
+}
+
+function assertDeletable(model: ModelRecord, { models, damaged }: ModelScan) {
+  const { name, packageFolder } = model
+  // A damaged descriptor belongs to a model too, and that model's sources would be deleted with the folder.
+  if (model.sharedFolder || damaged.some((file) => sameName(file.packageFolder, packageFolder)))
+    throw new Error(
+      `model "${name}" shares its package folder "${packageFolder}" with other models — delete by hand in Explorer (folder-split layout)`,
+    )
+  if (!model.ownsFolder)
+    throw new Error(`model "${name}" does not own its top-level folder — delete by hand in Explorer`)
+  const dependents = models
+    .filter((other) => !sameName(other.name, name) && includesName(other.moduleReferences, moduleOf(model)))
+    .map((other) => `"${other.name}"`)
+  if (dependents.length > 0)
+    throw new Error(
+      `model "${name}" is referenced by ${dependents.join(', ')} — remove those references first (Update Model Parameters…)`,
+    )
+}

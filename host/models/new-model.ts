@@ -1,0 +1,86 @@
+import {
+  checkFolderIsFree,
+  checkIdentifier,
+  checkModelId,
+  checkModelLayer,
+  checkModelName,
+  checkModelVersion,
+  DEFAULT_MODEL_CUSTOMIZATION,
+  DEFAULT_MODEL_LAYER,
+  DEFAULT_MODEL_VERSION,
+  findModel,
+  includesName,
+  MICROSOFT_PUBLISHER,
+  nextFreeModelId,
+  sameName,
+} from '@tarn-forge/common/model-rules'
+import { validateName } from '@tarn-forge/common/validate-name'
+import type { CreateModelRequest, ModelRecord } from './channels'
+import type { ModelScan } from './descriptors'
+import { indexReferences } from './reference-graph'
+
+/** Applies the defaults and returns the fields of the new descriptor. Throws the first refusal. */
+export function planNewModel(request: CreateModelRequest, { models, rootEntries }: ModelScan) {
+  const name = request.name?.trim() ?? ''
+  const module = request.module?.trim() || name
+  const publisher = request.publisher?.trim() ?? ''
+  const layer = request.layer?.trim() || DEFAULT_MODEL_LAYER
+  const customization = request.customization?.trim() || DEFAULT_MODEL_CUSTOMIZATION
+  const version = request.version?.trim() || DEFAULT_MODEL_VERSION
+  const id = request.id?.trim() || nextFreeModelId(models)
+
+  const refusal =
+    validateName(name) ??
+    checkModelName(name) ??
+    validateName(module) ??
+    checkIdentifier('module name', module) ??
+    checkPublisher(publisher) ??
+    checkModelLayer(layer) ??
+    checkCustomization(customization) ??
+    checkModelVersion(version) ??
+    (findModel(models, name) && `a model named "${name}" already exists (descriptor stem collision)`) ??
+    checkFolderIsFree(name, rootEntries) ??
+    checkModelId(id ?? '')
+  if (refusal) throw new Error(refusal)
+  if (id === null) throw new Error('no free model id in the 9000–9999 dev range — provide one explicitly')
+
+  const { moduleReferences, warnings } = resolveReferences(models, request.references ?? [], module)
+  const [versionMajor, versionMinor, versionBuild, versionRevision] = version.split('.')
+  const descriptor = {
+    name,
+    module,
+    publisher,
+    layer,
+    customization,
+    id,
+    moduleReferences,
+    displayName: request.displayName?.trim() || name,
+    description: request.description,
+    versionMajor,
+    versionMinor,
+    versionBuild,
+    versionRevision,
+  }
+  return { descriptor, warning: warnings.join('; ') || undefined }
+}
+
+function checkPublisher(publisher: string): string | undefined {
+  if (publisher === '') return 'publisher is required'
+  if (!MICROSOFT_PUBLISHER.test(publisher)) return undefined
+  return 'a "Microsoft" publisher is reserved — the model would be treated as read-only platform code by Tarnforge and F&O tooling'
+}
+
+function checkCustomization(customization: string): string | undefined {
+  if (customization === 'Allow' || customization === 'DoNotAllow') return undefined
+  return `customization must be "Allow" or "DoNotAllow", got "${customization}"`
+}
+
+/** Drops duplicates and references to the model's own module. */
+function resolveReferences(models: ModelRecord[], references: string[], ownModule: string) {
+  const resolved = references.map(indexReferences(models).resolveReference)
+  const moduleReferences: string[] = []
+  for (const { module } of resolved) {
+    if (!sameName(module, ownModule) && !includesName(moduleReferences, module)) moduleReferences.push(module)
+  }
+  return { moduleReferences, warnings: resolved.flatMap(({ warning }) => warning ?? []) }
+}

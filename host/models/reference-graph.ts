@@ -1,0 +1,111 @@
+import { setImmediate } from 'node:timers/promises'
+import { includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import type { ModelRecord, ModelReferenceEdge, ModelReferenceGraph } from './channels'
+
+/** Lookups over the references of one scan. All names are case-insensitive. */
+export interface ReferenceIndex {
+  /** Returns the first model with this module or name. */
+  targetOf(reference: string): ModelRecord | undefined
+  /** Returns the name of the first model with this module, or the module itself if there is none. */
+  ownerOf(module: string): string
+  edgesOf(model: ModelRecord): ModelReferenceEdge[]
+  /** Returns the module name to store for a model or module name, with a warning if nothing installed matches. */
+  resolveReference(reference: string): { module: string; warning?: string }
+  /**
+   * Returns the modules that a module references directly or indirectly, nearest first. It includes modules that
+   * aren't installed, and the module itself only if it is part of a cycle.
+   */
+  moduleClosure(module: string): string[]
+  /** Returns why the model must not reference the module, or undefined if it may. */
+  cycleRefusal(model: ModelRecord, module: string): string | undefined
+}
+
+interface ModuleNode {
+  /** The first spelling found. */
+  name: string
+  owner?: ModelRecord
+  references: Set<ModuleNode>
+  closure?: string[]
+}
+
+export function indexReferences(models: readonly ModelRecord[]): ReferenceIndex {
+  const targets = new Map<string, ModelRecord>()
+  const modules = new Map<string, ModuleNode>()
+  for (const model of models) {
+    const node = moduleNode(moduleOf(model))
+    node.owner ??= model
+    // A module is compiled as a whole, so it has the references of all of its models.
+    for (const reference of model.moduleReferences) node.references.add(moduleNode(reference))
+    for (const key of [moduleOf(model).toLowerCase(), model.name.toLowerCase()]) {
+      if (!targets.has(key)) targets.set(key, model)
+    }
+  }
+
+  function moduleNode(name: string): ModuleNode {
+    const key = name.toLowerCase()
+    if (!modules.has(key)) modules.set(key, { name, references: new Set() })
+    return modules.get(key)!
+  }
+
+  function moduleClosure(module: string): string[] {
+    const start = modules.get(module.toLowerCase())
+    if (!start) return []
+    start.closure ??= reachableFrom(start)
+    return start.closure
+  }
+
+  const targetOf = (reference: string) => targets.get(reference.toLowerCase())
+
+  return {
+    targetOf,
+    moduleClosure,
+    ownerOf: (module) => modules.get(module.toLowerCase())?.owner?.name ?? module,
+    edgesOf: ({ name, moduleReferences }) =>
+      moduleReferences.map((referencedModule) => {
+        const referencedModel = targetOf(referencedModule)?.name ?? null
+        return { model: name, referencedModule, referencedModel, dangling: referencedModel === null }
+      }),
+    resolveReference(reference) {
+      const target = targetOf(reference)
+      if (target) return { module: moduleOf(target) }
+      const warning = `reference "${reference}" does not match an installed model — it will be a dangling reference`
+      return { module: reference, warning }
+    },
+    cycleRefusal(model, module) {
+      const own = moduleOf(model)
+      if (sameName(module, own)) return `a model cannot reference itself ("${own}")`
+      if (!includesName(moduleClosure(module), own)) return undefined
+      return `adding a reference to "${module}" would create a dependency cycle — "${module}" already (transitively) references "${own}"`
+    },
+  }
+}
+
+export async function buildReferenceGraph(models: ModelRecord[]): Promise<ModelReferenceGraph> {
+  const index = indexReferences(models)
+  const edges = models.flatMap(index.edgesOf)
+  const referencedBy = new Map<string, string[]>()
+  for (const { model, referencedModel } of edges) {
+    if (referencedModel === null) continue
+    if (!referencedBy.has(referencedModel)) referencedBy.set(referencedModel, [])
+    referencedBy.get(referencedModel)?.push(model)
+  }
+  const closures = new Map<string, string[]>()
+  for (const model of models) {
+    // Computing hundreds of closures at once would block the host for longer than a frame.
+    await setImmediate()
+    closures.set(model.name, index.moduleClosure(moduleOf(model)))
+  }
+  return {
+    models,
+    edges,
+    referencedBy: Object.fromEntries(referencedBy),
+    closures: Object.fromEntries(closures),
+  }
+}
+
+function reachableFrom(start: ModuleNode): string[] {
+  const reached = new Set(start.references)
+  // Iterating a set also visits the entries added meanwhile, which makes this a breadth-first search.
+  for (const node of reached) for (const reference of node.references) reached.add(reference)
+  return [...reached].map(({ name }) => name)
+}

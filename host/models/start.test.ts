@@ -1,0 +1,254 @@
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  type ModelDescriptorPatch,
+  serializeModelDescriptor,
+} from '@tarn-forge/xml-metadata/model-descriptor'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { startModelsService } from './start'
+
+const descriptor = (moduleReferences: string[] = [], fields: ModelDescriptorPatch = {}) =>
+  serializeModelDescriptor({ name: 'Ignored', publisher: 'Contoso', moduleReferences, ...fields })
+
+/** A references B, B references C, and the second model of the package Suite references A. */
+const FILES = {
+  'A/Descriptor/A.xml': `\uFEFF${descriptor(['B'], { id: '9000' }).replaceAll('\n', '\r\n')}`,
+  'B/Descriptor/B.XML': descriptor(['c', 'Gone'], { id: '9002' }),
+  'C/Descriptor/C.xml': descriptor(),
+  'Suite/Descriptor/Foundation.xml': descriptor(['A'], { module: 'Suite' }),
+  'Suite/Descriptor/Scm.xml': descriptor([], { module: 'Suite' }),
+  'Kernel/Descriptor/Platform.xml': descriptor([], { module: 'Kernel', publisher: 'Microsoft Corporation' }),
+  'Other/Descriptor/Stray.xml': descriptor(),
+  'Fleet/Descriptor/Fleet.xml': descriptor(),
+  'Fleet/Descriptor/FleetExt.xml': '<<<<<<< HEAD',
+  '.hidden/Descriptor/Hidden.xml': descriptor(),
+  'Plain/Descriptor/Folder.xml/file': '',
+}
+
+function setUp(files: Record<string, string> = FILES, settings = {}) {
+  const root = tempFolder(files)
+  const moveToRecycleBin = vi.fn(async (path: string) => rmSync(path, { recursive: true }))
+  const showMessage = vi.fn(async () => 0)
+  const host = testHost(settings, { moveToRecycleBin, showMessage })
+  const reindexFiles = vi.fn(async () => {})
+  const reindexAot = vi.fn(async () => {})
+  startModelsService(host, {
+    getCurrentWorkspace: () => ({ root: null }),
+    getAotRoot: () => root,
+    reindexFiles,
+    reindexAot,
+  })
+  const read = (path: string) => readFileSync(join(root, path), 'utf8')
+  return { ...host, root, read, moveToRecycleBin, showMessage, reindexFiles, reindexAot }
+}
+
+test('the graph lists readable descriptors by file name, with their edges and closures', async () => {
+  expect(await setUp().request('models:graph')).toMatchObject({
+    ok: true,
+    models: [
+      { name: 'A', id: '9000', module: null, ownsFolder: true, sharedFolder: false, microsoft: false },
+      { name: 'B', descriptorPath: 'B/Descriptor/B.XML' },
+      { name: 'C' },
+      { name: 'Fleet' },
+      { name: 'Foundation', sharedFolder: true },
+      { name: 'Platform', microsoft: true },
+      { name: 'Scm', sharedFolder: true },
+      { name: 'Stray', ownsFolder: false },
+    ],
+    edges: expect.arrayContaining([
+      { model: 'B', referencedModule: 'Gone', referencedModel: null, dangling: true },
+    ]),
+    referencedBy: { A: ['Foundation'], B: ['A'], C: ['B'] },
+    closures: { A: ['B', 'c', 'Gone'], C: [], Scm: ['A', 'B', 'c', 'Gone'] },
+  })
+})
+
+test('a missing root has an empty graph and no list', async () => {
+  const { request, root } = setUp({})
+  rmSync(root, { recursive: true })
+  expect(await request('models:graph')).toEqual({
+    ok: true,
+    models: [],
+    edges: [],
+    referencedBy: {},
+    closures: {},
+  })
+  expect(await request('models:list')).toEqual({
+    ok: false,
+    models: [],
+    reason: expect.stringContaining('no D365 models found'),
+  })
+})
+
+test('create applies defaults, takes the lowest free id and stores module names', async () => {
+  const { request, root, read, pushes, reindexFiles } = setUp()
+  const references = ['platform', 'Kernel', 'Zoo', 'Legacy']
+  expect(await request('models:create', { name: ' Zoo ', publisher: 'Contoso', references })).toEqual({
+    ok: true,
+    descriptorPath: 'Zoo/Descriptor/Zoo.xml',
+    moduleReferences: ['Kernel', 'Legacy'],
+    warning: expect.stringMatching(/^reference "Zoo" does not match .*; reference "Legacy"/),
+  })
+  expect(read('Zoo/Descriptor/Zoo.xml')).toBe(
+    descriptor(['Kernel', 'Legacy'], {
+      customization: 'DoNotAllow',
+      displayName: 'Zoo',
+      id: '9001',
+      layer: '14',
+      module: 'Zoo',
+      versionMajor: '1',
+      versionMinor: '0',
+      versionBuild: '0',
+      versionRevision: '0',
+    }).replace('Ignored', 'Zoo'),
+  )
+  expect(readdirSync(join(root, 'Zoo'))).toEqual(['Descriptor', 'Zoo'])
+  expect(reindexFiles).toHaveBeenCalledWith(['Zoo/Descriptor/Zoo.xml'])
+  expect(pushes).toContainEqual(['models:changed', { kind: 'create' }])
+})
+
+const create = (fields: object) =>
+  ['models:create', { name: 'Zoo', publisher: 'Contoso', ...fields }] as const
+
+test.each<[readonly [string, ...unknown[]], string]>([
+  [['models:create'], 'name is empty'],
+  [create({ name: 'con' }), 'reserved Windows device name'],
+  [create({ name: 'x'.repeat(101) }), 'model name is too long'],
+  [create({ name: '1Zoo' }), 'model name must be an identifier'],
+  [create({ module: '../x' }), 'single path segment'],
+  [create({ publisher: 'MICROSOFT' }), 'publisher is reserved'],
+  [create({ layer: 'usr' }), 'layer must be a numeric id, got "usr"'],
+  [create({ customization: 'allow' }), 'customization must be'],
+  [create({ version: '1..0' }), 'version must be one to four numeric parts'],
+  [create({ name: 'scm' }), 'descriptor stem collision'],
+  [create({ name: 'plain' }), 'a top-level folder named "plain"'],
+  [create({ id: 'x' }), 'model id must be numeric'],
+  [['models:update', 'Platform', {}], 'is a Microsoft model (publisher Microsoft Corporation)'],
+  [['models:update', 'fleetext', {}], 'descriptor "Fleet/Descriptor/FleetExt.xml" is not a parseable'],
+  [['models:update', 'Nope', {}], 'model "Nope" was not found'],
+  [['models:update', 'C', { moduleReferences: ['A'] }], 'dependency cycle'],
+  [['models:update', 'C', { moduleReferences: 'A' }], 'must be a list'],
+  [['models:addReference', 'C', 'a'], '"A" already (transitively) references "C"'],
+  [['models:addReference', 'C', 'Scm'], '"Suite" already (transitively) references "C"'],
+  [['models:addReference', 'Scm', 'Foundation'], 'a model cannot reference itself ("Suite")'],
+  [['models:removeReference', 'A', 'C'], 'model "A" does not reference "C"'],
+  [['models:delete', 'Scm'], 'shares its package folder "Suite"'],
+  [['models:delete', 'Fleet'], 'shares its package folder "Fleet"'],
+  [['models:delete', 'Stray'], 'does not own its top-level folder'],
+  [['models:delete', 'C'], 'model "C" is referenced by "B"'],
+])('%j is refused: %s', async (call, reason) => {
+  const { request, pushes, showMessage } = setUp()
+  expect(await request(...call)).toEqual({ ok: false, reason: expect.stringContaining(reason) })
+  expect([pushes, showMessage.mock.calls]).toEqual([[], []])
+})
+
+test('a reference changes only its own line, and removing it restores the file', async () => {
+  const { request, read } = setUp()
+  const path = 'A/Descriptor/A.xml'
+  await request('models:addReference', 'a', ' Platform ')
+  expect(read(path)).toBe(
+    FILES[path].replace('</d2p1:string>', '$&\r\n    <d2p1:string>Kernel</d2p1:string>'),
+  )
+  expect(await request('models:addReference', 'A', 'kernel')).toEqual({
+    ok: true,
+    already: true,
+    moduleReferences: ['B', 'Kernel'],
+  })
+  await request('models:removeReference', 'A', 'Platform')
+  expect(read(path)).toBe(FILES[path])
+})
+
+test('concurrent changes see each other', async () => {
+  const { request } = setUp()
+  const results = await Promise.all([
+    request('models:addReference', 'Fleet', 'Stray'),
+    request('models:addReference', 'Fleet', 'C'),
+    request('models:addReference', 'Stray', 'Fleet'),
+  ])
+  expect(results).toMatchObject([{ ok: true }, { moduleReferences: ['Stray', 'C'] }, { ok: false }])
+})
+
+test('a descriptor in another encoding is not rewritten', async () => {
+  const { request, root } = setUp()
+  const path = join(root, 'C/Descriptor/C.xml')
+  const bytes = Buffer.from(descriptor([], { description: 'Café' }), 'latin1')
+  writeFileSync(path, bytes)
+  expect(await request('models:update', 'C', { layer: '8' })).toMatchObject({ ok: false })
+  expect(readFileSync(path)).toEqual(bytes)
+})
+
+test('delete asks first, and removes permanently only on request', async () => {
+  const { request, root, showMessage, moveToRecycleBin, reindexAot } = setUp({
+    'A/Descriptor/A.xml': descriptor(),
+    'B/Descriptor/B.xml': descriptor(),
+  })
+  showMessage.mockResolvedValueOnce(1)
+  expect(await request('models:delete', 'A')).toMatchObject({ ok: false, canceled: true })
+  moveToRecycleBin.mockRejectedValueOnce(new Error('network drive'))
+  expect(await request('models:delete', 'A', 'true')).toEqual({
+    ok: false,
+    reason: 'recycle bin unavailable (network drive)',
+    canPermanentDelete: true,
+  })
+  expect(existsSync(join(root, 'A'))).toBe(true)
+  expect(await request('models:delete', 'A', true)).toEqual({ ok: true, trashed: false })
+  expect(await request('models:delete', 'B')).toEqual({ ok: true, trashed: true })
+  expect([readdirSync(root), showMessage.mock.calls.length, reindexAot.mock.calls.length]).toEqual([[], 4, 2])
+})
+
+test('models are read-only under a UDE profile', async () => {
+  const profile = {
+    name: 'Cloud',
+    kind: 'ude',
+    metadataRoot: '/metadata',
+    authProfile: { method: 'device-code' },
+    dataverseUrl: 'https://org.example.com',
+    fnoUrl: 'https://fno.example.com',
+  }
+  const { request } = setUp(FILES, { environmentProfiles: [profile], activeEnvironmentProfile: 'Cloud' })
+  expect(await request(...create({}))).toEqual({ ok: false, reason: expect.stringContaining('UDE') })
+  expect(await request('models:list')).toMatchObject({ ok: true })
+})
+
+test.each([
+  ['A', 'A/AxClass/X.xml', 'A', [], []],
+  ['A', 'C\\C\\AxClass\\X.xml', 'C', [], []],
+  ['Fleet', 'Suite/Foundation/AxClass/X.xml', 'Foundation', ['Foundation'], ['Foundation']],
+  ['C', 'A/A/AxClass/X.xml', 'A', ['A'], []],
+])('extending from %s: %s', async (projectModel, elementFilePath, elementModel, missing, addable) => {
+  expect(await setUp().request('modelrefs:suggest', { projectModel, elementFilePath })).toEqual({
+    ok: true,
+    elementModel,
+    missing,
+    addable,
+  })
+})
+
+test('the dependency view keeps dangling references, and the build order omits them', async () => {
+  const { request } = setUp()
+  expect(await request('modeldeps:view', { model: 'b' })).toEqual({
+    ok: true,
+    found: true,
+    model: 'B',
+    references: [
+      { module: 'c', targetModel: 'C', dangling: false },
+      { module: 'Gone', targetModel: null, dangling: true },
+    ],
+    referencedBy: ['A'],
+    closure: ['c', 'Gone'],
+    closureModels: ['C', 'Gone'],
+  })
+  expect(await request('modeldeps:buildOrder', { model: 'Scm' })).toEqual({
+    ok: true,
+    ordered: ['C', 'B', 'A', 'Suite'],
+    addedFromClosure: ['A', 'B', 'C'],
+    note: null,
+  })
+  expect(await request('modeldeps:view', { model: 'Nope' })).toMatchObject({
+    ok: false,
+    found: false,
+    closure: [],
+  })
+})

@@ -1,0 +1,168 @@
+import { sep } from 'node:path'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
+import { relativeInside } from '../disk/inside'
+import { getActiveProfile } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import type { ModelResult } from './channels'
+import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
+import { createModelService, type ModelService } from './model-service'
+import { buildReferenceGraph } from './reference-graph'
+
+type Host = Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'selfTest'>
+
+interface Dependencies {
+  getCurrentWorkspace(): { root: string | null }
+  getAotRoot(): string
+  /** Paths relative to the metadata root. */
+  reindexFiles(relPaths: string[]): Promise<unknown>
+  reindexAot(): Promise<unknown>
+}
+
+const NO_MODELS =
+  'no D365 models found — no Descriptor XML was readable under the AOT root; open an AOT folder'
+const READ_ONLY_UNDER_UDE =
+  'model descriptor writes target the local packages store — unavailable under a UDE environment profile'
+
+/** Serves the models of the metadata root and their references. */
+export function startModelsService(
+  host: Host,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
+): ModelService {
+  const { shell, router, settings, status } = host
+  const service = createModelService({
+    aotRoot: getAotRoot,
+    mutationUnavailable: () => (getActiveProfile(settings).kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined),
+    confirm: (message, detail) => confirmDelete(host, message, detail),
+    trash: shell.moveToRecycleBin,
+    reindexFiles,
+    reindexAll: reindexAot,
+    onChanged(event) {
+      router.broadcast('models:changed', event)
+      // Updates the folder tree, and any editor that shows the descriptor or a deleted element.
+      const parent = relativeInside(getCurrentWorkspace().root ?? getAotRoot(), getAotRoot()) ?? ''
+      router.broadcast('fsops:changed', { parent: parent.replaceAll(sep, '/') })
+    },
+    log: (line) => status.logLine('aot', line),
+  })
+  handleQueries(host, service)
+  handleChanges(host, service)
+  return service
+}
+
+function handleQueries({ router, status }: Host, { list }: ModelService) {
+  async function requireModels(message = `${NO_MODELS} first`) {
+    const models = await list()
+    if (models.length === 0) throw new Error(message)
+    return models
+  }
+
+  router.handle('models:list', () =>
+    toResult(async () => ({ models: await requireModels(`${NO_MODELS} (File → Open AOT folder…) first`) }), {
+      models: [],
+    }),
+  )
+  router.handle('models:graph', () =>
+    toResult(async () => buildReferenceGraph(await list()), {
+      models: [],
+      edges: [],
+      referencedBy: {},
+      closures: {},
+    }),
+  )
+  router.handle('modelrefs:suggest', (_from, request) =>
+    toResult(
+      async () => {
+        const { projectModel, elementFilePath } = fieldsOf(request)
+        if (typeof projectModel !== 'string' || typeof elementFilePath !== 'string')
+          throw new Error('modelrefs:suggest needs { projectModel, elementFilePath }')
+        if (!projectModel.trim() || !elementFilePath.trim())
+          throw new Error('modelrefs:suggest needs a non-empty project model and element path')
+        return suggestExtensionReference(await requireModels(), projectModel, elementFilePath)
+      },
+      { missing: [], addable: [] },
+    ),
+  )
+  router.handle('modeldeps:view', (_from, request) =>
+    toResult(
+      async () => {
+        const model = requestedModel(request, 'modeldeps:view')
+        return modelDepsViewModel(await list(), model)
+      },
+      { found: false as const, references: [], referencedBy: [], closure: [], closureModels: [] },
+    ),
+  )
+  router.handle('modeldeps:buildOrder', (_from, request) =>
+    toResult(async () => {
+      const model = requestedModel(request, 'modeldeps:buildOrder')
+      const order = buildOrderForModel(await requireModels(), model)
+      status.logLine('aot', `modeldeps: build-order preview for ${model}: ${order.ordered.join(', ')}`)
+      return order
+    }, {}),
+  )
+}
+
+function handleChanges({ router }: Host, service: ModelService) {
+  router.handle('models:create', (_from, request) =>
+    toResult(() => service.create(textFieldsAndList(request, 'references')), {}),
+  )
+  router.handle('models:update', (_from, name, patch) =>
+    toResult(
+      () =>
+        service.update(
+          requireString(name, 'models:update needs a model name'),
+          textFieldsAndList(patch, 'moduleReferences'),
+        ),
+      {},
+    ),
+  )
+  router.handle('models:addReference', (_from, name, reference) =>
+    typeof name === 'string' && typeof reference === 'string'
+      ? toResult(() => service.addReference(name, reference), {})
+      : refuse('models:addReference needs (name, reference)'),
+  )
+  router.handle('models:removeReference', (_from, name, reference) =>
+    typeof name === 'string' && typeof reference === 'string'
+      ? toResult(() => service.removeReference(name, reference), {})
+      : refuse('models:removeReference needs (name, reference)'),
+  )
+  router.handle('models:delete', (_from, name, permanent) =>
+    typeof name === 'string'
+      ? service.delete(name, permanent === true).catch((error) => refuse(messageOf(error)))
+      : refuse('models:delete needs a model name'),
+  )
+}
+
+async function confirmDelete({ shell, selfTest }: Host, message: string, detail: string): Promise<boolean> {
+  if (selfTest) return true
+  const owner = shell.focusedWindow() ?? shell.windows()[0]
+  if (!owner) return false
+  const buttons = ['Delete', 'Cancel']
+  return (
+    (await shell.showMessage({ type: 'warning', title: 'Delete Model', message, detail, buttons }, owner)) ===
+    0
+  )
+}
+
+/** `empty` has the fields that a failure carries besides its reason. */
+async function toResult<T, Empty>(work: () => Promise<T>, empty: Empty): Promise<ModelResult<T, Empty>> {
+  try {
+    return { ok: true, ...(await work()) }
+  } catch (error) {
+    return { ...refuse(messageOf(error)), ...empty }
+  }
+}
+
+function requestedModel(request: unknown, channel: string): string {
+  const model = optionalString(fieldsOf(request).model)
+  if (!model?.trim()) throw new Error(`${channel} needs a model name`)
+  return model
+}
+
+/** Keeps the string fields of an argument, and `listField`, which must be a list of strings if it is present. */
+function textFieldsAndList(value: unknown, listField: string): object {
+  const { [listField]: list, ...fields } = fieldsOf(value)
+  if (list != null && !isStringArray(list)) throw new Error(`${listField} must be a list of names`)
+  const texts = Object.entries(fields).filter(([, field]) => typeof field === 'string')
+  return { ...Object.fromEntries(texts), [listField]: list ?? undefined }
+}

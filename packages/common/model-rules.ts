@@ -1,0 +1,68 @@
+// Rules for models that both the host and the dialogs apply. Each check returns its message, or undefined if the
+// value is valid.
+
+export const DEFAULT_MODEL_LAYER = '14'
+export const DEFAULT_MODEL_CUSTOMIZATION = 'DoNotAllow'
+export const DEFAULT_MODEL_VERSION = '1.0.0.0'
+export const MICROSOFT_PUBLISHER = /microsoft/i
+
+const IDENTIFIER = /^[A-Za-z][A-Za-z0-9_]*$/
+const DIGITS = /^\d+$/
+const MAX_NAME_LENGTH = 100
+const FIRST_DEVELOPMENT_ID = 9000
+const LAST_DEVELOPMENT_ID = 9999
+
+/** Model, module and package names are case-insensitive. */
+export function sameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
+}
+
+export function includesName(names: readonly string[], name: string): boolean {
+  return names.some((other) => sameName(other, name))
+}
+
+export function findModel<Model extends { name: string }>(models: readonly Model[], name: string) {
+  return models.find((model) => sameName(model.name, name))
+}
+
+/** The name under which other descriptors reference this model. */
+export function moduleOf(model: { name: string; module: string | null }): string {
+  return model.module ?? model.name
+}
+
+export function checkModelName(name: string): string | undefined {
+  if (name.length > MAX_NAME_LENGTH) return `model name is too long (max ${MAX_NAME_LENGTH} characters)`
+  return checkIdentifier('model name', name)
+}
+
+export function checkIdentifier(subject: string, name: string): string | undefined {
+  return IDENTIFIER.test(name) ? undefined : `${subject} must be an identifier ([A-Za-z][A-Za-z0-9_]*)`
+}
+
+export function checkFolderIsFree(name: string, folders: readonly string[]): string | undefined {
+  if (!includesName(folders, name)) return undefined
+  return `a top-level folder named "${name}" already exists under the AOT root`
+}
+
+export function checkModelLayer(layer: string): string | undefined {
+  return DIGITS.test(layer) ? undefined : `layer must be a numeric id, got "${layer}"`
+}
+
+export function checkModelVersion(version: string): string | undefined {
+  if (/^\d+(\.\d+){0,3}$/.test(version.trim())) return undefined
+  return `version must be one to four numeric parts, got "${version}"`
+}
+
+/** An empty id is valid: the next free one is assigned. */
+export function checkModelId(id: string): string | undefined {
+  return id === '' || DIGITS.test(id) ? undefined : `model id must be numeric, got "${id}"`
+}
+
+/** Returns the lowest unused id of the development range, or null if all are taken. */
+export function nextFreeModelId(models: readonly { id: string | null }[]): string | null {
+  const taken = new Set(models.flatMap(({ id }) => (id !== null && DIGITS.test(id) ? Number(id) : [])))
+  for (let id = FIRST_DEVELOPMENT_ID; id <= LAST_DEVELOPMENT_ID; id++) {
+    if (!taken.has(id)) return String(id)
+  }
+  return null
+}
