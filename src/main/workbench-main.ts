@@ -8,6 +8,7 @@ import { startEnvironment } from '../environment/start'
 import { startExplorer } from '../explorer/start'
 import { startFiles } from '../files/start'
 import { startLanguage } from '../language/start'
+import { startModels } from '../models/start'
 import { startOutline } from '../outline/start'
 import { startProblems } from '../problems/start'
 import { startQuickOpen } from '../quick-open/start'
@@ -29,6 +30,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startFiles,
   startExplorer,
   startSearch,
+  startModels,
   startProblems,
   startCheatSheet,
   startBookmarks,

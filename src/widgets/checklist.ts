@@ -31,6 +31,8 @@ export interface Checklist {
   readonly element: HTMLElement
   /** Replaces all items and their check states; the filter text stays. */
   setItems(items: readonly ChecklistItem[]): void
+  /** Checks exactly the items with these values, without rebuilding the rows or calling `onChange`. */
+  setChecked(values: ReadonlySet<string>): void
   /** In list order, including the items that the filter hides. */
   checkedValues(): string[]
 }
@@ -69,6 +71,9 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
       rows = items.map(createRow)
       list.style.setProperty('--rows', `${Math.max(rows.length, 1)}`)
       keepRowFocus(list, showMatchingRows)
+    },
+    setChecked(values) {
+      for (const { control } of rows) control.checked = values.has(control.value)
     },
     checkedValues: () => rows.filter(({ control }) => control.checked).map(({ control }) => control.value),
   }

@@ -1,0 +1,100 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import { findModel } from '@tarn-forge/common/model-rules'
+import type { BuildOrderResult } from '../../host/build/channels'
+import type { ModelDepsView, ModelResult } from '../../host/models/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { selectInput, setOptions } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+/** A read-only view of one model's references, dependents, closure and build order. */
+export async function showModelDependencies(preselected: string): Promise<void> {
+  const latest = createLatest()
+  const picker = selectInput([], { id: 'modeldeps-picker', ariaLabel: 'model', onchange: load })
+  const { parts } = openModalDialog({
+    id: 'modeldeps-overlay',
+    title: 'Model Dependencies',
+    content: [emptyLine('loading…')],
+    closeOn: ['backdrop', 'closeButton'],
+    hasStatusLine: false,
+    ids: {
+      box: 'modeldeps-dialog',
+      header: 'modeldeps-header',
+      closeButton: 'modeldeps-close',
+      body: 'modeldeps-content',
+    },
+    onClose: latest.cancel,
+  })
+  parts.box.ariaLabel = 'Model dependencies'
+  parts.title.after(picker)
+
+  const list = await bridge.models.list().catch(toRefusal)
+  if (!list.ok) {
+    picker.disabled = true
+    return parts.body.replaceChildren(errorLine(list.reason))
+  }
+  const options = list.models.map(({ name, microsoft }) => ({
+    value: name,
+    label: microsoft ? `${name} (Microsoft)` : name,
+  }))
+  setOptions(picker, options, findModel(list.models, preselected)?.name)
+  if (document.activeElement === parts.box) picker.focus()
+  await load()
+
+  async function load() {
+    const isCurrent = latest.begin()
+    const request = { model: picker.value }
+    parts.body.replaceChildren(emptyLine('loading…'))
+    const [view, order] = await Promise.all([
+      bridge.modelRefs.depsView(request).catch(toRefusal),
+      bridge.modelRefs.buildOrder(request).catch(toRefusal),
+    ])
+    if (isCurrent())
+      parts.body.replaceChildren(
+        ...(view.ok ? renderModelDependencies(view, order) : [errorLine(view.reason)]),
+      )
+  }
+}
+
+function renderModelDependencies(view: ModelDepsView, order: ModelResult<BuildOrderResult>): HTMLElement[] {
+  const dependents = view.referencedBy.map((name) => h('li', {}, name))
+  const closure = view.closure.map((module, index) => {
+    const model = view.closureModels[index]
+    return h('li', {}, model === module ? module : `${module} → ${model}`)
+  })
+  return [
+    section('References (direct)', bulletList(view.references.map(referenceItem), 'no declared references')),
+    section('Referenced by', bulletList(dependents, 'no installed model references this one')),
+    section(
+      `Transitive closure (${closure.length})`,
+      h(
+        'details',
+        {},
+        h('summary', {}, 'show the full reference closure'),
+        bulletList(closure, 'the closure is empty — the model references nothing'),
+      ),
+    ),
+    section('Build order preview', ...(order.ok ? buildOrder(order) : [emptyLine(order.reason)])),
+  ]
+}
+
+function referenceItem({ module, targetModel, dangling }: ModelDepsView['references'][number]) {
+  if (!dangling) return h('li', {}, `${module} → ${targetModel}`)
+  return h('li', { className: 'text-warning' }, module, flag(' — not installed (dangling reference)'))
+}
+
+function buildOrder({ ordered, addedFromClosure, note }: BuildOrderResult): HTMLElement[] {
+  const added = new Set(addedFromClosure)
+  const items = ordered.map((folder) => h('li', {}, folder, added.has(folder) ? flag(' (referenced)') : ''))
+  return [h('ol', {}, ...items), ...(note ? [h('p', { className: 'modeldeps-note' }, note)] : [])]
+}
+
+const section = (heading: string, ...body: HTMLElement[]) =>
+  h('section', {}, h('h3', { className: 'section-heading' }, heading), ...body)
+const bulletList = (items: HTMLElement[], emptyText: string) =>
+  items.length > 0 ? h('ul', {}, ...items) : emptyLine(emptyText)
+const emptyLine = (text: string) => h('p', { className: 'modeldeps-empty text-dim' }, text)
+const errorLine = (text: string) => h('p', { className: 'text-error' }, text)
+const flag = (text: string) => h('span', { className: 'text-dim' }, text)
+const toRefusal = (error: unknown) => refuse(messageOf(error))

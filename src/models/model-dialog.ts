@@ -1,0 +1,61 @@
+import { findModel } from '@tarn-forge/common/model-rules'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ModelRecord } from '../../host/models/channels'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import { createSelectField, setOptions } from '../widgets/fields'
+import { type Dialog, type DialogOptions, openModalDialog } from '../widgets/modal-dialog'
+
+/** Opens the frame of Create, Update and Delete Model. They share one overlay, so each replaces the other. */
+export function openModelDialog(
+  boxId: string,
+  options: Pick<DialogOptions, 'title' | 'content' | 'buttons' | 'submitOnEnter'>,
+): Dialog {
+  return openModalDialog({
+    id: 'model-tarnforge-overlay',
+    ids: { box: boxId },
+    closeOn: ['backdrop'],
+    ...options,
+  })
+}
+
+/** Returns the installed models, or null after showing the failure in the status line. */
+export async function loadModelList({ status }: Dialog): Promise<ModelRecord[] | null> {
+  const result = await bridge.models.list().catch(ipcFailure('models unavailable'))
+  if (result.ok) return result.models
+  status.showError(result.reason)
+  return null
+}
+
+/** Returns a rejection handler that logs the error and turns it into a refusal. */
+export function ipcFailure(what: string) {
+  return (error: unknown): { ok: false; reason: string } => {
+    reportUnexpected(error)
+    return { ok: false, reason: `${what} (IPC failure)` }
+  }
+}
+
+/** Uses a toast if the user closed the dialog while the request was running. */
+export function showFailure(dialog: Dialog, reason: string): void {
+  if (dialog.isOpen()) dialog.status.showError(reason)
+  else showToast(reason, 'error')
+}
+
+/** A drop-down of the models that can be changed, which excludes Microsoft's. */
+export function createCustomModelPicker(id: string, labelOf = (model: ModelRecord) => model.name) {
+  const { element, control } = createSelectField('Model', [{ value: '', label: 'loading models…' }], { id })
+  return {
+    element,
+    control,
+    /** Returns all installed models, or null if there is none to pick; the status line then has the reason. */
+    async load(dialog: Dialog, preselected: string): Promise<ModelRecord[] | null> {
+      const models = await loadModelList(dialog)
+      const custom = models?.filter(({ microsoft }) => !microsoft) ?? []
+      const options = custom.map((model) => ({ value: model.name, label: labelOf(model) }))
+      setOptions(control, options, findModel(custom, preselected)?.name)
+      if (custom.length > 0) return models
+      if (models) dialog.status.showError('no custom models under the AOT root')
+      return null
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { dispatch, onPageEvent } from '../dom/page-events'
+import type { Workbench } from '../workbench/workbench'
+
+type Dialogs = typeof import('./dialogs')
+
+export function startModels({ editorGroups }: Pick<Workbench, 'editorGroups'>): void {
+  onPageEvent(
+    'xpp:model-create',
+    launcher((dialogs) => dialogs.openCreateModelDialog()),
+  )
+  onPageEvent(
+    'xpp:model-update',
+    launcher((dialogs, model) => dialogs.openUpdateModelDialog(model, 'parameters')),
+  )
+  onPageEvent(
+    'xpp:model-references',
+    launcher((dialogs, model) => dialogs.openUpdateModelDialog(model, 'references')),
+  )
+  onPageEvent(
+    'xpp:model-delete',
+    launcher((dialogs, model) => dialogs.openDeleteModelDialog(model)),
+  )
+  onPageEvent(
+    'xpp:model-deps',
+    launcher((dialogs, model) => dialogs.showModelDependencies(model)),
+  )
+
+  const actions = [
+    { id: 'xpp.createModel', label: 'X++: Create Model…', run: () => dispatch('xpp:model-create') },
+    {
+      id: 'xpp.updateModel',
+      label: 'X++: Update Model Parameters…',
+      run: () => dispatch('xpp:model-update', {}),
+    },
+    {
+      id: 'xpp.manageModelReferences',
+      label: 'X++: Manage Model References…',
+      run: () => dispatch('xpp:model-references', {}),
+    },
+  ]
+  for (const action of actions) editorGroups.addEditorAction(action)
+}
+
+/** Returns an event listener that loads the dialogs on first use. `model` is the one to preselect, or "". */
+function launcher(open: (dialogs: Dialogs, model: string) => Promise<void>) {
+  return (detail: unknown) => {
+    const model = isRecord(detail) && typeof detail.model === 'string' ? detail.model : ''
+    import('./dialogs').then((dialogs) => open(dialogs, model)).catch(reportUnexpected)
+  }
+}
