@@ -15,7 +15,7 @@ import { formButton } from '../widgets/buttons'
 import { createChecklist } from '../widgets/checklist'
 import { createSelectField, createTextField, fieldColumns } from '../widgets/fields'
 import type { Dialog } from '../widgets/modal-dialog'
-import { ipcFailure, loadModelList, openModelDialog, showFailure } from './model-dialog'
+import { ipcFailure, loadModelList, openModelDialog } from './model-dialog'
 import {
   CUSTOMIZATION_OPTIONS,
   checkModelPublisher,
@@ -73,7 +73,7 @@ export async function openCreateModelDialog(): Promise<void> {
       bridge.models.create(request).catch(ipcFailure('create failed')),
     )
     if (result.ok) showModelCreated(dialog, request.name, request.module || request.name, result)
-    else showFailure(dialog, result.reason)
+    else dialog.showFailure(result.reason)
   }
 }
 

@@ -3,7 +3,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
-import { createCustomModelPicker, ipcFailure, openModelDialog, showFailure } from './model-dialog'
+import { createCustomModelPicker, ipcFailure, openModelDialog } from './model-dialog'
 
 const ID = 'model-tarnforge-delete'
 const WARNING = 'The model folder is moved to the Recycle Bin; every element XML inside is deleted with it.'
@@ -48,7 +48,7 @@ export async function openDeleteModelDialog(preselected: string): Promise<void> 
       dialog.close()
       showToast(`model "${name}" ${permanent ? 'permanently deleted' : 'moved to the Recycle Bin'}`)
     } else if (permanent || !result.canceled) {
-      showFailure(dialog, result.reason)
+      dialog.showFailure(result.reason)
       if (result.canPermanentDelete) dialog.parts.footer.before(deletePermanently)
     }
   }

@@ -2,7 +2,6 @@ import { findModel } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
-import { showToast } from '../toast/toast'
 import { createSelectField, setOptions } from '../widgets/fields'
 import { type Dialog, type DialogOptions, openModalDialog } from '../widgets/modal-dialog'
 
@@ -33,12 +32,6 @@ export function ipcFailure(what: string) {
     reportUnexpected(error)
     return { ok: false, reason: `${what} (IPC failure)` }
   }
-}
-
-/** Uses a toast if the user closed the dialog while the request was running. */
-export function showFailure(dialog: Dialog, reason: string): void {
-  if (dialog.isOpen()) dialog.status.showError(reason)
-  else showToast(reason, 'error')
 }
 
 /** A drop-down of the models that can be changed, which excludes Microsoft's. */

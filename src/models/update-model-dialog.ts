@@ -5,7 +5,7 @@ import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
 import { formButton, toolButton } from '../widgets/buttons'
 import { collectModelPatch, modelChangeLines, referenceDiff } from './model-changes'
-import { createCustomModelPicker, ipcFailure, openModelDialog, showFailure } from './model-dialog'
+import { createCustomModelPicker, ipcFailure, openModelDialog } from './model-dialog'
 import { createParametersTab, createReferencesTab, UPDATE_DIALOG_ID as ID } from './update-model-tabs'
 
 /** Update Model Parameters and Manage Model References: one dialog, opened on one of its two tabs. */
@@ -81,7 +81,7 @@ export async function openUpdateModelDialog(
     isApplying = false
     if (!result.ok) {
       refreshPreview()
-      return showFailure(dialog, result.reason)
+      return dialog.showFailure(result.reason)
     }
     dialog.close()
     const consequence = added.length > 0 ? ` — future builds order after ${added.join(', ')}` : ''
