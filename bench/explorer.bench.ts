@@ -1,5 +1,6 @@
 import { type Measure, median } from './figure'
 import { metadataFolder } from './metadata-folder'
+import { pageTimers } from './page-timers'
 import { runInWindow } from './run-in-window'
 
 /** The most elements that the explorer lists for one type. */
@@ -9,27 +10,7 @@ const FRAME_MS = 16
 // Runs in the page. Each measurement ends when the frame is painted.
 const script = `(async () => {
   const tree = document.querySelector('#aot-tree')
-  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = resolve
-    port2.postMessage(null)
-  }))
-  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
-  const until = (condition) => new Promise((resolve, reject) => {
-    const check = () => condition() && (observer.disconnect(), resolve())
-    const observer = new MutationObserver(check)
-    observer.observe(document.querySelector('#dock-left'), { subtree: true, childList: true, characterData: true })
-    setTimeout(reject, 20_000, new Error('timed out waiting for: ' + condition))
-    check()
-  })
-  const timed = async (work) => {
-    // A real click happens at a random point between two frames.
-    await pause(100 + Math.random() * 16)
-    const start = performance.now()
-    await work()
-    await painted()
-    return performance.now() - start
-  }
+  ${pageTimers('#dock-left')}
   const child = (parent, name) =>
     [...parent.querySelectorAll(':scope > details')].find((node) => node.firstElementChild.textContent === name)
 

@@ -8,6 +8,7 @@ export interface PageEvents {
   'xpp:aot-reload': undefined
   'xpp:aot-reveal-element': { name: string; axType?: string; model?: string }
   'xpp:open-file': { relPath: string }
+  'xpp:open-designer': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined
   /** The results of the last build, sent on every build state change; both lists are empty while it runs. */

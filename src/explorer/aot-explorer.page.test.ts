@@ -210,13 +210,13 @@ test.each([
   ])
 })
 
-test('the element menu of an enum, without projects and designers', async () => {
+test('the element menu of an enum, without projects and wizards', async () => {
   await click('Fleet')
   await click('AxEnum (1500)')
   await click('Fuel', 'right')
   expect(await menu()).toEqual([
     'Open Fuel',
-    '(Open Designer for Fuel)',
+    'Open Designer for Fuel',
     '(New Class Extension for Fuel)',
     '(New CoC Method Wrapper for Fuel)',
     '(New Event Handler for Fuel)',

@@ -1,7 +1,7 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { bridge } from '../bridge'
-import type { PageEvents } from '../dom/page-events'
+import { dispatch, type PageEvents } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
 import { showExplorerMenu } from './explorer-menu'
 import { addToProjectRows, type CreateExtension, createExtensionRow } from './project-rows'
@@ -9,7 +9,6 @@ import { webClientRows } from './web-links'
 
 /** The actions behind the menu items. An item whose action is missing is disabled. */
 export interface ElementActions {
-  openDesigner?(relPath: string): void
   newObject?(request: PageEvents['xpp:new-object']): void
   createExtension?: CreateExtension
 }
@@ -83,7 +82,6 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
 
     async showElementMenu(element: IndexElementRow, x: number, y: number) {
       const { name, type, file_path } = element
-      const { openDesigner } = actions
       const isCurrent = latest.begin()
       // If a service fails, the menu still opens without that service's items.
       const others = await Promise.all([
@@ -98,7 +96,11 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
       showExplorerMenu(x, y, [
         { label: `Open ${name}`, run: () => open(file_path) },
         ...(DESIGNER_TYPES.includes(type)
-          ? [actionRow(`Open Designer for ${name}`, openDesigner && (() => openDesigner(file_path)))]
+          ? [
+              actionRow(`Open Designer for ${name}`, () =>
+                dispatch('xpp:open-designer', { relPath: file_path }),
+              ),
+            ]
           : []),
         ...EXTENSIONS.map(([kind, label]) =>
           newObjectRow(`${label} for ${name}`, { kind }, async () => ({

@@ -44,11 +44,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   editorGroups.beforeUserClose = saving.mayClose
   Object.assign(window, {
     __tarnForgeMayLeave: saving.mayLeave,
-    __tarnForgeUnsavedState: () =>
-      documents
-        .dirtyModels()
-        .map((model) => `${model.id}@${model.getVersionId()}`)
-        .join(),
+    __tarnForgeUnsavedState: saving.unsavedState,
   } satisfies LeaveQuestion)
 
   bridge.file.onMenuSave(

@@ -19,6 +19,8 @@ export interface SavingHost {
 export interface UnsavedWork {
   /** The file name shown in the question. */
   name: string
+  /** Changes with every edit. */
+  version: number
   /** Reports its own failure to the user. The work then stays listed, which keeps the window open. */
   save(): Promise<unknown>
 }
@@ -35,6 +37,8 @@ export interface Saving {
   mayClose(uri: string): Promise<boolean>
   /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
   mayLeave(): Promise<boolean>
+  /** Returns a value that changes with every unsaved edit. */
+  unsavedState(): string
   /** Includes other work in the question of `mayLeave`. `list` returns what is unsaved at that moment. */
   addUnsavedWork(list: () => UnsavedWork[]): void
 }
@@ -79,6 +83,12 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       for (const work of otherUnsavedWork()) await work.save()
       return unsavedNames().length === 0
     },
+
+    unsavedState: () =>
+      [
+        ...documents.dirtyModels().map((model) => `${model.id}@${model.getVersionId()}`),
+        ...otherUnsavedWork().map(({ name, version }) => `${name}@${version}`),
+      ].join(),
 
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }

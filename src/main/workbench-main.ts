@@ -3,6 +3,7 @@ import { startBookmarks } from '../bookmarks/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startDebug } from '../debug/start'
+import { startDesigner } from '../designer/start'
 import { startEditor } from '../editor/start'
 import { startEnvironment } from '../environment/start'
 import { startExplorer } from '../explorer/start'
@@ -33,6 +34,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startModels,
   startProblems,
   startCheatSheet,
+  startDesigner,
   startBookmarks,
   startDebug,
   startOutline,

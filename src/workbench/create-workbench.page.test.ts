@@ -110,7 +110,7 @@ test('an editor action reaches present and future groups', async () => {
 test('unsaved work outside the editors keeps the window open until it is saved', async () => {
   const outcomes = await page.evaluate(async () => {
     let saves = 0
-    const work = { name: 'CustTable.xml', save: async () => saves++ }
+    const work = { name: 'CustTable.xml', version: 1, save: async () => saves++ }
     // The first save fails, so the work stays listed.
     workbench.saving.addUnsavedWork(() => (saves < 2 ? [work] : []))
     answers['files.confirm'] = ({ message }) => {

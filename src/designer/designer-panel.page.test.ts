@@ -1,0 +1,147 @@
+import { buildInspector, describeProperty } from '@tarn-forge/xml-metadata/designer/inspector'
+import { expect, test } from 'vitest'
+import type { DesignerStructuredState } from '../../host/designer/channels'
+import { fakeHost } from '../testing/fake-host'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
+
+declare const { startDesigner }: typeof start
+declare global {
+  var finishCommand: () => void
+}
+
+const stateWith = (names: string[], dirty = false): DesignerStructuredState => ({
+  document: {
+    schemaVersion: 1,
+    meta: { targetKind: 'enum', targetElementName: 'Fuel', model: '', module: '' },
+    properties: {},
+    elements: names.map((name) => ({ id: name, name, properties: {} })),
+  },
+  nodeIds: ['$element', ...names],
+  issues: [],
+  canUndo: dirty,
+  canRedo: false,
+  dirty,
+})
+
+async function openPanel(state = stateWith(['A', 'B'])) {
+  const page = await openWorkbenchWith('designer/start')
+  const host = fakeHost(page)
+  await page.evaluate(() => startDesigner(workbench))
+  await host.answer('aot.root', '/aot')
+  await host.answer('designer.close', { ok: true })
+  const properties = ['Label', 'Help'].map((key) => describeProperty(key, key, 'string', 'design'))
+  await host.answer('designer.inspector', {
+    ok: true,
+    inspector: buildInspector('', properties, () => undefined),
+  })
+
+  async function open(name: string, state: DesignerStructuredState) {
+    const relPath = `AxEnum/${name}.xml`
+    await host.answer('designer.open', { ok: true, sessionId: name, kind: 'enum', name, relPath, state })
+    await page.evaluate(
+      (relPath) => dispatchEvent(new CustomEvent('xpp:open-designer', { detail: { relPath } })),
+      relPath,
+    )
+    await page.waitForSelector(`.designer-session:has([title="${relPath}"]) .property-row`)
+  }
+  await open('Fuel', state)
+  return {
+    page,
+    ...host,
+    open,
+    texts: (selector: string) => page.$$eval(selector, (all) => all.map(({ textContent }) => textContent)),
+    /** The next command gets this state when the page calls `finishCommand`. */
+    delayCommand: (state: DesignerStructuredState) =>
+      page.evaluate((state) => {
+        answers['designer.command'] = new Promise((resolve) => {
+          window.finishCommand = () => resolve({ ok: true, state })
+        })
+      }, state),
+  }
+}
+
+const LABEL = '[data-key=Label] input'
+const SAVE = '.designer-session .primary'
+const CLOSE = '[title="Close the designer session"]'
+const ISSUES = '.designer-issues .row'
+
+test('typing goes on while an edit is under way, and Save waits for all typed values', async () => {
+  const { page, answer, called, delayCommand, texts } = await openPanel()
+  await delayCommand(stateWith(['A', 'B'], true))
+  await answer('designer.save', {
+    ok: true,
+    reindexed: 0,
+    issues: [],
+    warning: 'no index',
+    state: stateWith([]),
+  })
+  await page.type(LABEL, 'one')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('two')
+  await page.$eval(SAVE, (button) => (button as HTMLElement).click())
+  expect(await called('designer.save')).toEqual([])
+
+  await page.evaluate(() => finishCommand())
+  await expect.poll(() => texts(ISSUES)).toEqual(['⚠ no index'])
+  expect(await called('designer.command')).toMatchObject([
+    [{ intent: { key: 'Label', value: 'one' } }],
+    [{ intent: { key: 'Help', value: 'two' } }],
+  ])
+  expect(await page.$('[data-key=Help] input:focus')).not.toBeNull()
+})
+
+test('a late response for the previous file is not drawn, but its edit counts as unsaved', async () => {
+  const { page, answer, called, delayCommand, open, texts } = await openPanel()
+  await delayCommand(stateWith(['Late'], true))
+  await page.type(LABEL, 'one')
+  await open('Colour', stateWith(['Red']))
+  await page.evaluate(() => finishCommand())
+  expect(await texts('.designer-nodes .row-text')).toEqual(['Colour (enum)', 'Red'])
+
+  await answer('files.confirm', 0)
+  await answer('designer.save', { ok: false, reason: 'changed on disk' })
+  expect(await page.evaluate(() => workbench.saving.mayLeave())).toBe(false)
+  expect(await called('designer.save')).toEqual([[{ sessionId: 'Fuel' }]])
+  expect(await page.evaluate(() => document.body.textContent)).toContain(
+    'could not save Fuel.xml: changed on disk',
+  )
+})
+
+test('closing a dirty session asks first, and a save that fails or would overwrite an editor keeps it', async () => {
+  const { page, answer, called, texts } = await openPanel(stateWith(['A'], true))
+  await answer('files.confirm', 0)
+  await page.click(CLOSE)
+  await expect.poll(() => texts(ISSUES)).toEqual(['× the test arranged no answer for designer.save'])
+
+  await page.evaluate(() => {
+    const { monaco, documents } = workbench
+    const model = monaco.editor.createModel('', 'plaintext', monaco.Uri.file('/aot/AxEnum/Fuel.xml'))
+    documents.track(model)
+    model.setValue('typed')
+  })
+  await page.click(CLOSE)
+  await expect.poll(() => texts(ISSUES)).toEqual([expect.stringContaining('has unsaved editor changes')])
+  expect(await called('designer.save')).toHaveLength(1)
+  expect(await called('designer.close')).toEqual([])
+
+  await answer('files.confirm', 1)
+  await page.click(CLOSE)
+  await expect.poll(() => texts('.designer-panel')).toEqual(['Designer closed.'])
+  expect(await called('designer.close')).toEqual([[{ sessionId: 'Fuel' }]])
+})
+
+test('the keyboard reaches rows that are not rendered yet, and their actions', async () => {
+  const names = Array.from({ length: 500 }, (_, index) => `E${index}`)
+  const { page, answer, called, texts } = await openPanel(stateWith(names))
+  expect(await page.$('[data-key=E499]')).toBeNull()
+  await answer('designer.command', { ok: true, state: stateWith([...names.slice(0, 498), 'E499', 'E498']) })
+  for (const key of ['End', 'Tab', 'Enter'] as const) await page.keyboard.press(key)
+  await expect
+    .poll(async () => (await texts('.designer-nodes .row-text')).slice(-2))
+    .toEqual(['E499', 'E498'])
+  expect(await called('designer.command')).toMatchObject([
+    [{ intent: { kind: 'reorder', nodeId: 'E499', index: 498 } }],
+  ])
+  expect(await page.$('.selected[data-key=E499] [title="Move up"]:focus')).not.toBeNull()
+})

@@ -1,0 +1,135 @@
+import './designer-panel.css'
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { OpenedDesigner } from '../../host/designer/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { dispatch } from '../dom/page-events'
+import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import { askAboutChanges, showSaveFailure } from '../files/saving'
+import type { View } from '../layout/view'
+import { showToast } from '../toast/toast'
+import type { Workbench } from '../workbench/workbench'
+import { isDesignablePath, relativeToRoot } from './designer-paths'
+import { createPanelSession, type DesignerPanelSession, type Outcome } from './panel-session'
+import { createSessionView, type SessionView } from './session-view'
+
+export interface DesignerPanel extends View {
+  /** Opens a file, given by its path relative to the metadata root. */
+  openDesigner(relPath: string): Promise<void>
+  /** Opens the file of an editor's document. */
+  openDocument(uri: string): Promise<void>
+}
+
+/** Shows one designer session at a time, and tracks the unsaved edits of those it showed before. */
+export function createDesignerPanel({ layout, documents, saving, editorGroups }: Workbench): DesignerPanel {
+  const element = h('div', { className: 'designer-panel' })
+  const latestOpen = createLatest()
+  /** By file URI: the shown session, and earlier ones that were left with unsaved edits. */
+  const sessions = new Map<string, DesignerPanelSession>()
+  let shown: { uri: string; session: DesignerPanelSession; view: SessionView } | undefined
+
+  showDesignerMessage('Open a table, enum, EDT or form and choose “Open Designer”.')
+  saving.addUnsavedWork(() => {
+    shown?.view.commit()
+    return [...sessions.values()]
+      .filter((session) => session.isUnsaved())
+      .map(({ relPath, version, save }) => ({ name: fileBaseName(relPath), version: version(), save }))
+  })
+
+  return {
+    element,
+    openDesigner: (relPath) => open(() => relPath),
+    openDocument: (uri) =>
+      open((root) => {
+        const path = fileUriToPath(uri)
+        if (!path)
+          throw new Error('The designer needs a file-backed document (AxTable/AxEnum/AxEdt/AxForm XML).')
+        const relPath = relativeToRoot(root, path)
+        if (!relPath) throw new Error('The active file is not under the AOT root.')
+        return relPath
+      }),
+  }
+
+  function showDesignerMessage(text: string) {
+    if (shown) {
+      shown.view.commit()
+      if (!shown.session.isUnsaved()) sessions.delete(shown.uri)
+    }
+    shown = undefined
+    element.replaceChildren(h('p', { className: 'empty-message designer-message', role: 'status' }, text))
+  }
+
+  async function open(findRelPath: (root: string) => string) {
+    const isCurrent = latestOpen.begin()
+    showDesignerMessage('Opening designer…')
+    const focusedBefore = document.activeElement
+    try {
+      const root = await bridge.aot.root()
+      const relPath = findRelPath(root)
+      if (!isDesignablePath(relPath))
+        throw new Error(`No designer for ${relPath} — tables, enums, EDTs and forms only.`)
+      // The URI is kept, because the session stays with this file when the root is switched.
+      const uri = canonicalFileUriKey(pathToFileUri(`${root.replace(/[/\\]$/, '')}/${relPath}`))
+      const conflict = editorConflict(uri, relPath)
+      if (conflict) throw new Error(conflict)
+      await sessions.get(uri)?.whenIdle()
+      const opened = await bridge.designer.open({ relPath })
+      if (!opened.ok) throw new Error(opened.reason || 'The designer could not open this file.')
+      if (!isCurrent()) return
+      const view = showSession(uri, opened)
+      if (document.activeElement === focusedBefore || document.activeElement === document.body) view.focus()
+    } catch (error) {
+      if (isCurrent()) showDesignerMessage(messageOf(error))
+    }
+  }
+
+  function showSession(uri: string, opened: OpenedDesigner) {
+    const session = createPanelSession(opened, {
+      saveObstacle: () => editorConflict(uri, session.relPath),
+      onSaved() {
+        documents.refresh()
+        dispatch('xpp:aot-reload')
+      },
+      onSettled: (outcome) => report(session, outcome),
+    })
+    const view = createSessionView(session, () => close(uri, session))
+    sessions.set(uri, session)
+    shown = { uri, session, view }
+    layout.raisePanel()
+    element.replaceChildren(view.element)
+    view.draw()
+    return view
+  }
+
+  function report(session: DesignerPanelSession, outcome: Outcome) {
+    const view = shown?.session === session ? shown.view : undefined
+    view?.draw(outcome)
+    const { failure } = outcome
+    if (!failure || view?.element.checkVisibility()) return
+    if (failure.request === 'save') showSaveFailure(fileBaseName(session.relPath), failure.reason)
+    else showToast(failure.reason, 'error')
+  }
+
+  /** Returns a message if an editor has unsaved text of the file. */
+  function editorConflict(uri: string, relPath: string) {
+    if (!documents.dirtyModels().some((model) => canonicalFileUriKey(model.uri.toString()) === uri)) return
+    return `${relPath} has unsaved editor changes — save or revert the editor buffer before designing.`
+  }
+
+  async function close(uri: string, session: DesignerPanelSession) {
+    await session.whenIdle()
+    if (session.isUnsaved()) {
+      const answer = await askAboutChanges(fileBaseName(session.relPath))
+      if (answer === 'cancel') return
+      if (answer === 'save' && (!(await session.save()) || session.isUnsaved())) return
+    }
+    await bridge.designer.close({ sessionId: session.sessionId })
+    if (sessions.get(uri) === session) sessions.delete(uri)
+    if (shown?.session !== session) return
+    const hadFocus = element.contains(document.activeElement)
+    showDesignerMessage('Designer closed.')
+    if (hadFocus) editorGroups.activeEditor().focus()
+  }
+}

@@ -1,0 +1,51 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { h } from '../dom/h'
+import { iconButton, toolButton } from '../widgets/buttons'
+import { createToolbar } from '../widgets/toolbar'
+import { type DesignerPanelSession, stateOf } from './panel-session'
+
+interface ToolbarHost {
+  beforeAction(): void
+  close(): Promise<void>
+}
+
+export function createDesignerToolbar(session: DesignerPanelSession, { beforeAction, close }: ToolbarHost) {
+  const action = (run: () => unknown) => () => {
+    beforeAction()
+    Promise.resolve(run()).catch(reportUnexpected)
+  }
+  const readOnly = session.snapshot().formState?.readOnly === true
+  const dirtyMark = h('span', { className: 'designer-dirty', title: 'Unsaved designer changes' }, '●')
+  const undo = toolButton('Undo', { title: 'Undo the last designer change', onclick: action(session.undo) })
+  const redo = toolButton('Redo', { title: 'Redo the last undone change', onclick: action(session.redo) })
+  const element = createToolbar('Designer', [
+    h('b', { className: 'designer-name row-text', title: session.relPath }, session.name),
+    h('span', { className: 'badge' }, session.kind.toUpperCase()),
+    dirtyMark,
+    'spacer',
+    toolButton('Save', {
+      primary: true,
+      disabled: readOnly,
+      title: readOnly
+        ? 'Extension documents are read-only in this pass'
+        : 'Validate and write the file (blocked by new errors)',
+      onclick: action(session.save),
+    }),
+    undo,
+    redo,
+    iconButton({ glyph: '✕' }, 'Close the designer session', { onclick: action(close) }),
+  ])
+
+  function draw() {
+    const { dirty, canUndo, canRedo } = stateOf(session.snapshot())
+    const focused = document.activeElement
+    dirtyMark.hidden = !dirty
+    undo.disabled = !canUndo
+    redo.disabled = !canRedo
+    // A disabled button loses the focus.
+    if (focused === undo && !canUndo) redo.focus()
+    if (focused === redo && !canRedo) undo.focus()
+  }
+
+  return { element, draw }
+}

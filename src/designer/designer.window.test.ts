@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from '../../host/testing/application'
+import { tempFolder } from '../../host/testing/temp-folder'
+
+const FORM = 'DemoFleet/DemoFleet/AxForm/DemoBranchTable.xml'
+
+test('a form opened from its editor is edited and saved, and the editor shows the new text', async () => {
+  const original = readFileSync(join('samples', FORM), 'utf8')
+  const aotRoot = tempFolder({ [FORM]: original })
+  const path = join(aotRoot, FORM)
+  const { page } = await startApplication({ aotRoot })
+  const texts = (selector: string) =>
+    page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
+  await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
+  await page.waitForSelector('.editor-tab')
+  await page.keyboard.press('F1')
+  await page.keyboard.type('X++: Open Designer')
+  await page.waitForSelector('.selected ::-p-text(X++: Open Designer)')
+  await page.keyboard.press('Enter')
+
+  await page.locator('.wireframe ::-p-text("Grid (MainGrid)")').click()
+  await page.locator('[title="Add a control from the palette"]').click()
+  await page.locator('.designer-palette ::-p-text(Check box)').click()
+  await page.waitForSelector('.designer-dirty:not([hidden])')
+  await page.type('.designer-search', 'c:check')
+  expect(await texts('.designer-nodes .row-text')).toEqual(['Matches (1)', 'CheckBox1'])
+  await page.click('.designer-nodes [role=treeitem] [title="Modified in this designer session"]')
+  await page.waitForSelector('.wireframe .selected ::-p-text(CheckBox1)')
+  await page.click('.designer-session .primary')
+  await page.waitForSelector('.designer-dirty[hidden]')
+  expect(readFileSync(path, 'utf8')).toContain('<Name>CheckBox1</Name>')
+
+  // The editor can save again only if it has loaded the designer's text.
+  await page.click('.view-lines')
+  await page.keyboard.type('typed')
+  await page.evaluate(() => window.tarnForge.menuRelay('menu:save-all'))
+  await expect.poll(() => readFileSync(path, 'utf8')).toContain('typed')
+  expect(readFileSync(path, 'utf8')).toContain('<Name>CheckBox1</Name>')
+})

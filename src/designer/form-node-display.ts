@@ -1,0 +1,35 @@
+import type { CanvasDocument, CanvasNode } from '@tarn-forge/xml-metadata/designer/document'
+import { DATA_SOURCE_TYPE, nodeLabel, OPAQUE_TYPE } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import type { Icon } from '../widgets/icon'
+
+export function opaqueTypeOf(node: CanvasNode): string {
+  return node.opaque?.originalType || OPAQUE_TYPE
+}
+
+/**
+ * Maps lower-case names to node ids; the first node of a name wins. The names come from the wireframe and the
+ * pattern checks, which never refer to data sources, and a data source often has the name of its form or grid.
+ */
+export function nodeIdsByName({ nodes }: CanvasDocument): Map<string, string> {
+  const ids = new Map<string, string>()
+  for (const node of Object.values(nodes)) {
+    const name = nodeLabel(node).toLowerCase()
+    if (node.type !== DATA_SOURCE_TYPE && !ids.has(name)) ids.set(name, node.id)
+  }
+  return ids
+}
+
+export function provenanceBadge({ origin, sourceExtension }: CanvasNode): Icon | undefined {
+  if (origin === 'customization')
+    return { glyph: 'C', className: 'designer-origin text-ok', tooltip: 'Modified in this designer session' }
+  if (origin !== 'extension') return undefined
+  return extensionBadge(
+    sourceExtension
+      ? `From extension ${sourceExtension} — read-only here; open the extension to edit it`
+      : 'From a form extension — read-only here',
+  )
+}
+
+export function extensionBadge(tooltip: string): Icon {
+  return { glyph: 'E', className: 'designer-origin extension', tooltip }
+}

@@ -1,0 +1,94 @@
+import { matchesCanvasSearch, parseCanvasSearchQuery } from '@tarn-forge/xml-metadata/designer/canvas-search'
+import type { CanvasNode } from '@tarn-forge/xml-metadata/designer/document'
+import {
+  childIdsOf,
+  DATA_SOURCE_TYPE,
+  FORM_DESIGN_NODE_ID,
+  nodeLabel,
+  OPAQUE_TYPE,
+} from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import type { DesignerFormState, DesignerIntent, DesignerPaletteEntry } from '../../host/designer/channels'
+import { opaqueTypeOf, provenanceBadge } from './form-node-display'
+import { type NodeRow, nodeActions } from './node-list'
+
+interface FormRowsHost {
+  palette: DesignerPaletteEntry[]
+  send(intent: DesignerIntent): void
+  togglePalette(): void
+}
+
+/** Returns the control tree or, with a search text, the flat list of matches. */
+export function formRows(
+  { document, nodeIds, readOnly }: DesignerFormState,
+  searchText: string,
+  { palette, send, togglePalette }: FormRowsHost,
+): NodeRow[] {
+  const { nodes, rootIds } = document
+  const displayNames = new Map(palette.map(({ typeKey, displayName }) => [typeKey, displayName]))
+  const rows: NodeRow[] = []
+  if (searchText.trim()) addMatches()
+  else addTree()
+  return rows
+
+  function addMatches() {
+    const query = parseCanvasSearchQuery(searchText)
+    const matches = nodeIds.filter((id) => {
+      const node = nodes[id]
+      return (
+        node &&
+        matchesCanvasSearch(query, { name: nodeLabel(node), typeLabel: typeLabel(node), origin: node.origin })
+      )
+    })
+    addHeading('matches', `Matches (${matches.length})`)
+    for (const id of matches) addNode(id, 0)
+    if (matches.length > 0) return
+    const label = 'No nodes match — try a name, a type, c: or e:.'
+    rows.push({ key: 'no matches', kind: 'message', level: 0, content: () => ({ label }) })
+  }
+
+  function addTree() {
+    addNode(FORM_DESIGN_NODE_ID, 0)
+    addHeading('data-sources', 'Data sources', {
+      tooltip: 'Add a data source (Table)',
+      run: () => send({ kind: 'add-node', widgetType: DATA_SOURCE_TYPE }),
+    })
+    addSubtrees(nodes[FORM_DESIGN_NODE_ID]?.children ?? [], 1)
+    addHeading('controls', 'Controls', { tooltip: 'Add a control from the palette', run: togglePalette })
+    addSubtrees(rootIds, 1)
+  }
+
+  function addHeading(key: string, label: string, add?: { tooltip: string; run(): void }) {
+    const actions = add && !readOnly ? [{ icon: { glyph: '＋' }, ...add }] : []
+    rows.push({ key: `heading ${key}`, kind: 'heading', level: 0, content: () => ({ label, actions }) })
+  }
+
+  function addSubtrees(ids: string[], level: number) {
+    for (const id of ids) {
+      addNode(id, level)
+      addSubtrees(nodes[id]?.children ?? [], level + 1)
+    }
+  }
+
+  function addNode(id: string, level: number) {
+    const node = nodes[id]
+    if (node) rows.push({ key: id, kind: 'node', level, content: () => contentOf(node) })
+  }
+
+  function contentOf(node: CanvasNode) {
+    const isEditable = !readOnly && node.origin !== 'extension' && node.id !== FORM_DESIGN_NODE_ID
+    const siblingIds = childIdsOf(document, node.parentId) ?? []
+    return {
+      icon: provenanceBadge(node),
+      label: nodeLabel(node),
+      detail: typeLabel(node),
+      actions: isEditable ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', send) : [],
+    }
+  }
+
+  function typeLabel(node: CanvasNode) {
+    if (node.id === FORM_DESIGN_NODE_ID) return 'design'
+    if (node.type === OPAQUE_TYPE) return opaqueTypeOf(node)
+    if (node.type === DATA_SOURCE_TYPE) return 'data source'
+    return displayNames.get(node.type) ?? node.type
+  }
+}

@@ -1,0 +1,123 @@
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { CanvasNode, PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
+import { OPAQUE_TYPE } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import type { InspectorRow } from '@tarn-forge/xml-metadata/designer/inspector'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import type { PropertyValue as EditorValue } from '../widgets/property-editors'
+import { createPropertyGrid, type PropertyRow, type PropertySection } from '../widgets/property-grid'
+import { extensionBadge, opaqueTypeOf } from './form-node-display'
+import { asRefusal, type DesignerPanelSession } from './panel-session'
+
+/** What the inspector shows, from top to bottom. */
+interface Content {
+  title?: string
+  note?: string
+  sections?: PropertySection[]
+  xml?: string
+}
+
+/** Shows and edits the properties of one node, for every kind of session. */
+export function createInspectorView(session: DesignerPanelSession) {
+  const { sessionId } = session
+  const title = h('b', { className: 'designer-inspector-text' })
+  const note = h('p', { className: 'designer-inspector-text note' })
+  const grid = createPropertyGrid('Properties')
+  const xml = h('pre', { className: 'designer-raw' })
+  const element = h('div', { className: 'designer-inspector' }, title, note, grid.element, xml)
+  const latest = createLatest()
+  let shownNodeId: string | undefined
+
+  return {
+    element,
+    commit: grid.commit,
+    show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
+  }
+
+  async function show(nodeId: string | undefined) {
+    const isCurrent = latest.begin()
+    const content = await load(nodeId)
+    // While an edit is under way, these values are older than what the user typed. Its response redraws the view.
+    if (!isCurrent() || (session.isBusy() && nodeId === shownNodeId)) return
+    shownNodeId = nodeId
+    setText(title, content.title)
+    setText(note, content.note)
+    setText(xml, content.xml)
+    grid.show(nodeId ?? '', content.sections ?? [])
+  }
+
+  async function load(nodeId: string | undefined): Promise<Content> {
+    const { formState } = session.snapshot()
+    const node = nodeId === undefined ? undefined : formState?.document.nodes[nodeId]
+    if (nodeId === undefined || (formState && !node)) return { note: 'No node selected.' }
+    if (node?.type === OPAQUE_TYPE) return loadRaw(node)
+
+    const result = await bridge.designer.inspector({ sessionId, nodeId }).catch(asRefusal)
+    if (!result.ok) return { note: result.reason || 'inspector unavailable' }
+    const isFromExtension = node?.origin === 'extension'
+    const disabled = isFromExtension || formState?.readOnly === true
+    const sections = result.inspector.sections.map(({ key, title, rows }) => ({
+      key,
+      title,
+      rows: rows.map((row) => ({
+        ...propertyRow(row, node, (value) =>
+          session.send({ kind: 'set-property', nodeId, key: row.property.key, value }),
+        ),
+        disabled,
+      })),
+    }))
+    if (!isFromExtension) return { sections }
+    const source = node.sourceExtension ? `extension ${node.sourceExtension}` : 'a form extension'
+    return { sections, note: `From ${source} — read-only in the base form designer.` }
+  }
+
+  async function loadRaw(node: CanvasNode): Promise<Content> {
+    const result = await bridge.designer.raw({ sessionId, nodeId: node.id }).catch(asRefusal)
+    return {
+      title: `Unknown control (${opaqueTypeOf(node)})`,
+      note: 'This control type has no registered widget — it is preserved as raw XML and round-trips unchanged.',
+      xml: result.ok ? result.xml : result.reason || 'raw XML unavailable',
+    }
+  }
+}
+
+type SetValue = (value: PropertyValue | undefined) => void
+
+function propertyRow(row: InspectorRow, formNode: CanvasNode | undefined, set: SetValue): PropertyRow {
+  const { key, label } = row.property
+  const resetTooltip =
+    formNode?.opaque?.raw[key] === undefined
+      ? 'Reset to default (removes the explicit value)'
+      : 'Reset to file value (restores the value stored in the file)'
+  const isExplicit = row.origin === 'explicit'
+  return {
+    ...editorValue(row, set),
+    key,
+    label,
+    tooltip: key,
+    dimmed: !isExplicit,
+    badge: formNode?.extensionProperties?.includes(key)
+      ? extensionBadge('Effective value comes from an extension property modification')
+      : undefined,
+    reset: isExplicit && key !== 'Name' ? { tooltip: resetTooltip, run: () => set(undefined) } : undefined,
+  }
+}
+
+function editorValue({ property, value, effectiveValue, origin }: InspectorRow, set: SetValue): EditorValue {
+  if (property.kind === 'boolean') return { kind: 'checkbox', value: effectiveValue === true, onChange: set }
+  if (property.kind === 'number')
+    return {
+      kind: 'number',
+      value: typeof effectiveValue === 'number' ? effectiveValue : undefined,
+      onChange: set,
+    }
+  const text = { value: `${value ?? ''}`, onChange: (text: string) => set(text || undefined) }
+  if (property.kind === 'options' && property.options)
+    return { kind: 'select', options: [{ value: '', label: '(unset)' }, ...property.options], ...text }
+  return { kind: 'text', placeholder: origin === 'default' ? `${effectiveValue}` : undefined, ...text }
+}
+
+function setText(element: HTMLElement, text = '') {
+  if (element.textContent !== text) element.textContent = text
+}

@@ -1,0 +1,122 @@
+import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
+import type {
+  DesignerIntent,
+  DesignerPaletteEntry,
+  DesignerSaveResult,
+  DesignerSnapshot,
+  OpenedDesigner,
+} from '../../host/designer/channels'
+import { bridge } from '../bridge'
+
+/** The page's side of one designer session. Its requests run one at a time, in the order they were made. */
+export interface DesignerPanelSession {
+  readonly sessionId: string
+  readonly relPath: string
+  readonly kind: OpenedDesigner['kind']
+  readonly name: string
+  readonly palette: DesignerPaletteEntry[]
+  snapshot(): DesignerSnapshot
+  /** Whether a request is queued or under way. */
+  isBusy(): boolean
+  /** Whether the session has unsaved edits, or may have once its requests have finished. */
+  isUnsaved(): boolean
+  /** Increases with every request. */
+  version(): number
+  whenIdle(): Promise<unknown>
+  send(intent: DesignerIntent): void
+  undo(): void
+  redo(): void
+  /** Resolves to whether the file was written. */
+  save(): Promise<boolean>
+}
+
+/** What a request has to report beyond its snapshot. */
+export interface Outcome {
+  failure?: { request: 'edit' | 'save'; reason: string }
+  /** Shown in place of the snapshot's issues. */
+  issues?: DesignerIssue[]
+}
+
+export interface SessionHost {
+  /** Returns the reason why the file must not be written now, if there is one. */
+  saveObstacle(): string | undefined
+  onSaved(): void
+  /** Called after each request, when the snapshot is up to date. */
+  onSettled(outcome: Outcome): void
+}
+
+export function createPanelSession(opened: OpenedDesigner, host: SessionHost): DesignerPanelSession {
+  const { sessionId, relPath, kind, name } = opened
+  let snapshot: DesignerSnapshot = opened
+  let queue: Promise<unknown> = Promise.resolve()
+  let pending = 0
+  let version = 0
+
+  return {
+    sessionId,
+    relPath,
+    kind,
+    name,
+    palette: opened.kind === 'form' ? opened.palette : [],
+    snapshot: () => snapshot,
+    isBusy: () => pending > 0,
+    isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
+    version: () => version,
+    whenIdle: () => queue,
+    send: (intent) => void enqueue(() => edit(bridge.designer.command({ sessionId, intent }))),
+    // A repeated click can be queued before the button is disabled.
+    undo: () =>
+      void enqueue(async () => (stateOf(snapshot).canUndo ? edit(bridge.designer.undo({ sessionId })) : {})),
+    redo: () =>
+      void enqueue(async () => (stateOf(snapshot).canRedo ? edit(bridge.designer.redo({ sessionId })) : {})),
+    save: async () => !(await enqueue(save)).failure,
+  }
+
+  function enqueue(request: () => Promise<Outcome>): Promise<Outcome> {
+    pending++
+    version++
+    const outcome = queue.then(request)
+    queue = outcome
+    // Not part of the queue, so that an error in the view can't block later requests.
+    return outcome.then((result) => {
+      pending--
+      host.onSettled(result)
+      return result
+    })
+  }
+
+  async function edit(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {
+    const result = await request.catch(asRefusal)
+    if (!result.ok) return failed('edit', result.reason || 'command failed')
+    snapshot = result
+    return {}
+  }
+
+  async function save(): Promise<Outcome> {
+    const obstacle = host.saveObstacle()
+    if (obstacle) return failed('save', obstacle)
+    const result: DesignerSaveResult = await bridge.designer.save({ sessionId }).catch(asRefusal)
+    if (!result.ok) return failed('save', result.reason || 'save failed', result.issues)
+    snapshot = result
+    host.onSaved()
+    if (!result.warning) return {}
+    return { issues: [{ severity: 'warning', code: 'save', message: result.warning }, ...result.issues] }
+  }
+}
+
+export function stateOf(snapshot: DesignerSnapshot) {
+  return snapshot.formState ?? snapshot.state
+}
+
+/** Turns a bridge call that failed outright into a refusal, so that its message is shown like any other. */
+export function asRefusal(error: unknown) {
+  return refuse(messageOf(error))
+}
+
+function failed(request: 'edit' | 'save', reason: string, issues: DesignerIssue[] = []): Outcome {
+  return {
+    failure: { request, reason },
+    issues: [{ severity: 'error', code: request, message: reason }, ...issues],
+  }
+}

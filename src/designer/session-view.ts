@@ -1,0 +1,69 @@
+import { h } from '../dom/h'
+import { showToast } from '../toast/toast'
+import { createDesignerToolbar } from './designer-toolbar'
+import { createFormView } from './form-view'
+import { createInspectorView } from './inspector-view'
+import { createMessageList } from './message-list'
+import { type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
+import { createStructuredView } from './structured-view'
+
+export interface SessionView {
+  readonly element: HTMLElement
+  /** Updates the view in place from the session's snapshot. */
+  draw(outcome?: Outcome): void
+  /** Sends the value that is still being typed. */
+  commit(): void
+  focus(): void
+}
+
+/** The part of the view that differs between forms and other elements. */
+export interface SessionBody {
+  readonly elements: HTMLElement[]
+  draw(selectedNodeId: string | undefined): void
+  revealSelected(): void
+  focus(): void
+}
+
+const MAX_ISSUES = 50
+
+/** A refusal that is replaced sooner than this can't have been read. */
+const READING_TIME_MS = 1000
+
+export function createSessionView(session: DesignerPanelSession, close: () => Promise<void>): SessionView {
+  let selectedNodeId = stateOf(session.snapshot()).nodeIds[0]
+  let refusal: { reason: string; shownAt: number } | undefined
+
+  const inspector = createInspectorView(session)
+  const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
+  const createBody = session.kind === 'form' ? createFormView : createStructuredView
+  const body = createBody(session, inspector.element, select)
+  const issueList = createMessageList('Issues', select)
+  issueList.element.classList.add('designer-issues')
+  const element = h(
+    'div',
+    { className: 'designer-session' },
+    toolbar.element,
+    ...body.elements,
+    issueList.element,
+  )
+
+  return { element, draw, commit: inspector.commit, focus: body.focus }
+
+  function select(nodeId: string) {
+    selectedNodeId = nodeId
+    draw()
+    body.revealSelected()
+  }
+
+  function draw({ issues = stateOf(session.snapshot()).issues, failure }: Outcome = {}) {
+    // A click on Save or on a row first commits the typed value, and would then wipe out its refusal unread.
+    if (refusal && performance.now() - refusal.shownAt < READING_TIME_MS) showToast(refusal.reason, 'error')
+    refusal = failure?.request === 'edit' ? { reason: failure.reason, shownAt: performance.now() } : undefined
+
+    inspector.show(selectedNodeId)
+    toolbar.draw()
+    issueList.show(issues.slice(0, MAX_ISSUES))
+    if (failure) issueList.element.scrollTop = 0
+    body.draw(selectedNodeId)
+  }
+}
