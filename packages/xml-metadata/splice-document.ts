@@ -27,11 +27,15 @@ interface StoredElement {
   value: XmlValue
 }
 
-/** Returns null if the text isn't a well-formed document with one root element. */
-export function readStored(text: string): StoredDocument | null {
+/**
+ * Returns null if the text isn't a well-formed document with one root element. A caller that still has the text's
+ * unmodified tree can pass it, which avoids building it again.
+ */
+export function readStored(text: string, tree?: XmlNode): StoredDocument | null {
   try {
     const [span, ...others] = scanDocument(text)
-    return others.length > 0 ? null : { text, root: { span: span!, value: readElement(text, span!) } }
+    if (others.length > 0) return null
+    return { text, root: { span: span!, value: tree?.[span!.tag] ?? readElement(text, span!) } }
   } catch (error) {
     if (error instanceof XmlError) return null
     throw error
@@ -42,8 +46,8 @@ export function readStored(text: string): StoredDocument | null {
  * Returns the stored text with the minimal edits that make it match the tree (unchanged if nothing differs).
  * Returns null if the text doesn't parse or has a different root element.
  */
-export function spliceDocument(storedText: string, tree: XmlNode): string | null {
-  const stored = readStored(storedText)
+export function spliceDocument(storedText: string, tree: XmlNode, storedTree?: XmlNode): string | null {
+  const stored = readStored(storedText, storedTree)
   return stored && spliceStored(stored, tree)
 }
 
@@ -85,12 +89,12 @@ function editElement(source: StoredDocument, element: StoredElement, value: XmlV
   if (!edits || isInterleaved) return [replaceElement(source, span, value)]
 
   // Trees built from scratch lack some attributes, so an attribute that only the stored text has is kept,
-  // unless a differently named element replaces the stored one.
+  // unless an element with another name or type replaces the stored one.
   const attributes = new Map(stored.attributes)
   const dropsAttributes =
     attributes.size > next.attributes.length &&
     element !== source.root &&
-    nameOf(element.value) !== nameOf(value)
+    identityOf(element.value) !== identityOf(value)
   if (dropsAttributes || next.attributes.some(([name, written]) => attributes.get(name) !== written)) {
     const startTag = source.text.slice(span.start, span.openEnd - 1)
     const updated = updateStartTag(startTag, next.attributes, layoutAt(source, span), dropsAttributes)
@@ -280,6 +284,10 @@ function indexNames(names: string[]): Map<string, number> | undefined {
 
 function nameOf(value: XmlValue): string {
   return isNode(value) ? textOf(value.Name) : ''
+}
+
+function identityOf(value: XmlValue): string {
+  return isNode(value) ? `${nameOf(value)} ${textOf(value.Type)}` : ''
 }
 
 function isGrouped(spans: ElementSpan[]): boolean {

@@ -132,8 +132,11 @@ export function isNamespaceDeclaration(attribute: string): boolean {
 
 /** Whether two values are equivalent, ignoring the order of attributes and of children with different tags. */
 export function isSameValue(one: XmlValue, other: XmlValue): boolean {
-  if (isIdentical(one, other)) return true
+  if (one === other) return true
   if (typeof one === 'string' && typeof other === 'string') return false
+  if (isNode(one) && isNode(other) && hasSameShape(one, other)) {
+    return Object.keys(one).every((key) => isSameChild(one[key]!, other[key]!))
+  }
   const [a, b] = [readContent(one), readContent(other)]
   if (a.children.length !== b.children.length || !isSameOwnContent(a, b)) return false
   const children = new Map(a.children.map(({ tag, values }) => [tag, values]))
@@ -145,14 +148,22 @@ export function isSameValue(one: XmlValue, other: XmlValue): boolean {
   })
 }
 
-/** Fast path for unedited values: strict structural equality. */
-function isIdentical(one: XmlValue | undefined, other: XmlValue | undefined): boolean {
-  if (one === other) return true
-  if (Array.isArray(one) && Array.isArray(other))
-    return one.length === other.length && one.every((item, index) => isIdentical(item, other[index]))
-  if (!isNode(one) || !isNode(other)) return false
+/** The fast path: only the children can differ, and they can be compared key by key without normalizing. */
+function hasSameShape(one: XmlNode, other: XmlNode): boolean {
   const keys = Object.keys(one)
-  return keys.length === Object.keys(other).length && keys.every((key) => isIdentical(one[key], other[key]))
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => {
+      const [a, b] = [one[key], other[key]]
+      if (a == null || b == null) return false
+      return a === b || (isChildTag(key) && Array.isArray(a) === Array.isArray(b))
+    })
+  )
+}
+
+function isSameChild(one: XmlValue, other: XmlValue): boolean {
+  if (!Array.isArray(one) || !Array.isArray(other)) return isSameValue(one, other)
+  return one.length === other.length && one.every((item, index) => isSameValue(item, other[index]!))
 }
 
 /** Whether two elements have the same attributes and text. */

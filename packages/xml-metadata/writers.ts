@@ -12,8 +12,8 @@ import { readStored, type StoredDocument, spliceDocument, spliceStored } from '.
 import { isSameValue, rootOf, serializeDocument } from './write-xml'
 
 /** Serializes a tree by splicing its changes into the stored text, or from scratch if that isn't possible. */
-export function emitDocument(tree: XmlNode, storedText?: string): string {
-  return (storedText ? spliceDocument(storedText, tree) : null) ?? serializeDocument(tree)
+export function emitDocument(tree: XmlNode, storedText?: string, storedTree?: XmlNode): string {
+  return (storedText ? spliceDocument(storedText, tree, storedTree) : null) ?? serializeDocument(tree)
 }
 
 /** The record's XML text. Fails for a record without an element, such as one read from broken text. */
