@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readMetadata, writeMetadata, XML_OPTIONS } from '@tarn-forge/xml-metadata'
 import { XMLParser } from 'fast-xml-parser'
-import type { Measure } from './figure'
+import { fastestTimes, type Measure } from './figure'
 
 export const measure: Measure = async () => {
   const texts = await readSamples()
@@ -39,19 +39,6 @@ export const measure: Measure = async () => {
       aim: 2,
     },
   ]
-}
-
-/** Returns each function's fastest run in milliseconds. Runs alternate, so that load spikes affect all alike. */
-function fastestTimes(...works: (() => unknown)[]): number[] {
-  const fastest = works.map(() => Number.POSITIVE_INFINITY)
-  for (let run = 0; run < 25; run++) {
-    for (const [index, work] of works.entries()) {
-      const start = performance.now()
-      work()
-      fastest[index] = Math.min(fastest[index]!, performance.now() - start)
-    }
-  }
-  return fastest
 }
 
 async function readSamples(): Promise<string[]> {

@@ -90,7 +90,8 @@ export function serializeFormDesigner(session: FormDesignerSession): SaveResult 
         ? baseOnlyDocument(session.document, session.extensionBaseValues, userChangedKeys(session))
         : session.document
     const tree = canvasToAxForm(document, session.registry)
-    return emitDocument(stitchFormTree(tree, session.fileRaw, session.designContainer), session.sourceText)
+    const stitched = stitchFormTree(tree, session.fileRaw, session.designContainer)
+    return emitDocument(stitched, session.sourceText, session.fileRaw)
   })
 }
 

@@ -26,7 +26,8 @@ export function validateFormDesigner(session: FormDesignerSession): DesignerIssu
     ...checkNames(controls, 'control'),
     ...checkNames(dataSources, 'data source'),
     ...checkPlacement(session, controls),
-    ...checkDataSourceReferences(controls, dataSources),
+    // An extension's controls are bound to the data sources of its form, which isn't loaded with it.
+    ...(session.extensionDocument ? [] : checkDataSourceReferences(controls, dataSources)),
     ...checkPattern(session, controls),
   ]
 }

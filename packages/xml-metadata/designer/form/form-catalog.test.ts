@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest'
+import { listedChildren } from '../../child-order'
+import { extractFormStructure } from '../../form-structure'
+import { parseXml } from '../../object-tree'
+import { createRawRecord } from './control-types'
+import { control, extensionControl, formXml, type Lines, open } from './form-fixtures'
+import { controlPropertyBuckets, orderControlPropertyMap, orderDesignPropertyMap } from './form-order'
+import { getFormPattern } from './form-patterns'
+import { buildFormPreview } from './form-preview'
+import { AX_FORM_WIDGETS } from './form-widgets'
+import { validateFormPattern } from './pattern-checks'
+import { canDrop, type DropIntent } from './widget-registry'
+
+const PANE = control('ActionPane', 'Pane')
+const GRID = control('Grid', 'Grid')
+const FILTER = extensionControl('Filter', 'QuickFilterControl')
+const COMMIT = control('ButtonGroup', 'Commit', {
+  own: { Style: 'DialogCommitContainer' },
+  children: [control('CommandButton', 'OK')],
+})
+const CONTENT = control('Group', 'Content', { own: { Style: 'DialogContent' }, children: [COMMIT] })
+
+function structure(controls: Lines[], Style = '') {
+  return extractFormStructure(parseXml(formXml(controls, { Style })))!
+}
+
+test('every control widget is written as a type that the platform has', () => {
+  const unknown = AX_FORM_WIDGETS.filter(
+    ({ typeKey }) => !listedChildren('AxFormControl', createRawRecord(typeKey).originalType),
+  )
+  expect(unknown.map(({ typeKey }) => typeKey)).toEqual(['QuickFilter', 'Table'])
+})
+
+test.each<[string, Lines[], string, string[]]>([
+  ['Dialog', [CONTENT], 'Dialog', []],
+  ['Dialog', [], '', ['commit-container', 'commit-button', 'style', 'content-group']],
+  ['SimpleList', [], '', ['grid', 'custom-filter-group', 'action-pane']],
+  ['DetailsMaster', [], '', ['grid', 'action-pane', 'details-container']],
+  ['DetailsMaster', [PANE, GRID, CONTENT], '', []],
+  ['ListPage', [PANE, FILTER, GRID], '', []],
+  [
+    'ListPage',
+    [extensionControl('Tile', 'TileButtonControl'), GRID, GRID],
+    '',
+    ['action-pane', 'grid at Grid', 'quick-filter'],
+  ],
+  ['LookupForm', [PANE], 'lookup', ['grid', 'no-action-pane at Pane', 'style']],
+  ['Workspace', [CONTENT], '', ['panorama-sections', 'no-commit-container at Content/Commit', 'style']],
+])('pattern %s, case %#', (id, controls, style, expected) => {
+  const diagnostics = validateFormPattern(getFormPattern(id)!, structure(controls, style))
+  expect(
+    diagnostics.map(
+      ({ code, nodePath }) =>
+        code.split('/')[2] + nodePath.replace(/^Demo(\/)?/, (_, slash) => (slash ? ' at ' : '')),
+    ),
+  ).toEqual(expected)
+})
+
+test('the wireframe gives each control the box of its role', () => {
+  const preview = buildFormPreview(
+    structure([PANE, FILTER, GRID, CONTENT, control('Group', 'Empty')]),
+    getFormPattern('ListPage'),
+  )
+  const boxes = [preview, ...preview.children, ...preview.children[3]!.children]
+  expect(boxes.map(({ kind, label }) => `${kind}: ${label}`)).toEqual([
+    'form: List Page form (Demo)',
+    'action-pane: Action pane (Pane)',
+    'filter: Quick filter (Filter)',
+    'content: Grid (Grid)',
+    'content: Group (Content)',
+    'control: Group (Empty)',
+    'footer: Commit buttons (Commit)',
+  ])
+})
+
+test.each<[DropIntent, string | undefined]>([
+  [{ kind: 'move', nodeId: 'gone' }, 'Unknown node "gone".'],
+  [{ kind: 'palette-create', widgetType: 'Grid', target: { containerId: null } }, undefined],
+  [
+    { kind: 'palette-create', widgetType: 'Chart', target: { containerId: 'c0' } },
+    'No widget registered for type "Chart".',
+  ],
+  [
+    { kind: 'palette-create', widgetType: 'Grid', target: { containerId: 'c1' } },
+    '"Button group" does not accept "Grid".',
+  ],
+  [
+    { kind: 'reparent', nodeId: 'c0', target: { containerId: 'c0' } },
+    'Cannot drop a node into itself or one of its descendants.',
+  ],
+])('dropping %j', (intent, reason) => {
+  const { document, registry } = open(formXml([CONTENT]))
+  expect(canDrop(intent, document, registry)).toMatchObject(reason ? { ok: false, reason } : { ok: true })
+})
+
+test('properties are ordered around the extension and the child controls', () => {
+  const properties = { Style: '', Columns: '', Visible: '', Caption: '', Type: '' }
+  expect(controlPropertyBuckets('Group', properties)).toEqual({
+    preExtension: ['Type', 'Visible'],
+    postExtension: [],
+    postControls: ['Columns', 'Caption', 'Style'],
+  })
+  expect(controlPropertyBuckets('Int64', { Label: '', Visible: '' })).toEqual({
+    preExtension: ['Visible'],
+    postExtension: ['Label'],
+    postControls: [],
+  })
+  const element = { '#text': '', DataField: '', FormControlExtension: '', Type: '', Name: '', '@_xmlns': '' }
+  expect(Object.keys(orderControlPropertyMap('String', element)).join(' ')).toBe(
+    '@_xmlns Name Type FormControlExtension DataField #text',
+  )
+  expect(
+    Object.keys(orderDesignPropertyMap({ Controls: '', Zoom: '', Style: '', Caption: '' })).join(' '),
+  ).toBe('Caption Style Zoom Controls')
+})
