@@ -62,21 +62,32 @@ export async function connectPage(
 
   const queued: string[] = []
   let isDelivering = false
+  let undeliveredMessages = 0
   async function deliver() {
     if (isDelivering) return
     isDelivering = true
     while (queued.length > 0) {
-      const firstLarge = queued.findIndex(({ length }) => length > COMPRESSION_THRESHOLD)
+      const firstLarge = queued
+        .slice(0, MAX_BATCH_SIZE)
+        .findIndex(({ length }) => length > COMPRESSION_THRESHOLD)
       if (firstLarge === 0) {
         const compressed = deflateRawSync(queued.shift()!, { level: constants.Z_BEST_SPEED }).toString(
           'base64',
         )
         // Wait for the decompression, to keep later messages in order.
         await call(pageWorld, DECOMPRESS_AND_DELIVER, [compressed], { awaitPromise: true })
-      } else
-        void call(pageWorld, DELIVER_TO_PAGE, queued.splice(0, firstLarge < 0 ? queued.length : firstLarge))
+      } else await deliverBatch(queued.splice(0, firstLarge < 0 ? MAX_BATCH_SIZE : firstLarge))
     }
     isDelivering = false
+  }
+
+  /** Waits for the page only during a flood: it doesn't paint while messages are waiting for it. */
+  async function deliverBatch(batch: string[]) {
+    undeliveredMessages += batch.length
+    const delivered = call(pageWorld, DELIVER_TO_PAGE, batch).then(() => {
+      undeliveredMessages -= batch.length
+    })
+    if (undeliveredMessages >= MAX_BATCH_SIZE) await delivered
   }
 
   async function call(
@@ -122,6 +133,9 @@ export async function connectPage(
     onOverlayMessage: overlayMessages.on,
   }
 }
+
+/** A page receives this many short messages in a fraction of a frame. */
+const MAX_BATCH_SIZE = 100
 
 /** Longer messages are compressed: receiving 1 MB blocks a page for 50 ms, while decompressing it takes 5 ms. */
 const COMPRESSION_THRESHOLD = 200_000
