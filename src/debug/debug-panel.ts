@@ -1,4 +1,7 @@
 import './debug-panel.css'
+import continueIcon from '@vscode/codicons/src/icons/debug-continue.svg?raw'
+import pauseIcon from '@vscode/codicons/src/icons/debug-pause.svg?raw'
+import stopIcon from '@vscode/codicons/src/icons/debug-stop.svg?raw'
 import type { DebugPhase } from '../../host/debug/channels'
 import { h } from '../dom/h'
 import { fileBaseName } from '../editor/file-uri'
@@ -27,6 +30,7 @@ export interface DebugPanel extends View {
   clearConsole(): void
 }
 
+const WITH_SESSION: DebugPhase[] = ['initializing', 'running', 'paused']
 const WITHOUT_SESSION: DebugPhase[] = ['idle', 'terminated']
 const STATUS_TEXTS: Partial<Record<DebugPhase, string>> = { idle: 'no session', terminated: 'session ended' }
 
@@ -42,14 +46,14 @@ export function createDebugPanel(
 
   const toolbar = createToolbar('Debug', [
     button('▶ Start', 'Start a debug session (DAP adapter)', actions.startDebugging, WITHOUT_SESSION),
-    button('⏵ Continue', 'Continue', actions.continueExecution, ['paused']),
-    button('⏸ Pause', 'Pause', actions.pauseExecution, ['running']),
+    button('Continue', 'Continue', actions.continueExecution, ['paused'], continueIcon),
+    button('Pause', 'Pause', actions.pauseExecution, ['running'], pauseIcon),
     'divider',
     button('⤼ Step Over', 'Step Over (F10)', actions.stepOver, ['paused']),
     button('⤵ Step Into', 'Step Into (F11)', actions.stepInto, ['paused']),
     button('⤴ Step Out', 'Step Out (Shift+F11)', actions.stepOut, ['paused']),
     'divider',
-    button('⏹ Stop', 'Stop the debug session', actions.stopDebugging, ['initializing', 'running', 'paused']),
+    button('Stop', 'Stop the debug session', actions.stopDebugging, WITH_SESSION, stopIcon),
     status,
   ])
   const callStack = h(
@@ -81,8 +85,8 @@ export function createDebugPanel(
     },
   }
 
-  function button(label: string, title: string, onclick: () => void, phases: DebugPhase[]) {
-    const element = toolButton(label, { title, onclick })
+  function button(label: string, title: string, onclick: () => void, phases: DebugPhase[], svg?: string) {
+    const element = toolButton(label, { title, onclick, icon: svg ? { svg } : undefined })
     enabledPhases.set(element, phases)
     return element
   }
