@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
+import { skipOnboarding } from '../host/testing/skip-onboarding'
 import { inTempFolder } from './temp-folder'
 
 export type WindowContent = 'workbench' | 'bare editor'
@@ -24,6 +25,7 @@ export async function runInWindow<T>(
 ): Promise<{ result: T; time: number }> {
   if (!dataFolder)
     return inTempFolder((folder) => runInWindow(content, script, { aotRoot, dataFolder: folder, env }))
+  skipOnboarding(dataFolder)
   const start = performance.now()
   // Bundled into the same folder as the benchmark runner.
   const program = join(dirname(process.argv[1]!), 'window-program.mjs')

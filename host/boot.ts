@@ -5,6 +5,7 @@ import { startAosService } from './aos/start'
 import { createAotRootChooser } from './aot/aot-root-chooser'
 import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
+import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { startDebugService } from './debug/start'
 import { startDesignerService } from './designer/start'
@@ -13,6 +14,8 @@ import { startEnvironmentService } from './environment/start'
 import { startEventsService } from './events/start'
 import { startExplorerService } from './explorer/start'
 import { startFilesService } from './files/start'
+import { missingProbe } from './first-run/setup-steps'
+import { startFirstRunService } from './first-run/start'
 import type { HostContext } from './host-context'
 import { startLanguageService } from './language/start'
 import { createLogFile } from './log/log-file'
@@ -28,6 +31,8 @@ import type { DesktopShell } from './shell/desktop-shell'
 import { createSplash } from './splash/splash'
 import { startStatusService } from './status/start'
 import { createStatusStore } from './status/status-store'
+import { detectUdeAssetsRoot } from './ude-metadata/assets-folder'
+import { startUpdateService } from './update/start'
 import { startWebLinksService } from './web-links/start'
 import { startWindowService } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
@@ -53,6 +58,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startAosService(host)
   startEnvironmentService(host)
   startMetadataConfigService(host)
+  startFirstRunService(host, {
+    detectToolchain: missingProbe('for the compiler'),
+    detectUdeAssets: detectUdeAssetsRoot,
+    isElevated: missingProbe('for elevation'),
+    hasD365Tools: missingProbe('for d365fo.tools'),
+  })
 
   splash.showStatus('Starting language server…')
   const language = startLanguageService(host)
@@ -88,6 +99,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startActiveModelService(host, { getActiveProject: () => null })
   startOperationsService(host)
+  startUpdateService(host, appFolder)
   startWebLinksService(host)
 
   shell.onAllWindowsClosed(() => {

@@ -7,6 +7,7 @@ import type { EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
+import type { FirstRunPushes, FirstRunRequests } from '../first-run/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { MetadataConfigRequests } from '../metadata-configs/channels'
@@ -15,6 +16,7 @@ import type { OperationsPushes, OperationsRequests } from '../operations/channel
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
+import type { UpdatePushes, UpdateRequests } from '../update/channels'
 import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
 import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
@@ -32,6 +34,7 @@ interface Requests
     EventsRequests,
     ExplorerRequests,
     FilesRequests,
+    FirstRunRequests,
     LanguageRequests,
     MetadataConfigRequests,
     ModelsRequests,
@@ -39,6 +42,7 @@ interface Requests
     ProjectsRequests,
     SettingsRequests,
     StatusRequests,
+    UpdateRequests,
     WebLinksRequests,
     WindowRequests,
     WorkspaceRequests {}
@@ -49,6 +53,7 @@ interface Pushes
     DebugPushes,
     ExplorerPushes,
     FilesPushes,
+    FirstRunPushes,
     LanguagePushes,
     MenuPushes,
     ModelsPushes,
@@ -56,6 +61,7 @@ interface Pushes
     ProjectsPushes,
     SettingsPushes,
     StatusPushes,
+    UpdatePushes,
     WindowPushes,
     WorkspacePushes {}
 
@@ -65,7 +71,8 @@ type ChannelOfKind<Kind> = Extract<Member, { kind: Kind }>['channel']
 
 export type RequestChannel = ChannelOfKind<'request'> | keyof MetadataConfigRequests
 export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | typeof PAGE_ERROR_CHANNEL
-export type PushChannel = ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL
+/** "setup:state" has no member in the table, because no view shows it. */
+export type PushChannel = ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'setup:state'
 
 /** Doesn't compile, and names the channel, when a service describes one that isn't in the table. */
 type InTable<Described extends Channel, Channel> = Described

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
 import { onTeardown } from './on-teardown'
+import { skipOnboarding } from './skip-onboarding'
 import { tempFolder } from './temp-folder'
 
 interface RunningApplication extends RunningHost {
@@ -34,6 +35,8 @@ interface Options {
   /** The data folder of an earlier start. */
   dataFolder?: string
   env?: Record<string, string>
+  /** Lets What's New and the tour appear, as they do for a new user. */
+  withOnboarding?: boolean
 }
 
 const START_TIMEOUT_MS = 30_000
@@ -61,7 +64,9 @@ export async function startHost({
   dataFiles,
   dataFolder = tempFolder(dataFiles),
   env,
+  withOnboarding,
 }: Options = {}): Promise<RunningHost> {
+  if (!withOnboarding) skipOnboarding(dataFolder)
   rmSync(portFile(dataFolder), { force: true })
   const host = spawn(process.execPath, [builtFile('main.mjs')], {
     env: {

@@ -23,6 +23,10 @@ export interface PageEvents {
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
   'xpp:new-object': { kind: string; wizardId?: string; prefill?: unknown }
+  'xpp:project-new': undefined
+  'xpp:project-open': undefined
+  'xpp:welcome-open-chat': undefined
+  'xpp:welcome-quick-open': undefined
   'xpp:zen-mode': { active: boolean }
 }
 

@@ -30,6 +30,7 @@ export interface WorkbenchLayout {
   raisePanel(): void
   registerRightView(id: string, title: string, element: HTMLElement): void
   toggleRightSidebar(): void
+  isPanelVisible(): boolean
   isRightVisible(): boolean
   /** Whether the side bar (id "sidebar") or the OUTPUT tab (any other id) is visible. */
   isVisible(id: string): boolean
@@ -177,6 +178,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     },
 
     toggleRightSidebar: () => update({ rightHidden: !state.rightHidden }),
+    isPanelVisible: () => !state.panelHidden,
     isRightVisible: () => !state.rightHidden && rightViews.size > 0,
 
     isVisible(id) {

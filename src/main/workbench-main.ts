@@ -10,6 +10,7 @@ import { startExplorer } from '../explorer/start'
 import { startFiles } from '../files/start'
 import { startLanguage } from '../language/start'
 import { startModels } from '../models/start'
+import { startOnboarding } from '../onboarding/start'
 import { startOutline } from '../outline/start'
 import { startProblems } from '../problems/start'
 import { startQuickOpen } from '../quick-open/start'
@@ -17,6 +18,8 @@ import { startSearch } from '../search/start'
 import { startStatusBar } from '../status-bar/start'
 import { startTabSwitcher } from '../tab-switcher/start'
 import { startTitleBar } from '../title-bar/start'
+import { startUpdateIndicator } from '../update/start'
+import { startWelcome } from '../welcome/start'
 import { createWorkbench } from '../workbench/create-workbench'
 import type { Workbench } from '../workbench/workbench'
 import { publishSelfTestHook } from './self-test-hook'
@@ -40,6 +43,9 @@ const features: ((workbench: Workbench) => void)[] = [
   startOutline,
   startQuickOpen,
   startTabSwitcher,
+  startWelcome,
+  startUpdateIndicator,
+  startOnboarding,
   startCommands,
 ]
 

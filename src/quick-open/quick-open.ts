@@ -7,6 +7,7 @@ import type { CommandRegistry } from '../commands/command-registry'
 import { pageKeys } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
+import { onPageEvent } from '../dom/page-events'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import {
   commandItems,
@@ -54,6 +55,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
   let lastInput = ''
   let recentCommands: string[] = []
 
+  onPageEvent('xpp:welcome-quick-open', () => show())
   listen(
     window,
     'keydown',

@@ -1,0 +1,15 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { appVersion } from '../app-folder'
+import { markTourDone } from '../first-run/setup-state'
+
+/** Marks What's New and the tour as seen in a data folder. A damaged settings file is left as it is. */
+export function skipOnboarding(dataFolder: string): void {
+  const path = join(dataFolder, 'settings.json')
+  const settings = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : {}
+  if (!isRecord(settings)) return
+  markTourDone(settings)
+  writeFileSync(path, JSON.stringify({ ...settings, lastSeenVersion: appVersion }))
+}

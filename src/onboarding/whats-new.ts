@@ -1,0 +1,22 @@
+import './whats-new.css'
+import { h } from '../dom/h'
+import { openModalDialog } from '../widgets/modal-dialog'
+import { renderMiniMarkdown } from './mini-markdown'
+
+/** Shows the release notes, and resolves when the dialog has been closed. */
+export function showWhatsNew(version: string, markdown: string): Promise<void> {
+  // Focusable, so that long notes can be scrolled with the keyboard.
+  const notes = h('div', { className: 'whats-new-notes', tabIndex: 0 })
+  renderMiniMarkdown(notes, markdown)
+  return new Promise((onClose) => {
+    openModalDialog({
+      id: 'ux6-whatsnew-overlay',
+      title: `What's New — v${version}`,
+      content: [notes],
+      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasStatusLine: false,
+      classes: { box: 'whats-new' },
+      onClose,
+    })
+  })
+}
