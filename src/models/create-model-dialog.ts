@@ -15,7 +15,7 @@ import { formButton } from '../widgets/buttons'
 import { createChecklist } from '../widgets/checklist'
 import { createSelectField, createTextField, fieldColumns } from '../widgets/fields'
 import type { Dialog } from '../widgets/modal-dialog'
-import { ipcFailure, loadModelList, openModelDialog } from './model-dialog'
+import { ipcFailure, openModelDialog, requestModelList } from './model-dialog'
 import {
   CUSTOMIZATION_OPTIONS,
   checkModelPublisher,
@@ -32,6 +32,7 @@ const DEFAULT_REFERENCES_WARNING =
 
 /** Create Model: first the parameters, then the references. */
 export async function openCreateModelDialog(): Promise<void> {
+  const loadModelList = requestModelList()
   const parameters = createParametersStep()
   const references = createReferencesStep()
   const next = formButton('Next →', { id: `${ID}-next`, primary: true, disabled: true })
@@ -44,7 +45,6 @@ export async function openCreateModelDialog(): Promise<void> {
   const models = await loadModelList(dialog)
   if (!models) return
   parameters.suggestId(nextFreeModelId(models))
-  references.showModels(models)
 
   const validate = () => {
     const problem = parameters.firstProblem(models)
@@ -58,8 +58,9 @@ export async function openCreateModelDialog(): Promise<void> {
   })
   next.disabled = false
   next.onclick = (event) => {
-    if (!isRepeatedClick(event) && validate())
-      dialog.showPage({ content: references.elements, buttons: [commit, back] })
+    if (isRepeatedClick(event) || !validate()) return
+    references.fillOnce(models)
+    dialog.showPage({ content: references.elements, buttons: [commit, back] })
   }
 
   function showParameters() {
@@ -157,10 +158,15 @@ function createReferencesStep() {
         !checked && includesName(DEFAULT_MODEL_REFERENCES, name) ? DEFAULT_REFERENCES_WARNING : ''
     },
   })
+  let isFilled = false
   return {
     elements: [list.element, warning],
     checkedValues: list.checkedValues,
-    showModels: (models: ModelRecord[]) => list.setItems(inReferenceOrder(models).map(referenceItem)),
+    /** Later calls do nothing, so the checks survive going back a step. */
+    fillOnce(models: ModelRecord[]) {
+      if (!isFilled) list.setItems(inReferenceOrder(models).map(referenceItem))
+      isFilled = true
+    },
   }
 }
 

@@ -10,6 +10,7 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 /** A read-only view of one model's references, dependents, closure and build order. */
 export async function showModelDependencies(preselected: string): Promise<void> {
+  const listing = bridge.models.list().catch(toRefusal)
   const latest = createLatest()
   const picker = selectInput([], { id: 'modeldeps-picker', ariaLabel: 'model', onchange: load })
   const { parts } = openModalDialog({
@@ -29,7 +30,7 @@ export async function showModelDependencies(preselected: string): Promise<void> 
   parts.box.ariaLabel = 'Model dependencies'
   parts.title.after(picker)
 
-  const list = await bridge.models.list().catch(toRefusal)
+  const list = await listing
   if (!list.ok) {
     picker.disabled = true
     return parts.body.replaceChildren(errorLine(list.reason))

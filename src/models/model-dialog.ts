@@ -18,12 +18,18 @@ export function openModelDialog(
   })
 }
 
-/** Returns the installed models, or null after showing the failure in the status line. */
-export async function loadModelList({ status }: Dialog): Promise<ModelRecord[] | null> {
-  const result = await bridge.models.list().catch(ipcFailure('models unavailable'))
-  if (result.ok) return result.models
-  status.showError(result.reason)
-  return null
+/**
+ * Starts the request at once, so that the host scans while the dialog is being built. The returned function resolves
+ * to the installed models, or to null after showing the failure in the status line.
+ */
+export function requestModelList(): (dialog: Dialog) => Promise<ModelRecord[] | null> {
+  const request = bridge.models.list().catch(ipcFailure('models unavailable'))
+  return async ({ status }) => {
+    const result = await request
+    if (result.ok) return result.models
+    status.showError(result.reason)
+    return null
+  }
 }
 
 /** Returns a rejection handler that logs the error and turns it into a refusal. */
@@ -36,6 +42,7 @@ export function ipcFailure(what: string) {
 
 /** A drop-down of the models that can be changed, which excludes Microsoft's. */
 export function createCustomModelPicker(id: string, labelOf = (model: ModelRecord) => model.name) {
+  const loadModelList = requestModelList()
   const { element, control } = createSelectField('Model', [{ value: '', label: 'loading models…' }], { id })
   return {
     element,
