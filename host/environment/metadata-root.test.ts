@@ -3,20 +3,13 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { SettingsEnvelope } from '../settings/envelope'
 import { tempFolder } from '../testing/temp-folder'
+import { udeProfile as ude } from '../testing/ude-profile'
 import { defaultAotRoot } from './default-root'
 import { resolveMetadataRoot, retargetRootChoice } from './metadata-root'
 import { environmentProfiles } from './stored-entries'
 
 const here = process.cwd()
 const local = { kind: 'local-onebox', name: 'vm', metadataRoot: '/gone' }
-const ude = {
-  kind: 'ude',
-  name: 'cloud',
-  metadataRoot: '/gone',
-  dataverseUrl: 'https://org',
-  fnoUrl: 'https://fno',
-  authProfile: { method: 'device-code' },
-}
 const profiles = { environmentProfiles: [local, ude], aotRoot: '/legacy' }
 const onLocal = { ...profiles, activeEnvironmentProfile: 'vm' }
 const onUde = { ...profiles, activeEnvironmentProfile: 'cloud' }

@@ -1,18 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { tempFolder } from '../testing/temp-folder'
+import { udeProfile as ude } from '../testing/ude-profile'
 import { startEnvironmentService } from './start'
 
 const SOURCE = 'https://host/meta.zip'
 const local = { kind: 'local-onebox', name: 'vm', metadataRoot: '/vm' }
-const ude = {
-  kind: 'ude',
-  name: 'cloud',
-  metadataRoot: '/gone',
-  dataverseUrl: 'https://org',
-  fnoUrl: 'https://fno',
-  authProfile: { method: 'device-code' },
-}
 
 function start(active: string) {
   const host = rootSwitchHost({ environmentProfiles: [local, ude], activeEnvironmentProfile: active })

@@ -1,0 +1,9 @@
+/** A valid UDE profile whose metadata folder doesn't exist. */
+export const udeProfile = {
+  kind: 'ude',
+  name: 'cloud',
+  metadataRoot: '/gone',
+  dataverseUrl: 'https://org',
+  fnoUrl: 'https://fno',
+  authProfile: { method: 'device-code' },
+}
