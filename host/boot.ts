@@ -16,6 +16,8 @@ import { startExplorerService } from './explorer/start'
 import { startFilesService } from './files/start'
 import { missingProbe } from './first-run/setup-steps'
 import { startFirstRunService } from './first-run/start'
+import { startGitService } from './git/start'
+import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
 import { startLanguageService } from './language/start'
 import { createLogFile } from './log/log-file'
@@ -98,6 +100,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDebugService(host, menu)
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startActiveModelService(host, { getActiveProject: () => null })
+  const git = startGitService(host, { getAotRoot, reindexAot })
+  startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)
   startUpdateService(host, appFolder)
   startWebLinksService(host)

@@ -9,6 +9,7 @@ const buildMarker = join(outDir, '.built')
 const programs = {
   main: 'host/main.ts',
   'find-browser': 'host/shell/find-browser.ts',
+  'git-worker': 'host/git/worker/git-worker.ts',
   'index-worker': 'host/aot/index-worker.ts',
   'language-server': 'language-server/main.ts',
 }

@@ -8,6 +8,8 @@ import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests } from '../files/channels'
 import type { FirstRunPushes, FirstRunRequests } from '../first-run/channels'
+import type { GitRequests } from '../git/channels'
+import type { GitRemotePushes, GitRemoteRequests } from '../git-remote/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { MetadataConfigRequests } from '../metadata-configs/channels'
@@ -35,6 +37,8 @@ interface Requests
     ExplorerRequests,
     FilesRequests,
     FirstRunRequests,
+    GitRemoteRequests,
+    GitRequests,
     LanguageRequests,
     MetadataConfigRequests,
     ModelsRequests,
@@ -54,6 +58,7 @@ interface Pushes
     ExplorerPushes,
     FilesPushes,
     FirstRunPushes,
+    GitRemotePushes,
     LanguagePushes,
     MenuPushes,
     ModelsPushes,

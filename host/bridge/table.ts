@@ -145,6 +145,8 @@ export const bridgeTable = {
     deleteBranch: packed('git:delete-branch', 'name', 'root'),
     log: packed('git:log', 'root'),
     init: packed('git:init', 'root'),
+    metadataPath: request('git:metadata-path'),
+    sharesMetadataRepo: request('git:shares-metadata-repo'),
   },
   gitRemote: {
     state: request('gitremote:state'),

@@ -9,7 +9,6 @@ const unavailable: Readonly<Record<string, unknown>> = {
   'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
   'deployLedger:reveal': refuse('no deployment ledger yet'),
-  'gitremote:state': { available: false, reason: REASON, isRepo: false, upstream: null, ahead: 0, behind: 0 },
   'reportpreview:probe': { ok: false, state: 'unavailable', reason: REASON },
   'reportpreview:render': refuse(REASON),
   'term:create': refuse(REASON),

@@ -1,0 +1,120 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { repoAt, tempRepo } from '../testing/git-repo'
+import { expectProcessGone } from '../testing/process-gone'
+import { installStandIn } from '../testing/stand-in'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { AUTO_FETCH_INTERVAL_MS, startAutoFetch } from './auto-fetch'
+import { createRedactingStream, withoutUserInfo } from './git-output'
+import { resolveGitExe, runGit } from './git-process'
+import { createRemoteOps } from './remote-ops'
+import { startGitRemoteService } from './start'
+
+vi.stubEnv('GIT_CONFIG_GLOBAL', '')
+vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
+const ops = createRemoteOps(resolveGitExe())
+
+function repoWithRemote() {
+  const remote = repoAt(tempFolder())
+  remote.git('init', '--bare', '-b', 'main')
+  const repo = tempRepo({ a: 'a' })
+  repo.git('remote', 'add', 'origin', remote.root)
+  return { repo, remote }
+}
+
+function useFakeTimers() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+test('two clones exchange commits, and a divergence changes nothing', async () => {
+  const { repo, remote } = repoWithRemote()
+  expect([(await ops.pull(repo.root)).kind, (await ops.push(repo.root)).kind]).toEqual([
+    'no-upstream',
+    'no-upstream',
+  ])
+  expect(await ops.publish(repo.root)).toMatchObject({ ok: true, state: { upstream: 'origin/main' } })
+  const other = repoAt(tempFolder())
+  other.git('clone', remote.root, '.')
+  other.commit({ b: 'b' }, 'theirs')
+  expect(await ops.sync(other.root)).toMatchObject({ ok: true, stage: 'done' })
+
+  repo.commit({ c: 'c' }, 'ours')
+  expect(await ops.push(repo.root)).toMatchObject({ kind: 'rejected', state: { ahead: 1, behind: 0 } })
+  expect((await ops.fetch(repo.root)).state.behind).toBe(1)
+  expect(await ops.sync(repo.root)).toMatchObject({
+    error: 'pull failed (diverged)',
+    push: null,
+    state: { incoming: [{ message: 'theirs', author: 'Tester' }], outgoing: [{ message: 'ours' }] },
+  })
+})
+
+test('a branch is published under its own name, whatever that is', async () => {
+  const { repo, remote } = repoWithRemote()
+  repo.git('checkout', '-b', '+main')
+  repo.git('tag', '+main')
+  await ops.publish(repo.root)
+  expect(remote.git('for-each-ref', '--format=%(refname)')).toBe('refs/heads/+main\n')
+})
+
+test('missing git, repository and remote are refused', async () => {
+  const { root } = tempRepo({ a: 'a' })
+  expect(await createRemoteOps(null).fetch(root)).toMatchObject({ kind: 'unavailable', code: null })
+  expect(await ops.fetch(tempFolder())).toMatchObject({ kind: 'not-repo', code: null })
+  expect(await ops.publish(root)).toMatchObject({ kind: 'no-remote', code: null })
+})
+
+test('credentials are removed from addresses and from output split across chunks', () => {
+  expect(['https://u:p@ss@host/a@b', 'git@host:a', 'C:/a@b'].map(withoutUserInfo)).toEqual([
+    'https://host/a@b',
+    'host:a',
+    'C:/a@b',
+  ])
+  const pieces: string[] = []
+  const stream = createRedactingStream((text) => pieces.push(text))
+  stream.write("Password for 'https://sec")
+  stream.write("ret@host'")
+  stream.end()
+  expect(pieces.join('')).toBe("Password for 'https://host'")
+})
+
+test('a git that hangs is killed with its children', async () => {
+  const git = installStandIn('scripted', join(tempFolder(), 'git'), { hang: true })
+  useFakeTimers()
+  const result = runGit(git.path, ['fetch'], 300_000)
+  const pids = await git.waitUntilHanging()
+  await vi.advanceTimersByTimeAsync(302_000)
+  expect(await result).toMatchObject({ code: -1, stderr: '\n[git-remote] timed out after 300s — killed' })
+  vi.useRealTimers()
+  await expectProcessGone(...pids)
+})
+
+test('auto-fetch is remembered, and its fetches never overlap', async () => {
+  useFakeTimers()
+  const folder = tempFolder({ 'git-remote.json': '{"autoFetch":"true"}' })
+  const fetch = vi.fn(() => new Promise<void>(() => {}))
+  const autoFetch = startAutoFetch(folder, fetch)
+  expect(autoFetch.load()).toEqual({ autoFetch: false })
+  await autoFetch.save({ autoFetch: true })
+  await vi.advanceTimersByTimeAsync(3 * AUTO_FETCH_INTERVAL_MS)
+  expect([fetch.mock.calls.length, autoFetch.load()]).toEqual([1, { autoFetch: true }])
+})
+
+test('publish accepts a folder only inside the workspace', async () => {
+  const { repo } = repoWithRemote()
+  const elsewhere = repoWithRemote().repo.root
+  const host = testHost()
+  startGitRemoteService(host, {
+    defaultRoot: () => elsewhere,
+    getCurrentWorkspace: () => repo,
+    onWorkTreeChanged() {},
+  })
+  expect(await host.request('gitremote:publish', { root: elsewhere })).toMatchObject({
+    ok: false,
+    code: null,
+  })
+  await host.request('gitremote:publish', { root: repo.root })
+  expect(repo.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/main\n')
+  expect(host.pushes.at(-1)).toEqual(['gitremote:event', { type: 'published', ok: true }])
+})

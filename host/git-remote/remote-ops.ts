@@ -1,0 +1,186 @@
+import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
+import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
+import { runGit } from './git-process'
+
+export type RemoteOps = ReturnType<typeof createRemoteOps>
+
+interface Dependencies {
+  /** Receives git's output as it arrives; `op` is "git" for the queries around the network command. */
+  onProgress?(op: RemoteOp | 'git', text: string): void
+}
+
+const STATE_TIMEOUT_MS = 15_000
+const NETWORK_TIMEOUT_MS = 5 * 60_000
+const LOG_CAP = 50
+const UNAVAILABLE_REASON =
+  'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
+
+/** Remote operations through the system's git. None of them rejects: every failure is a result. */
+export function createRemoteOps(gitExe: string | null, { onProgress }: Dependencies = {}) {
+  const pull = (folder: string) => run('pull', folder, async () => ['pull', '--ff-only'])
+  const push = (folder: string) => run('push', folder, async () => ['push'])
+
+  return {
+    remoteState,
+    pull,
+    push,
+    fetch: (folder: string) =>
+      run('fetch', folder, async (root) => {
+        const { remoteName } = await stateOfRoot(root)
+        return remoteName ? ['fetch', '--prune', '--', remoteName] : ['fetch', '--all', '--prune']
+      }),
+    publish: (folder: string) => run('publish', folder, publishCommand),
+
+    async sync(folder: string): Promise<RemoteSyncResult> {
+      const pulled = await pull(folder)
+      const pushed = pulled.ok ? await push(folder) : null
+      const { ok, op, kind, stderr, state } = pushed ?? pulled
+      return {
+        ok,
+        stage: ok ? 'done' : 'failed',
+        steps: (pushed ? [pulled, pushed] : [pulled]).map((step) => ({ name: step.op, ok: step.ok })),
+        error: ok ? null : `${op} failed (${kind})`,
+        stderr: ok ? null : stderr,
+        kind,
+        pull: pulled,
+        push: pushed,
+        state,
+      }
+    },
+  }
+
+  /** `prepare` returns the arguments of the network command, or a refusal. */
+  async function run(
+    op: RemoteOp,
+    folder: string,
+    prepare: (root: string) => Promise<string[] | RemoteOpResult>,
+  ): Promise<RemoteOpResult> {
+    if (!gitExe) return refusal(op, 'unavailable', UNAVAILABLE_REASON, unavailableState(folder))
+    const root = await repoRoot(folder)
+    if (!root) return refusal(op, 'not-repo', `${folder} is not inside a git repository`, emptyState(folder))
+    const command = await prepare(root)
+    if (!Array.isArray(command)) return command
+    const result = await runGit(gitExe, ['-C', root, ...command], NETWORK_TIMEOUT_MS, (text) =>
+      onProgress?.(op, text),
+    )
+    const ok = result.code === 0
+    return {
+      ok,
+      op,
+      kind: ok ? null : classify(op, result.stderr),
+      ...result,
+      state: await stateOfRoot(root),
+    }
+  }
+
+  async function publishCommand(root: string) {
+    const state = await stateOfRoot(root)
+    if (!state.branch)
+      return refusal(
+        'publish',
+        'error',
+        'no current branch (detached HEAD or unborn) — nothing to publish',
+        state,
+      )
+    const remotes = nonEmptyLines((await query(root, ['remote'])) ?? '')
+    const remote = remotes.includes('origin') ? 'origin' : remotes[0]
+    if (!remote) {
+      const reason = 'no remotes configured — add one first (git remote add origin <url>) in a terminal'
+      return refusal('publish', 'no-remote', reason, state)
+    }
+    // The full name keeps a branch such as "+main" from being read as a forced push.
+    return ['push', '-u', '--', remote, `refs/heads/${state.branch}`]
+  }
+
+  async function remoteState(folder: string): Promise<RemoteState> {
+    if (!gitExe) return unavailableState(folder)
+    const root = await repoRoot(folder)
+    return root ? stateOfRoot(root) : emptyState(folder)
+  }
+
+  async function stateOfRoot(root: string): Promise<RemoteState> {
+    const branch = await currentBranch(root)
+    const upstream = await query(root, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'])
+    const state = { ...emptyState(root), isRepo: true, branch, upstream }
+    if (!branch || !upstream) return state
+
+    const configured = await query(root, ['config', '--get', `branch.${branch}.remote`])
+    const remoteName = configured ?? (upstream.split('/')[0] || null)
+    const remoteUrl = remoteName && (await readRemoteUrl(root, remoteName))
+    const counts = await query(root, ['rev-list', '--left-right', '--count', 'HEAD...@{upstream}'])
+    const [, ahead = 0, behind = 0] = /^(\d+)\s+(\d+)$/.exec(counts ?? '') ?? []
+    return {
+      ...state,
+      remoteName,
+      remoteUrl,
+      ahead: Number(ahead),
+      behind: Number(behind),
+      incoming: await logRange(root, 'HEAD..@{upstream}'),
+      outgoing: await logRange(root, '@{upstream}..HEAD'),
+    }
+  }
+
+  async function currentBranch(root: string) {
+    const name = await query(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
+    // When a tag has the same name, the short form is "heads/<name>".
+    if (!name?.startsWith('heads/')) return name
+    return (await query(root, ['symbolic-ref', '--quiet', 'HEAD']))?.slice('refs/heads/'.length) ?? null
+  }
+
+  async function readRemoteUrl(root: string, remote: string) {
+    const address = await query(root, ['remote', 'get-url', '--', remote], () => {})
+    const url = address && withoutUserInfo(address)
+    if (url) onProgress?.('git', url)
+    return url
+  }
+
+  async function logRange(root: string, range: string) {
+    return parseLog((await query(root, ['log', LOG_FORMAT, '-n', String(LOG_CAP), range])) ?? '')
+  }
+
+  function repoRoot(folder: string) {
+    return query(folder, ['rev-parse', '--show-toplevel'])
+  }
+
+  /** Returns the trimmed output, or null if there is none or git failed. */
+  async function query(
+    folder: string,
+    args: string[],
+    onOutput = (text: string) => onProgress?.('git', text),
+  ) {
+    if (!gitExe) return null
+    const { code, stdout } = await runGit(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS, onOutput)
+    return (code === 0 && stdout.trim()) || null
+  }
+}
+
+/** The result of an operation that was refused before its network command ran. */
+export function refusal(
+  op: RemoteOp,
+  kind: RemoteFailureKind,
+  reason: string,
+  state: RemoteState,
+): RemoteOpResult {
+  return { ok: false, op, kind, code: null, stdout: '', stderr: reason, state }
+}
+
+export function emptyState(root: string): RemoteState {
+  return {
+    available: true,
+    reason: null,
+    isRepo: false,
+    root,
+    branch: null,
+    upstream: null,
+    remoteName: null,
+    remoteUrl: null,
+    ahead: 0,
+    behind: 0,
+    incoming: [],
+    outgoing: [],
+  }
+}
+
+function unavailableState(folder: string): RemoteState {
+  return { ...emptyState(folder), available: false, reason: UNAVAILABLE_REASON }
+}

@@ -1,0 +1,69 @@
+import { resolve } from 'node:path'
+import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { isRealPathInside } from '../disk/inside'
+import type { HostContext } from '../host-context'
+import { startAutoFetch } from './auto-fetch'
+import type { GitRemoteEvent, RemoteDoneType } from './channels'
+import { resolveGitExe } from './git-process'
+import { createRemoteOps, emptyState, type RemoteOps, refusal } from './remote-ops'
+
+interface Dependencies {
+  /** A folder of the repository to work on. */
+  defaultRoot(): string
+  getCurrentWorkspace(): { root: string | null }
+  onWorkTreeChanged(): void
+}
+
+export function startGitRemoteService(
+  { shell, router }: Pick<HostContext, 'shell' | 'router'>,
+  { defaultRoot, getCurrentWorkspace, onWorkTreeChanged }: Dependencies,
+): void {
+  let gitExe: string | null | undefined
+  const emit = (event: GitRemoteEvent) => router.broadcast('gitremote:event', event)
+  const autoFetch = startAutoFetch(shell.dataFolder, async () => {
+    const { ok } = await createRemoteOps(locateGit()).fetch(defaultRoot())
+    emit({ type: 'auto-fetched', ok, at: new Date().toISOString() })
+  })
+
+  router.handle('gitremote:state', () => createRemoteOps(locateGit()).remoteState(defaultRoot()))
+  router.handle('gitremote:fetch', () => withEvents('fetched', (ops) => ops.fetch(defaultRoot())))
+  router.handle('gitremote:pull', () =>
+    withEvents('pulled', (ops) => ops.pull(defaultRoot()).finally(onWorkTreeChanged)),
+  )
+  router.handle('gitremote:push', () => withEvents('pushed', (ops) => ops.push(defaultRoot())))
+  router.handle('gitremote:publish', (_from, request) =>
+    withEvents('published', (ops) => publish(ops, fieldsOf(request).root)),
+  )
+  router.handle('gitremote:sync', () =>
+    withEvents('synced', (ops) => ops.sync(defaultRoot()).finally(onWorkTreeChanged)),
+  )
+  router.handle('gitremote:prefs', autoFetch.load)
+  router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
+
+  function locateGit() {
+    if (gitExe === undefined) gitExe = resolveGitExe()
+    return gitExe
+  }
+
+  async function withEvents<T extends { ok: boolean }>(
+    type: RemoteDoneType,
+    work: (ops: RemoteOps) => Promise<T>,
+  ) {
+    const ops = createRemoteOps(locateGit(), {
+      onProgress: (op, text) => emit({ type: 'progress', op, text }),
+    })
+    const result = await work(ops)
+    emit({ type, ok: result.ok })
+    return result
+  }
+
+  async function publish(ops: RemoteOps, root: unknown) {
+    if (root === undefined || root === null) return ops.publish(defaultRoot())
+    const workspace = getCurrentWorkspace().root
+    if (workspace && isNonEmptyString(root)) {
+      const folder = resolve(workspace, root)
+      if (await isRealPathInside(workspace, folder).catch(() => false)) return ops.publish(folder)
+    }
+    return refusal('publish', 'error', `${root} is not inside the workspace folder`, emptyState(String(root)))
+  }
+}

@@ -1,0 +1,88 @@
+export type GitFileStatus = 'modified' | 'added' | 'deleted' | 'untracked' | 'conflict'
+
+export interface GitFileChange {
+  /** Relative to the repository's top folder, with "/" separators. */
+  path: string
+  status: GitFileStatus
+}
+
+export interface GitStatusResult {
+  isRepo: boolean
+  /** The repository's top folder; without a repository, the folder that was asked about. */
+  root: string
+  branch: string | null
+  /** The working tree against HEAD, for callers that only count changes. */
+  files: GitFileChange[]
+  /** The index against HEAD. */
+  staged: GitFileChange[]
+  /** The working tree against the index. */
+  unstaged: GitFileChange[]
+  /** These paths appear in no other list. */
+  conflicts: GitFileChange[]
+  merging: boolean
+  /** Set when the changes could not be read; empty lists then don't mean "no changes". */
+  error?: string
+}
+
+export interface GitRequest {
+  /** Any folder of the repository. Defaults to the metadata root. */
+  root?: string
+  paths?: string[]
+  all?: boolean
+  message?: string
+  /** A branch name. */
+  name?: string
+  create?: boolean
+  seedGitignore?: boolean
+  initialCommit?: boolean
+}
+
+export type GitOpResult<T = unknown> = { isRepo: boolean } & (
+  | ({ ok: true } & T)
+  | { ok: false; error: string }
+)
+export type GitCommitResult = GitOpResult<{ oid: string }>
+
+export interface GitBranchList {
+  isRepo: boolean
+  /** Null on a detached HEAD. Before the first commit it is not among `branches`. */
+  current: string | null
+  branches: string[]
+}
+
+export interface GitLogEntry {
+  /** Abbreviated. */
+  oid: string
+  /** The first line. */
+  message: string
+  author: string
+  /** ISO 8601, in UTC. */
+  date: string
+}
+
+export interface GitLog {
+  isRepo: boolean
+  /** Newest first. */
+  commits: GitLogEntry[]
+}
+
+export type GitInitResult =
+  { ok: true; already?: true; commitOid?: string } | { ok: false; reason: string; existingRepoRoot?: string }
+
+export interface GitRequests {
+  'git:status': (request: GitRequest) => GitStatusResult
+  'git:commit': (request: GitRequest) => GitCommitResult
+  'git:stage': (request: GitRequest) => GitOpResult
+  'git:unstage': (request: GitRequest) => GitOpResult
+  'git:discard': (request: GitRequest) => GitOpResult
+  'git:branch': (request: GitRequest) => GitBranchList
+  'git:checkout': (request: GitRequest) => GitOpResult<{ current: string }>
+  'git:delete-branch': (request: GitRequest) => GitOpResult
+  'git:log': (request: GitRequest) => GitLog
+  /** `root` is required here. */
+  'git:init': (request: GitRequest) => GitInitResult
+  /** Converts an absolute path to one relative to the metadata root; null if the file is outside. */
+  'git:metadata-path': (path: string) => string | null
+  /** Whether the folder and the metadata root are in the same repository, or both in none. */
+  'git:shares-metadata-repo': (folder: string) => boolean
+}

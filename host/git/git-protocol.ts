@@ -1,0 +1,34 @@
+import type { GitBranchList, GitLogEntry, GitStatusResult } from './channels'
+
+export interface GitAuthor {
+  name: string
+  email: string
+}
+
+/** `top` is the top folder of the repository. */
+type Method<Args, Result> = { args: { top: string } & Args; result: Result }
+type NoArgs = Record<never, never>
+
+export interface RepositoryMethods {
+  status: Method<NoArgs, GitStatusResult>
+  stage: Method<{ paths: string[] }, unknown>
+  stageAll: Method<NoArgs, unknown>
+  unstage: Method<{ paths: string[] }, unknown>
+  unstageAll: Method<NoArgs, unknown>
+  discard: Method<{ paths: string[] }, unknown>
+  commit: Method<{ message: string; author: GitAuthor }, { oid: string }>
+  branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
+  checkout: Method<{ name: string; create: boolean }, { current: string }>
+  deleteBranch: Method<{ name: string }, unknown>
+  log: Method<NoArgs, GitLogEntry[]>
+  init: Method<{ seedGitignore: boolean; initialCommit: boolean; author: GitAuthor }, { commitOid?: string }>
+}
+
+export interface GitWorkerMethods extends RepositoryMethods {
+  shutdown: { args: NoArgs; result: unknown }
+}
+
+export type CallGit = <M extends keyof RepositoryMethods>(
+  method: M,
+  args: RepositoryMethods[M]['args'],
+) => Promise<RepositoryMethods[M]['result']>

@@ -1,0 +1,120 @@
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isInside } from '../disk/inside'
+import type {
+  GitBranchList,
+  GitInitResult,
+  GitLog,
+  GitOpResult,
+  GitRequest,
+  GitStatusResult,
+} from './channels'
+import { findRepo } from './find-repo'
+import type { CallGit, GitAuthor } from './git-protocol'
+import { checkRepoPaths } from './repo-paths'
+
+export type GitService = ReturnType<typeof createGitService>
+
+export const AUTHOR: GitAuthor = { name: 'Tarnforge', email: 'tarnforge@localhost' }
+
+/** Local git. `root` is any folder of the repository; requests run one after another, in the order of the calls. */
+export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor = () => AUTHOR) {
+  let queue: Promise<unknown> = Promise.resolve()
+  /** Status reads that have not started yet, by top folder. One that has started may already be out of date. */
+  const waitingStatus = new Map<string, Promise<GitStatusResult>>()
+  const call: CallGit = (method, args) => enqueue(() => callWorker(method, args))
+
+  return {
+    gitStatus,
+    gitStage: (paths: unknown, root: string) =>
+      change(root, (top) => call('stage', { top, paths: checkRepoPaths(paths) })),
+    gitStageAll: (root: string) => change(root, (top) => call('stageAll', { top })),
+    gitUnstage: (paths: unknown, root: string) =>
+      change(root, (top) => call('unstage', { top, paths: checkRepoPaths(paths) })),
+    gitUnstageAll: (root: string) => change(root, (top) => call('unstageAll', { top })),
+    gitDiscard: (paths: unknown, root: string) =>
+      change(root, (top) => call('discard', { top, paths: checkRepoPaths(paths) })),
+    gitCommitStaged: (message: string, root: string) =>
+      change(root, (top) => call('commit', { top, message, author: getAuthor() })),
+    gitCheckout: (name: string, create: boolean, root: string) =>
+      change(root, (top) => call('checkout', { top, name, create })),
+    gitDeleteBranch: (name: string, root: string) =>
+      change(root, (top) => call('deleteBranch', { top, name })),
+
+    async gitBranches(root: string): Promise<GitBranchList> {
+      const top = findRepo(root)
+      if (!top) return { isRepo: false, current: null, branches: [] }
+      return { isRepo: true, ...(await call('branches', { top })) }
+    },
+
+    async gitLog(root: string): Promise<GitLog> {
+      const top = findRepo(root)
+      // A branch without commits has no history to walk; an unreadable repository is reported by its status.
+      return { isRepo: top !== null, commits: top ? await call('log', { top }).catch(() => []) : [] }
+    },
+
+    initRepo,
+  }
+
+  function enqueue<T>(work: () => Promise<T>): Promise<T> {
+    const result = queue.then(work)
+    // The caller handles the failure.
+    queue = result.catch(() => {})
+    return result
+  }
+
+  async function gitStatus(root: string): Promise<GitStatusResult> {
+    const top = findRepo(root)
+    if (!top) return emptyStatus(false, root)
+    const status =
+      waitingStatus.get(top) ??
+      enqueue(() => {
+        waitingStatus.delete(top)
+        return callWorker('status', { top })
+      }).catch((error) => ({ ...emptyStatus(true, top), error: messageOf(error) }))
+    waitingStatus.set(top, status)
+    return status
+  }
+
+  async function initRepo(
+    root: string,
+    { seedGitignore = true, initialCommit = true }: Pick<GitRequest, 'seedGitignore' | 'initialCommit'> = {},
+    aotRoot = '',
+  ): Promise<GitInitResult> {
+    if (root.trim() === '') return { ok: false, reason: 'git init requires an explicit project folder root' }
+    const top = resolve(root.trim())
+    try {
+      if (!(await stat(top)).isDirectory()) return { ok: false, reason: `not a directory: ${top}` }
+    } catch (error) {
+      return { ok: false, reason: `cannot access ${top}: ${messageOf(error)}` }
+    }
+    const existingRepoRoot = findRepo(top)
+    if (existingRepoRoot === top) return { ok: true, already: true }
+    if (aotRoot && isInside(aotRoot, top, true))
+      return { ok: false, reason: 'refusing to init a repository inside the AOT metadata root' }
+    if (existingRepoRoot) {
+      const reason = `an enclosing repository already exists at ${existingRepoRoot} — use the existing repo instead`
+      return { ok: false, reason, existingRepoRoot }
+    }
+    try {
+      return { ok: true, ...(await call('init', { top, seedGitignore, initialCommit, author: getAuthor() })) }
+    } catch (error) {
+      return { ok: false, reason: messageOf(error) }
+    }
+  }
+}
+
+async function change<T>(root: string, work: (top: string) => Promise<T>): Promise<GitOpResult<T>> {
+  const top = findRepo(root)
+  if (!top) return { isRepo: false, ok: false, error: 'not a git repository' }
+  try {
+    return { isRepo: true, ok: true, ...(await work(top)) }
+  } catch (error) {
+    return { isRepo: true, ok: false, error: messageOf(error) }
+  }
+}
+
+function emptyStatus(isRepo: boolean, root: string): GitStatusResult {
+  return { isRepo, root, branch: null, files: [], staged: [], unstaged: [], conflicts: [], merging: false }
+}

@@ -1,0 +1,88 @@
+import { realpath } from 'node:fs/promises'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { appFolder } from '../app-folder'
+import { fieldsOf, optionalString, requireString } from '../bridge/arguments'
+import { relativeToMetadataRoot } from '../disk/inside'
+import type { HostContext } from '../host-context'
+import { textSetting } from '../settings/envelope'
+import { findRepo } from './find-repo'
+import type { GitAuthor } from './git-protocol'
+import { AUTHOR, createGitService } from './git-service'
+import { createGitWorkerClient } from './git-worker-client'
+
+interface Dependencies {
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  reindexAot(): Promise<unknown>
+}
+
+/** Serves local source control, and returns what the remote half shares with it. */
+export function startGitService(
+  { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
+  { getAotRoot, reindexAot }: Dependencies,
+) {
+  const worker = createGitWorkerClient()
+  shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
+  const git = createGitService(worker.request, authorFromSettings)
+  const defaultRoot = () => getAotRoot() || appFolder
+  const rootOf = (request: unknown) => text(fieldsOf(request).root).trim() || defaultRoot()
+
+  router.handle('git:status', (_from, request) => git.gitStatus(rootOf(request)))
+  router.handle('git:branch', (_from, request) => git.gitBranches(rootOf(request)))
+  router.handle('git:log', (_from, request) => git.gitLog(rootOf(request)))
+  router.handle('git:commit', (_from, request) =>
+    git.gitCommitStaged(text(fieldsOf(request).message), rootOf(request)),
+  )
+  router.handle('git:stage', (_from, request) => {
+    const { all, paths = [] } = fieldsOf(request)
+    return all === true ? git.gitStageAll(rootOf(request)) : git.gitStage(paths, rootOf(request))
+  })
+  router.handle('git:unstage', (_from, request) => {
+    const { all, paths = [] } = fieldsOf(request)
+    return all === true ? git.gitUnstageAll(rootOf(request)) : git.gitUnstage(paths, rootOf(request))
+  })
+  router.handle('git:discard', (_from, request) =>
+    git.gitDiscard(fieldsOf(request).paths ?? [], rootOf(request)).finally(onWorkTreeChanged),
+  )
+  router.handle('git:checkout', (_from, request) => {
+    const { name, create } = fieldsOf(request)
+    return git.gitCheckout(text(name), create === true, rootOf(request)).finally(onWorkTreeChanged)
+  })
+  router.handle('git:delete-branch', (_from, request) =>
+    git.gitDeleteBranch(text(fieldsOf(request).name), rootOf(request)),
+  )
+  router.handle('git:init', (_from, request) => {
+    const { root, seedGitignore, initialCommit } = fieldsOf(request)
+    const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
+    return git.initRepo(text(root), options, getAotRoot())
+  })
+  router.handle('git:metadata-path', async (_from, path) => {
+    const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))
+    return relPath?.replaceAll('\\', '/') ?? null
+  })
+  router.handle('git:shares-metadata-repo', async (_from, folder) => {
+    const folders = [requireString(folder, 'expected a folder as text'), defaultRoot()]
+    const [own, metadata] = await Promise.all(
+      folders.map((path) => realpath(path).then(findRepo, () => null)),
+    )
+    return own === metadata
+  })
+
+  return { defaultRoot, onWorkTreeChanged }
+
+  /** Makes open documents, the explorer and the index follow the files. A failed operation may have changed some. */
+  function onWorkTreeChanged() {
+    router.broadcast('fsops:changed', { parent: '' })
+    if (getAotRoot()) reindexAot().catch(reportUnexpected)
+  }
+
+  function authorFromSettings(): GitAuthor {
+    const stored = settings.load()
+    return {
+      name: textSetting(stored, 'gitAuthorName')?.trim() || AUTHOR.name,
+      email: textSetting(stored, 'gitAuthorEmail')?.trim() || AUTHOR.email,
+    }
+  }
+}
+
+const text = (value: unknown) => optionalString(value) ?? ''

@@ -1,0 +1,94 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isValidBranchName, type Repository, type Tree } from 'es-git'
+import type { GitLogEntry } from '../channels'
+import { readGitFile } from './merge-state'
+import {
+  BRANCH_PREFIX,
+  currentBranch,
+  filterRefusal,
+  headCommit,
+  requireNoOperation,
+  requireUnlocked,
+} from './repository'
+
+const LOG_DEPTH = 20
+
+export function listBranches(repo: Repository): string[] {
+  const names: string[] = []
+  const branches = repo.branches({ type: 'Local' })
+  for (let next = branches.next(); !next.done; next = branches.next()) names.push(next.value.name)
+  return names.sort()
+}
+
+/** Switches to the branch. With `create`, a missing branch is created at the current commit. */
+export function checkout(repo: Repository, name: string, create: boolean): void {
+  const exists = listBranches(repo).includes(name)
+  if (!exists && !create) throw missingBranchError(name)
+  if (name === currentBranch(repo)) return
+  requireNoOperation(repo)
+  requireUnlocked(repo)
+  if (exists) checkoutFiles(repo, name)
+  else {
+    if (!isValidBranchName(name)) throw new Error(`'${name}' is not a valid branch name`)
+    const head = headCommit(repo)
+    if (head) repo.createBranch(name, head)
+  }
+  repo.setHead(BRANCH_PREFIX + name)
+}
+
+export function deleteBranch(repo: Repository, name: string): void {
+  if (name === currentBranch(repo)) throw new Error(`cannot delete the checked-out branch '${name}'`)
+  if (!listBranches(repo).includes(name)) throw missingBranchError(name)
+  repo.getBranch(name, 'Local').delete()
+}
+
+export function readLog(repo: Repository): GitLogEntry[] {
+  const entries: GitLogEntry[] = []
+  const walk = repo.revwalk().pushHead()
+  for (let oid = walk.next(); oid && entries.length < LOG_DEPTH; oid = walk.next()) {
+    const commit = repo.getCommit(oid)
+    const { name, timestamp } = commit.author()
+    entries.push({
+      oid: oid.slice(0, 8),
+      message: commit.message().split('\n', 1)[0]!,
+      author: name,
+      date: new Date(timestamp * 1000).toISOString(),
+    })
+  }
+  return entries
+}
+
+const missingBranchError = (name: string) => new Error(`branch '${name}' does not exist`)
+
+function checkoutFiles(repo: Repository, name: string) {
+  // `setHead` refuses this too, but only after the files have changed.
+  if (isCheckedOut(repo, name)) throw new Error(`branch '${name}' is checked out in another work tree`)
+  const tree = repo.getReference(BRANCH_PREFIX + name).peelToTree()
+  requireNoFilteredChanges(repo, tree)
+  try {
+    repo.checkoutTree(tree.asObject(), { safe: true })
+  } catch (error) {
+    if (!/prevents? checkout/.test(messageOf(error))) throw error
+    const reason = `switching to '${name}' would overwrite local changes — commit or discard them first`
+    throw new Error(reason, { cause: error })
+  }
+}
+
+function requireNoFilteredChanges(repo: Repository, target: Tree) {
+  const deltas = repo.diffTreeToTree(headCommit(repo)?.tree(), target).deltas()
+  for (let next = deltas.next(); !next.done; next = deltas.next()) {
+    const refusal = filterRefusal(repo, next.value.newFile().path() ?? '')
+    if (refusal) throw new Error(refusal)
+  }
+}
+
+function isCheckedOut(repo: Repository, name: string): boolean {
+  const common = resolve(repo.path(), readGitFile(repo.path(), 'commondir'))
+  const linked = join(common, 'worktrees')
+  const gitDirs = existsSync(linked) ? readdirSync(linked).map((id) => join(linked, id)) : []
+  // The HEAD of a bare repository is not a checkout.
+  if (!repo.config().findBool('core.bare')) gitDirs.push(common)
+  return gitDirs.some((gitDir) => readGitFile(gitDir, 'HEAD') === `ref: ${BRANCH_PREFIX}${name}`)
+}

@@ -1,0 +1,57 @@
+import { realpathSync, rmSync } from 'node:fs'
+import { join, posix } from 'node:path'
+import type { Repository } from 'es-git'
+import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
+import { readRows } from './status'
+import type { StatusRow } from './status-lists'
+
+/**
+ * Restores tracked files and deletes untracked ones; a folder stands for the changes below it. Everything is checked
+ * before the first file changes. The index is never written.
+ */
+export function discard(repo: Repository, paths: string[]): void {
+  const rows = readRows(repo)
+  const headTree = headCommit(repo)?.tree()
+  const targets = paths.flatMap((path): StatusRow[] => {
+    const changes = rows.filter((row) => row.path === path || row.path.startsWith(`${path}/`))
+    if (changes.length > 0 || headTree?.getPath(path)) return changes
+    requireExactSpelling(repo, path)
+    return [{ path, inHead: false, workTree: 'changed', index: 'absent' }]
+  })
+  for (const row of targets) requireDiscardable(repo, row)
+
+  for (const row of targets) {
+    const options = { path: row.path, force: true, disablePathspecMatch: true, updateIndex: false }
+    if (isUntracked(row)) rmSync(workTreePath(repo, row.path), { recursive: true, force: true })
+    else if (row.inHead) repo.checkoutHead(options)
+    else repo.checkoutIndex(undefined, options)
+  }
+}
+
+const isUntracked = ({ inHead, index }: StatusRow) => !inHead && index === 'absent'
+
+function requireDiscardable(repo: Repository, row: StatusRow) {
+  const { path } = row
+  if (row.index === 'unmerged') throw new Error(`'${path}' has a conflict — resolve it and stage it`)
+  const filter = filterRefusal(repo, path)
+  if (filter) throw new Error(filter)
+
+  for (let current = path; current !== '.'; current = posix.dirname(current)) {
+    const stats = statInWorkTree(repo, current)
+    if (!stats) continue
+    if (stats.isDirectory() && statInWorkTree(repo, `${current}/.git`))
+      throw new Error(nestedRepoRefusal(current))
+    // A forced checkout would remove whatever is in its way, and a link could lead out of the repository.
+    const isInTheWay = current === path ? stats.isDirectory() && !isUntracked(row) : !stats.isDirectory()
+    if (isInTheWay) throw new Error(`cannot discard '${path}': '${current}' is now another kind of entry`)
+  }
+}
+
+/** Where the file system ignores case, a path that git doesn't know may still name a tracked file. */
+function requireExactSpelling(repo: Repository, path: string) {
+  const stats = statInWorkTree(repo, path)
+  if (!stats || stats.isSymbolicLink()) return
+  const expected = join(realpathSync.native(workTreePath(repo, '.')), path)
+  if (realpathSync.native(expected) !== expected)
+    throw new Error(`cannot discard '${path}': it is another name for a different path`)
+}

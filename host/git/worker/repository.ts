@@ -1,0 +1,60 @@
+import { existsSync, lstatSync, type Stats } from 'node:fs'
+import { join } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import type { Commit, Repository } from 'es-git'
+
+export const BRANCH_PREFIX = 'refs/heads/'
+
+/** Returns null on a detached HEAD. */
+export function currentBranch(repo: Repository): string | null {
+  const target = repo.findReference('HEAD')?.symbolicTarget()
+  return target?.startsWith(BRANCH_PREFIX) ? target.slice(BRANCH_PREFIX.length) : null
+}
+
+/** Returns null before the first commit of the current branch. */
+export function headCommit(repo: Repository): Commit | null {
+  const branch = currentBranch(repo)
+  if (branch !== null && !repo.findReference(BRANCH_PREFIX + branch)) return null
+  return repo.getCommit(repo.revparseSingle('HEAD'))
+}
+
+/** Returns the path on disk of a repository-relative path. */
+export function workTreePath(repo: Repository, path: string): string {
+  return join(repo.workdir() ?? repo.path(), path)
+}
+
+/** Returns undefined if nothing is at the path. Links are not followed. */
+export function statInWorkTree(repo: Repository, path: string): Stats | undefined {
+  try {
+    return lstatSync(workTreePath(repo, path))
+  } catch (error) {
+    if (isMissing(error) || errorCode(error) === 'ENOTDIR') return undefined
+    throw error
+  }
+}
+
+/** libgit2 takes its locks last, after it has already changed files, so they are checked beforehand. */
+export function requireUnlocked(repo: Repository): void {
+  const lock = ['index.lock', 'HEAD.lock'].map((name) => join(repo.path(), name)).find(existsSync)
+  if (lock) throw new Error(`the repository is locked — if no other git is running, delete ${lock}`)
+}
+
+/** Throws while a merge, rebase, cherry-pick or revert is unfinished. */
+export function requireNoOperation(repo: Repository): void {
+  const state = repo.state()
+  if (state === 'Clean' || state === 'Bisect') return
+  const operation = /^(Merge|Revert|CherryPick)/.exec(state)?.[0].replace('Pick', '-pick') ?? 'rebase'
+  throw new Error(`${operation.toLowerCase()} in progress — finish or abort it with git in the terminal`)
+}
+
+/** libgit2 runs no external filters (such as Git LFS), so it would store or write the wrong content. */
+export function filterRefusal(repo: Repository, path: string): string | null {
+  const filter = repo.getAttr(path, 'filter')
+  if (typeof filter !== 'string') return null
+  return `'${path}' needs the git filter '${filter}', which is not run here — use git in the terminal`
+}
+
+export function nestedRepoRefusal(path: string): string {
+  return `'${path}' is a repository of its own — use git in the terminal`
+}

@@ -1,0 +1,90 @@
+import type { Repository } from 'es-git'
+import type { GitAuthor } from '../git-protocol'
+import {
+  filterRefusal,
+  headCommit,
+  nestedRepoRefusal,
+  requireNoOperation,
+  requireUnlocked,
+} from './repository'
+import { readRows } from './status'
+import { classifyStaged, type StatusRow } from './status-lists'
+
+/** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
+export function stage(repo: Repository, paths: string[]): void {
+  requireUnlocked(repo)
+  const rows = new Map(readRows(repo).map((row) => [row.path, row]))
+  const index = repo.index()
+  try {
+    for (const path of paths) {
+      const row = rows.get(path) ?? rows.get(`${path}/`)
+      const refusal = stageRefusal(repo, row?.path ?? path)
+      if (refusal) throw new Error(refusal)
+      if (row?.workTree === 'absent') index.removePath(path)
+      else index.addPath(path)
+    }
+  } finally {
+    index.write()
+  }
+}
+
+/** Stages every change that can be staged, and returns the reasons why others were left out. */
+export function stageAll(repo: Repository): string[] {
+  requireUnlocked(repo)
+  const rows = readRows(repo)
+  const index = repo.index()
+  const refusals: string[] = []
+  try {
+    for (const { path, workTree, index: staged } of rows) {
+      const isStaged = workTree === 'absent' ? staged === 'absent' : staged === 'as-work-tree'
+      if (workTree === 'as-head' || isStaged) continue
+      const refusal = stageRefusal(repo, path)
+      if (refusal) refusals.push(refusal)
+      else if (workTree === 'absent') index.removePath(path)
+      else index.addPath(path)
+    }
+  } finally {
+    index.write()
+  }
+  return refusals
+}
+
+/** Resets the index entries of the selected rows to HEAD. The working tree is not touched. */
+export function unstage(repo: Repository, isSelected: (row: StatusRow) => boolean): void {
+  requireUnlocked(repo)
+  const rows = readRows(repo).filter((row) => isSelected(row) && classifyStaged(row))
+  if (rows.length === 0) return
+  const index = repo.index()
+  for (const { path, inHead } of rows) if (!inHead) index.removePath(path)
+  index.write()
+
+  const pathspecs = rows.filter(({ inHead }) => inHead).map(({ path }) => path)
+  const tree = headCommit(repo)?.tree()
+  if (!tree || pathspecs.length === 0) return
+  // es-git has no reset, and a checkout per path would rewrite the whole index each time. Instead, the difference
+  // to HEAD is applied to the index in one step. Merging a tree with itself is the way to load it as an index.
+  const headIndex = repo.mergeTrees(tree, tree, tree)
+  const options = { pathspecs, disablePathspecMatch: true, showBinary: true }
+  repo.apply(repo.diffIndexToIndex(index, headIndex, options), 'Index')
+}
+
+/** Commits the index as it is, and returns the id of the commit. */
+export function commitStaged(repo: Repository, message: string, author: GitAuthor): string {
+  requireNoOperation(repo)
+  requireUnlocked(repo)
+  const index = repo.index()
+  if (index.hasConflicts()) throw new Error('unresolved conflicts — resolve and stage them first')
+  const parent = headCommit(repo)
+  const treeId = parent || !index.isEmpty() ? index.writeTree() : undefined
+  if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
+  return repo.commit(repo.getTree(treeId), message, {
+    updateRef: 'HEAD',
+    author,
+    committer: author,
+    parents: parent ? [parent.id()] : [],
+  })
+}
+
+function stageRefusal(repo: Repository, path: string): string | null {
+  return path.endsWith('/') ? nestedRepoRefusal(path) : filterRefusal(repo, path)
+}

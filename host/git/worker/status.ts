@@ -1,0 +1,94 @@
+import type { Repository, Status } from 'es-git'
+import { headCommit, statInWorkTree } from './repository'
+import type { StatusRow } from './status-lists'
+
+/** A scan this many times slower than the fastest one was probably hashing files with new timestamps. */
+const SLOW_SCAN_FACTOR = 2
+
+/** By git directory. */
+const fastestScanMs = new Map<string, number>()
+
+/** Returns a row for every changed path; unchanged and ignored paths have none. */
+export function readRows(repo: Repository): StatusRow[] {
+  const rows: StatusRow[] = []
+  const statuses = repo.statuses()
+  const count = Number(statuses.len())
+  for (let position = 0; position < count; position++) {
+    const entry = statuses.get(position)!
+    const flags = entry.status()
+    if (!flags.ignored || flags.indexDeleted) rows.push(toRow(repo, entry.path(), flags))
+  }
+  compareWithHead(repo, rows)
+  return rows
+}
+
+/**
+ * Like `readRows`, and keeps the timestamps in the index current. A file whose timestamp changed but not its content
+ * is otherwise hashed by every scan. Updating them costs a second scan, so it is done only when it is likely to help.
+ */
+export function readRowsAndRefreshIndex(repo: Repository): StatusRow[] {
+  const fastest = fastestScanMs.get(repo.path())
+  if (fastest === undefined) refreshIndex(repo)
+  const start = performance.now()
+  const rows = readRows(repo)
+  const duration = performance.now() - start
+  const wasSlow = fastest !== undefined && duration > fastest * SLOW_SCAN_FACTOR
+  // If refreshing doesn't help, the repository has grown; raising the reference stops the attempts.
+  const reference = wasSlow ? fastest * SLOW_SCAN_FACTOR : Math.min(duration, fastest ?? duration)
+  fastestScanMs.set(repo.path(), reference)
+  if (wasSlow) refreshIndex(repo)
+  return rows
+}
+
+function refreshIndex(repo: Repository) {
+  try {
+    repo.diffIndexToWorkdir(undefined, { updateIndex: true })
+  } catch {
+    // A locked or read-only index only makes scans slower, and the scan itself reports a damaged one.
+  }
+}
+
+function toRow(repo: Repository, path: string, flags: Status): StatusRow {
+  if (flags.conflicted)
+    return {
+      path,
+      inHead: true,
+      workTree: statInWorkTree(repo, path) ? 'changed' : 'absent',
+      index: 'unmerged',
+    }
+  if (flags.indexDeleted) return { path, inHead: true, workTree: 'changed', index: 'absent' }
+  if (flags.wtNew) return { path, inHead: false, workTree: 'changed', index: 'absent' }
+
+  const isStaged = flags.indexNew || flags.indexModified || flags.indexTypechange
+  const differsFromIndex = flags.wtModified || flags.wtTypechange || flags.wtDeleted
+  const stagedIndex = differsFromIndex ? 'distinct' : 'as-work-tree'
+  return {
+    path,
+    inHead: !flags.indexNew,
+    workTree: flags.wtDeleted ? 'absent' : 'changed',
+    index: isStaged ? stagedIndex : 'as-head',
+  }
+}
+
+/**
+ * Corrects `workTree` where the flags can't tell: they compare a file only with the index, and take a different size
+ * for a change even if only the line endings differ.
+ */
+function compareWithHead(repo: Repository, rows: StatusRow[]) {
+  const uncertain = rows.filter(
+    ({ inHead, workTree, index }) =>
+      inHead && workTree === 'changed' && index !== 'as-work-tree' && index !== 'unmerged',
+  )
+  if (uncertain.length === 0) return
+  const deltas = repo
+    .diffTreeToWorkdir(headCommit(repo)?.tree(), {
+      pathspecs: uncertain.map(({ path }) => path),
+      disablePathspecMatch: true,
+      includeTypechange: true,
+    })
+    .deltas()
+  const differences = new Map<string | null, StatusRow['workTree']>()
+  for (let next = deltas.next(); !next.done; next = deltas.next())
+    differences.set(next.value.oldFile().path(), next.value.status() === 'Deleted' ? 'absent' : 'changed')
+  for (const row of uncertain) row.workTree = differences.get(row.path) ?? 'as-head'
+}
