@@ -16,6 +16,8 @@ export interface PageEvents {
   'xpp:db-sync': undefined
   'xpp:deploy': undefined
   'xpp:create-package': undefined
+  /** The Source Control panel has changed the index, the files or the branch. */
+  'xpp:git-changed': undefined
   'xpp:git-sync': undefined
   'xpp:model-create': undefined
   'xpp:model-update': { model?: string }

@@ -14,6 +14,7 @@ import { startOnboarding } from '../onboarding/start'
 import { startOutline } from '../outline/start'
 import { startProblems } from '../problems/start'
 import { startQuickOpen } from '../quick-open/start'
+import { startSourceControl } from '../scm/start'
 import { startSearch } from '../search/start'
 import { startStatusBar } from '../status-bar/start'
 import { startTabSwitcher } from '../tab-switcher/start'
@@ -33,6 +34,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startLanguage,
   startFiles,
   startExplorer,
+  startSourceControl,
   startSearch,
   startModels,
   startProblems,

@@ -1,39 +1,41 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import type { RemoteState } from '../../host/git-remote/channels'
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
-import { dispatch } from '../dom/page-events'
+import { listen } from '../dom/listen'
+import { dispatch, onPageEvent } from '../dom/page-events'
 import { createStatusSegment, showStatus } from './status-segment'
 import { createThrottledRead } from './throttled-read'
-
-interface RemoteSummary {
-  ahead: unknown
-  behind: unknown
-  upstream: string
-}
 
 const GIT_MIN_INTERVAL_MS = 15_000
 
 /** Shows the current branch with its ahead and behind counts. Hidden when there is no branch. */
 export function createBranchSegment() {
   let branch: string | null = null
-  let remote: RemoteSummary | null = null
+  let remote: RemoteState | null = null
   const element = createStatusSegment('status-branch', '', () => dispatch('xpp:git-sync'))
 
   const readBranch = createThrottledRead(async () => {
     // A failed request means that git is unavailable.
-    branch = await bridge.git.branch().then(branchNameOf, () => null)
+    branch = await bridge.git.branch().then(
+      ({ current }) => current,
+      () => null,
+    )
     show()
   }, GIT_MIN_INTERVAL_MS)
   const readRemote = createThrottledRead(async () => {
     // Keep the last known counts if the request fails.
-    remote = await bridge.gitRemote.state().then(remoteSummaryOf, () => remote)
+    remote = await bridge.gitRemote.state().then(
+      (state) => (state.upstream ? state : null),
+      () => remote,
+    )
     show()
   }, GIT_MIN_INTERVAL_MS)
 
-  bridge.gitRemote.onEvent(() => readRemote({ force: true }))
+  bridge.gitRemote.onEvent(({ type }) => type !== 'progress' && readRemote({ force: true }))
+  onPageEvent('xpp:git-changed', readAll)
+  listen(window, 'focus', readAll)
   show()
-  readBranch({ force: true })
-  readRemote({ force: true })
+  readAll()
 
   return {
     element,
@@ -44,6 +46,11 @@ export function createBranchSegment() {
     },
   }
 
+  function readAll() {
+    readBranch({ force: true })
+    readRemote({ force: true })
+  }
+
   function show() {
     element.hidden = branch === null
     if (branch === null) return
@@ -52,16 +59,4 @@ export function createBranchSegment() {
     showStatus(element, `⎇ ${branch}${counts}`)
     element.title = `Git branch: ${branch}${upstream} — click to Sync (pull then push)`
   }
-}
-
-function branchNameOf(response: unknown): string | null {
-  return isRecord(response) && response.isRepo && typeof response.current === 'string'
-    ? response.current
-    : null
-}
-
-function remoteSummaryOf(state: unknown): RemoteSummary | null {
-  if (!isRecord(state) || !state.available || !state.isRepo) return null
-  const { ahead, behind, upstream } = state
-  return typeof upstream === 'string' && upstream !== '' ? { ahead, behind, upstream } : null
 }

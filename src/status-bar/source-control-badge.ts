@@ -1,8 +1,8 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
+import { onPageEvent } from '../dom/page-events'
 
 /** Status pushes come in bursts; git is queried once per burst. */
 const REFRESH_DEBOUNCE_MS = 2000
@@ -18,10 +18,11 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
 
   void refresh()
   listen(window, 'focus', () => void refresh())
+  onPageEvent('xpp:git-changed', () => void refresh())
   bridge.status.onUpdate(createDebounce(refresh, REFRESH_DEBOUNCE_MS).schedule)
 }
 
 async function countChangedFiles(): Promise<number | null> {
-  const status: unknown = await bridge.git.status().catch(() => null)
-  return isRecord(status) && status.isRepo && Array.isArray(status.files) ? status.files.length : null
+  const status = await bridge.git.status().catch(() => null)
+  return status?.isRepo ? status.files.length : null
 }

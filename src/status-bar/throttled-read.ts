@@ -1,21 +1,25 @@
 /**
- * Throttles `read`. A call is dropped, not queued, while the previous read is still running or, unless `force`
- * is set, if that read started less than `intervalMs` ago.
+ * Throttles `read`. A call is dropped while the previous read is running or started less than `intervalMs` ago.
+ * A call with `force` is never dropped: if a read is running, which may miss the change, one more follows it.
  */
 export function createThrottledRead(
   read: () => Promise<void>,
   intervalMs: number,
 ): (options: { force: boolean }) => void {
   let running = false
+  let isStale = false
   let startedAt = Number.NEGATIVE_INFINITY
 
   return async ({ force }) => {
-    const now = performance.now()
-    if (running || (!force && now - startedAt < intervalMs)) return
+    isStale ||= force
+    if (running || (!force && performance.now() - startedAt < intervalMs)) return
     running = true
-    startedAt = now
     try {
-      await read()
+      do {
+        isStale = false
+        startedAt = performance.now()
+        await read()
+      } while (isStale)
     } finally {
       running = false
     }

@@ -1,0 +1,115 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { GitFileChange, GitFileStatus, GitOpResult, GitStatusResult } from '../../host/git/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { iconButton } from '../widgets/buttons'
+import { confirmDialog } from '../widgets/dialog-prompts'
+import { rowGroups } from '../widgets/row-groups'
+
+interface Handlers {
+  /** Shows the outcome of a request and refreshes the panel. */
+  report(request: Promise<GitOpResult>): Promise<void>
+  openFile(fullPath: string): Promise<void>
+}
+
+interface Action {
+  glyph: string
+  tooltip: string
+  question?: string
+  send(): Promise<GitOpResult>
+}
+
+const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
+  modified: 'M',
+  added: 'A',
+  deleted: 'D',
+  untracked: 'U',
+  conflict: '!',
+}
+
+/** Enough rows to fill the panel; the others are created when they are scrolled into view. */
+const EAGER_ROWS = 100
+
+/** Builds the groups that have changes. Their actions stay bound to the repository of this status. */
+export function changeGroups(
+  { root, conflicts, staged, unstaged }: GitStatusResult,
+  { report, openFile }: Handlers,
+): HTMLElement[] {
+  const { git } = bridge
+  const stage = (path: string, tooltip: string) => ({
+    glyph: '+',
+    tooltip,
+    send: () => git.stage([path], root),
+  })
+  const unstage = (path: string) => ({
+    glyph: '−',
+    tooltip: 'Unstage',
+    send: () => git.unstage([path], root),
+  })
+  const discard = ({ path, status }: GitFileChange) => ({
+    glyph: '↩',
+    tooltip: status === 'untracked' ? 'Delete this untracked file' : 'Discard changes',
+    question: status === 'untracked' ? `Permanently delete ${path}?` : `Discard all changes to ${path}?`,
+    send: () => git.discard([path], root),
+  })
+  const unstageAll = { glyph: '−', tooltip: 'Unstage all', send: () => git.unstageAll(root) }
+  const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
+
+  return [
+    ...group('Merge Changes', conflicts, [], ({ path }) => [stage(path, 'Mark resolved — stage this file')]),
+    ...group('Staged Changes', staged, [unstageAll], ({ path }) => [unstage(path)]),
+    ...group('Changes', unstaged, [stageAll], (change) => [stage(change.path, 'Stage'), discard(change)]),
+  ]
+
+  function group(
+    title: string,
+    changes: GitFileChange[],
+    actions: Action[],
+    rowActions: (change: GitFileChange) => Action[],
+  ) {
+    if (changes.length === 0) return []
+    const label = h('span', { className: 'row-text' }, `${title} (${changes.length})`)
+    const header = h('div', { className: 'row git-group-header' }, label)
+    for (const action of actions) header.append(Object.assign(actionButton(action), { tabIndex: -1 }))
+    const rows = rowGroups(changes, (change) => fileRow(change, rowActions(change)), EAGER_ROWS)
+    return [h('div', { className: 'git-group' }, header, ...rows)]
+  }
+
+  function fileRow({ path, status }: GitFileChange, actions: Action[]) {
+    const open = () => void openFile(`${root}/${path}`).catch(reportUnexpected)
+    const nameStart = Math.max(0, path.lastIndexOf('/', path.length - 2))
+    const folder = h('span', { className: 'text-dim' }, path.slice(0, nameStart))
+    return h(
+      'div',
+      {
+        className: 'row git-file',
+        tabIndex: -1,
+        title: status === 'conflict' ? `${path} — resolve in the editor, then stage` : path,
+        onclick: open,
+        onkeydown(event) {
+          if (event.key === 'Enter' && event.target === event.currentTarget) open()
+        },
+      },
+      h('span', { className: `git-badge git-${status}` }, GIT_STATUS_GLYPHS[status]),
+      h('span', { className: 'row-text git-path' }, h('bdi', { dir: 'ltr' }, folder, path.slice(nameStart))),
+      h('span', { className: 'row-actions' }, ...actions.map(actionButton)),
+    )
+  }
+
+  function actionButton(action: Action) {
+    const button = iconButton({ glyph: action.glyph }, action.tooltip, {
+      onclick(event) {
+        event.stopPropagation()
+        // The list keeps the focus of rows across a redraw, but not that of their buttons.
+        button.closest<HTMLElement>('.git-file')?.focus()
+        run(action).catch(reportUnexpected)
+      },
+    })
+    return button
+  }
+
+  async function run({ tooltip, question, send }: Action) {
+    if (question && !(await confirmDialog({ id: 'git-confirm', title: tooltip, message: question }))) return
+    await report(send())
+  }
+}

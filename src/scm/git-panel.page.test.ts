@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import type { GitStatusResult } from '../../host/git/channels'
+import { emptyState } from '../../host/git-remote/remote-ops'
+import { openPageWith } from '../testing/open-page-with'
+import type * as panelModule from './git-panel'
+import type * as remoteModule from './git-remote-panel'
+
+declare const { createGitPanel }: typeof panelModule
+declare const { createGitRemotePanel }: typeof remoteModule
+declare global {
+  var finishSlowStatus: () => void
+}
+
+const page = await openPageWith('scm/git-panel', 'scm/git-remote-panel')
+const textOf = (selector: string) => page.$eval(selector, ({ textContent }) => textContent)
+const click = (selector: string) => page.$eval(selector, (element) => (element as HTMLElement).click())
+const callsOf = (member: string) =>
+  page.evaluate((member) => calls.filter(([name]) => name === member), member)
+
+await page.evaluate(
+  (state) => {
+    const statusOf = (root = ''): GitStatusResult => {
+      const files = [{ path: `${root.slice(1)}.xml`, status: 'modified' as const }]
+      return {
+        isRepo: true,
+        root,
+        branch: 'main',
+        files,
+        staged: [],
+        unstaged: files,
+        conflicts: [],
+        merging: false,
+      }
+    }
+    Object.assign(answers, {
+      'workspace.get': { root: '/first', name: null },
+      'git.status': (root: string) =>
+        root === '/slow'
+          ? new Promise((resolve) => (window.finishSlowStatus = () => resolve(statusOf(root))))
+          : statusOf(root),
+      'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
+      'git.log': { isRepo: true, commits: [] },
+      'git.discard': { isRepo: true, ok: false, error: 'locked' },
+      'git.sharesMetadataRepo': false,
+      'gitRemote.prefs': { autoFetch: false },
+      'gitRemote.state': state,
+      'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
+    })
+    document.body.append(createGitPanel(createGitRemotePanel()).element)
+  },
+  { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
+)
+
+test('a late status is dropped, and an action goes to the repository that drew its row', async () => {
+  await expect.poll(() => textOf('.git-path')).toBe('first.xml')
+  await click('[title="Discard changes"]')
+  await page.evaluate(() => {
+    for (const root of ['/slow', '/last']) push('workspace.onChanged', { root, name: null })
+  })
+  await expect.poll(() => textOf('.git-path')).toBe('last.xml')
+  await page.evaluate(() => finishSlowStatus())
+  expect(await textOf('.git-path')).toBe('last.xml')
+
+  await click('#git-confirm .primary')
+  await expect.poll(() => textOf('#git-status-line')).toBe('locked')
+  expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first']])
+})
+
+test('the remote block names its repository, and syncs only after confirmation', async () => {
+  await expect.poll(() => textOf('#git-remote-state')).toBe('Metadata root: ⇅ origin/main ↑1 ↓0')
+  for (const button of ['#scaffold-cancel', '#scaffold-ok']) {
+    await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:git-sync')))
+    await page.waitForSelector(button)
+    await click(button)
+  }
+  await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
+  expect(await callsOf('gitRemote.sync')).toHaveLength(1)
+})

@@ -1,0 +1,233 @@
+import './git-panel.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { GitLog, GitOpResult, GitStatusResult } from '../../host/git/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { listen } from '../dom/listen'
+import { dispatch } from '../dom/page-events'
+import type { View } from '../layout/view'
+import { toolButton } from '../widgets/buttons'
+import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { createStatusLine } from '../widgets/status-line'
+import { createBranchBar } from './branch-bar'
+import { changeGroups } from './change-groups'
+import type { GitRemotePanel } from './git-remote-panel'
+import { commitRow, disclosure, emptyRow } from './panel-parts'
+
+/** Saves and rescans come in bursts; the status is read once per burst. */
+const FILE_CHANGE_DEBOUNCE_MS = 500
+const NOT_A_REPOSITORY = 'not a git repository'
+const MERGE_NOTE =
+  'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
+
+/** The Source Control section. It shows the repository of the workspace folder, else that of the metadata root. */
+export function createGitPanel(remote: GitRemotePanel): View {
+  const latest = createLatest()
+  let workspaceRoot: string | undefined
+  let status: GitStatusResult | undefined
+  let drawnChanges = ''
+  let isCommitting = false
+
+  const statusLine = createStatusLine()
+  statusLine.element.id = 'git-status-line'
+  const branchBar = createBranchBar({
+    report,
+    showError: (text) => showOutcome(text, true),
+    refresh: requestRefresh,
+  })
+  const messageBox = h('textarea', {
+    id: 'git-commit-message',
+    rows: 2,
+    placeholder: 'Commit message (Ctrl+Enter commits staged changes)',
+    onkeydown(event) {
+      if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+      event.preventDefault()
+      commitStaged().catch(reportUnexpected)
+    },
+  })
+  const commitButton = toolButton('Commit', {
+    id: 'git-commit-button',
+    title: 'Commit staged changes (Ctrl+Enter)',
+    primary: true,
+    onclick: () => commitStaged().catch(reportUnexpected),
+  })
+  const mergeNote = h('p', { id: 'git-merge-note', className: 'note', hidden: true }, MERGE_NOTE)
+  const groups = h('div', { id: 'git-groups' })
+  addRowKeys(groups)
+  const history = h('ul', { id: 'git-log' })
+  const heading = h(
+    'summary',
+    { className: 'row section-heading' },
+    h('span', { className: 'chevron' }),
+    'Source Control',
+  )
+  const body = h(
+    'div',
+    { id: 'git-body' },
+    ...branchBar.elements,
+    h('div', { className: 'git-controls' }, messageBox, commitButton),
+    mergeNote,
+    groups,
+    disclosure('git-log-details', 'Commits', history),
+    statusLine.element,
+    remote.element,
+  )
+  const element = h('details', { id: 'git-panel', open: true }, heading, body)
+
+  // A section that is created open also reports a toggle.
+  let wasOpen = true
+  element.ontoggle = () => {
+    if (element.open && !wasOpen) requestRefresh()
+    wasOpen = element.open
+  }
+  listen(window, 'focus', requestRefresh)
+  const refreshSoon = createDebounce(() => element.open && requestRefresh(), FILE_CHANGE_DEBOUNCE_MS).schedule
+  bridge.aot.onIndexed(refreshSoon)
+  bridge.fsops.onChanged(refreshSoon)
+  bridge.workspace.onChanged(({ root }) => setWorkspace(root))
+  bridge.workspace.get().then(
+    ({ root }) => setWorkspace(root),
+    () => setWorkspace(null),
+  )
+
+  return {
+    element,
+    focus() {
+      element.open = true
+      ;(messageBox.disabled ? heading : messageBox).focus()
+    },
+  }
+
+  function setWorkspace(root: string | null) {
+    workspaceRoot = root ?? undefined
+    statusLine.clear()
+    requestRefresh()
+  }
+
+  function requestRefresh() {
+    refresh().catch(reportUnexpected)
+  }
+
+  async function refresh() {
+    const isCurrent = latest.begin()
+    const root = workspaceRoot
+    remote.refresh(root)
+    const [newStatus, branches, log] = await Promise.all([
+      bridge.git.status(root),
+      // A repository that can't be opened has no branch list, but its status has the reason to show.
+      bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [] })),
+      bridge.git.log(root),
+    ])
+    const canInitialize = !newStatus.isRepo && root !== undefined && (await isProjectFolder())
+    if (!isCurrent()) return
+    status = newStatus
+    showChanges(status, canInitialize)
+    branchBar.show(status.root, branches, log.commits.length > 0)
+    showHistory(log)
+    updateCommitControls()
+    if (!status.isRepo) statusLine.clear()
+  }
+
+  function showChanges(shown: GitStatusResult, canInitialize: boolean) {
+    mergeNote.hidden = !shown.merging
+    // Redrawing an unchanged list would replace the row under a click that has just focused the window.
+    const changes = JSON.stringify([shown, canInitialize])
+    if (changes === drawnChanges) return
+    drawnChanges = changes
+
+    const content = changeGroups(shown, { report, openFile })
+    if (shown.error) content.push(h('p', { className: 'empty-message text-error' }, shown.error))
+    if (content.length === 0)
+      content.push(h('ul', {}, emptyRow(shown.isRepo ? 'no changes' : NOT_A_REPOSITORY)))
+    if (canInitialize) content.push(initButton(shown.root))
+    keepRowFocus(groups, () => groups.replaceChildren(...content))
+  }
+
+  function showHistory({ isRepo, commits }: GitLog) {
+    const rows = commits.map(({ oid, message, author, date }) =>
+      commitRow(oid, message, `${oid} — ${author} — ${date}`),
+    )
+    history.replaceChildren(
+      ...(rows.length > 0 ? rows : [emptyRow(isRepo ? 'no commits yet' : NOT_A_REPOSITORY)]),
+    )
+  }
+
+  function updateCommitControls() {
+    messageBox.disabled = !status?.isRepo || status.merging
+    commitButton.disabled = messageBox.disabled || isCommitting
+  }
+
+  function showOutcome(text: string, isError = false) {
+    statusLine.show(text, isError ? 'error' : 'dim')
+    // Below a long list of changes, an error would go unnoticed.
+    if (isError) statusLine.element.scrollIntoView({ block: 'nearest' })
+  }
+
+  async function report<T>(request: Promise<GitOpResult<T>>, success: (result: T) => string = () => '') {
+    const result = await request
+    showOutcome(result.ok ? success(result) : result.error, !result.ok)
+    await refreshAfterChange()
+  }
+
+  function refreshAfterChange() {
+    const refreshed = refresh()
+    dispatch('xpp:git-changed')
+    return refreshed
+  }
+
+  async function commitStaged() {
+    if (!status || isCommitting) return
+    const message = messageBox.value.trim()
+    if (!message) return showOutcome('enter a commit message', true)
+    if (status.merging) return showOutcome('merge in progress — resolve conflicts and stage them first', true)
+    isCommitting = true
+    updateCommitControls()
+    try {
+      await report<{ oid: string }>(bridge.git.commit(message, status.root), ({ oid }) => {
+        messageBox.value = ''
+        return `committed ${oid.slice(0, 8)}`
+      })
+    } finally {
+      isCommitting = false
+      updateCommitControls()
+    }
+  }
+
+  function initButton(folder: string) {
+    const button = toolButton('Initialize Repository', {
+      id: 'git-init-button',
+      title: 'Create a Git repository for this project folder (seeds .gitignore + an initial commit)',
+      onclick() {
+        button.disabled = true
+        initialize(folder)
+          .catch(reportUnexpected)
+          .finally(() => (button.disabled = false))
+      },
+    })
+    return button
+  }
+
+  async function initialize(folder: string) {
+    showOutcome('initializing repository…')
+    const result = await bridge.git.init(folder)
+    await refreshAfterChange()
+    if (!result.ok) return showOutcome(result.reason, true)
+    const commit = result.commitOid ? ` — committed ${result.commitOid.slice(0, 8)}` : ''
+    showOutcome(result.already ? 'already a git repository' : `repository initialized${commit}`)
+  }
+
+  async function openFile(fullPath: string) {
+    const relPath = await bridge.git.metadataPath(fullPath)
+    if (relPath) dispatch('xpp:open-file', { relPath })
+    else showOutcome('file is outside the AOT root', true)
+  }
+}
+
+/** Whether the workspace folder holds exactly one project file. */
+async function isProjectFolder(): Promise<boolean> {
+  const listing = await bridge.fsops.list('').catch(() => null)
+  if (!listing?.ok) return false
+  return listing.entries.filter(({ kind, name }) => kind === 'file' && /\.rnrproj$/i.test(name)).length === 1
+}

@@ -1,0 +1,214 @@
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { RemoteCommit, RemoteFailureKind, RemoteOp, RemoteState } from '../../host/git-remote/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { onPageEvent } from '../dom/page-events'
+import { toolButton } from '../widgets/buttons'
+import { confirmDialog } from '../widgets/dialog-prompts'
+import { createCheckboxField } from '../widgets/fields'
+import { commitRow, disclosure, emptyRow } from './panel-parts'
+
+export interface GitRemotePanel {
+  element: HTMLElement
+  /** Reads the state again. `workspaceRoot` is the folder whose repository the panel above shows, if any. */
+  refresh(workspaceRoot: string | undefined): void
+}
+
+const PROGRESS_LENGTH = 140
+const PUBLISH_FIRST = 'Publish the branch first (push -u)'
+const HINTS: Partial<Record<RemoteFailureKind, string>> = {
+  diverged: 'diverged — review Incoming/Outgoing below and resolve by hand (no silent merge)',
+  'no-upstream': 'no upstream — use Publish branch (push -u)',
+  rejected: 'rejected — Fetch first, review Incoming, then Pull',
+}
+
+/** Fetch, pull, push and publish, always for the repository of the metadata root. */
+export function createGitRemotePanel(): GitRemotePanel {
+  const { gitRemote } = bridge
+  const latest = createLatest()
+  let workspaceRoot: string | undefined
+  let isOtherRepository = false
+  let isBusy = false
+
+  const stateLine = h('p', { id: 'git-remote-state', className: 'status-line' })
+  const button = (op: RemoteOp, label: string, action = () => runOperation(op)) =>
+    toolButton(label, { id: `git-remote-${op}`, onclick: () => action().catch(reportUnexpected) })
+  const fetchButton = button('fetch', 'Fetch')
+  const pullButton = button('pull', 'Pull')
+  const pushButton = button('push', 'Push')
+  const publishButton = button('publish', 'Publish branch', () =>
+    confirmPublish('Publish the current branch to its remote (push -u)?'),
+  )
+  const autoFetch = createCheckboxField('Auto-fetch every 3 min', {
+    id: 'git-remote-autofetch-box',
+    onchange: () => void gitRemote.setAutoFetch(autoFetch.control.checked).then(showPrefs, reportUnexpected),
+  })
+  autoFetch.element.id = 'git-remote-autofetch'
+  const incoming = createCommitList('git-remote-incoming', 'Incoming (would come down on pull)')
+  const outgoing = createCommitList('git-remote-outgoing', 'Outgoing (would go up on push)')
+  const progress = h('p', { id: 'git-remote-progress', className: 'status-line text-dim', role: 'status' })
+  const errorSummary = h('span', { id: 'git-remote-error-summary', className: 'text-error' })
+  const errorText = h('pre', { id: 'git-remote-error-text' })
+  const errorBlock = disclosure('git-remote-error', errorSummary, errorText)
+  errorBlock.hidden = true
+
+  gitRemote.onEvent((event) => {
+    if (event.type !== 'progress') {
+      // The window that started the operation shows the outcome; in the others, the last output is now stale.
+      if (!isBusy && event.type !== 'auto-fetched') progress.textContent = ''
+      return refresh()
+    }
+    const text = event.text.replace(/\s+/g, ' ').trim()
+    if (text) progress.textContent = text.slice(-PROGRESS_LENGTH)
+  })
+  onPageEvent('xpp:git-sync', () => void confirmSync().catch(reportUnexpected))
+  gitRemote.prefs().then(showPrefs, reportUnexpected)
+
+  return {
+    element: h(
+      'div',
+      { id: 'git-remote-panel' },
+      stateLine,
+      h(
+        'div',
+        { id: 'git-remote-buttons', className: 'git-controls' },
+        fetchButton,
+        pullButton,
+        pushButton,
+        publishButton,
+      ),
+      autoFetch.element,
+      incoming.element,
+      outgoing.element,
+      progress,
+      errorBlock,
+    ),
+    refresh(root) {
+      workspaceRoot = root
+      refresh()
+    },
+  }
+
+  function refresh() {
+    const isCurrent = latest.begin()
+    Promise.all([
+      gitRemote.state(),
+      workspaceRoot === undefined || bridge.git.sharesMetadataRepo(workspaceRoot),
+    ])
+      .then(([state, isSame]) => {
+        if (!isCurrent()) return
+        isOtherRepository = !isSame
+        showState(state)
+      })
+      .catch(reportUnexpected)
+  }
+
+  function showPrefs(prefs: { autoFetch: boolean }) {
+    autoFetch.control.checked = prefs.autoFetch
+  }
+
+  function showState(state: RemoteState) {
+    const { available, isRepo, upstream } = state
+    stateLine.textContent = (isOtherRepository ? 'Metadata root: ' : '') + stateText(state)
+    stateLine.title = [isOtherRepository && state.root, state.remoteUrl ?? upstream]
+      .filter(Boolean)
+      .join('\n')
+    stateLine.classList.toggle('text-warning', !available)
+    fetchButton.disabled = publishButton.disabled = !isRepo
+    pullButton.disabled = pushButton.disabled = !upstream
+    publishButton.hidden = upstream !== null
+    const disabledTooltip = isRepo ? PUBLISH_FIRST : ''
+    pullButton.title = upstream
+      ? 'Pull (ff-only) — divergence is reported, never silently merged'
+      : disabledTooltip
+    pushButton.title = upstream ? `Push to ${upstream}` : disabledTooltip
+    autoFetch.control.disabled = !available
+    incoming.show(state.incoming)
+    outgoing.show(state.outgoing)
+  }
+
+  function showError(summary: string, text: string | null) {
+    errorSummary.textContent = summary
+    errorText.textContent = text?.trim() || '(no output)'
+    errorBlock.hidden = false
+    errorBlock.scrollIntoView({ block: 'nearest' })
+  }
+
+  async function whileBusy(text: string, work: () => Promise<RemoteState>) {
+    if (isBusy) return
+    isBusy = true
+    errorBlock.hidden = true
+    errorText.textContent = ''
+    progress.textContent = text
+    try {
+      showState(await work())
+    } finally {
+      isBusy = false
+    }
+  }
+
+  function runOperation(op: RemoteOp) {
+    return whileBusy(`${op}…`, async () => {
+      const { kind, stderr, state } = await gitRemote[op]()
+      progress.textContent = kind ? (HINTS[kind] ?? '') : `${op} ok`
+      if (kind) showError(`${op} failed (${kind})`, stderr)
+      return state
+    })
+  }
+
+  async function confirmPublish(message: string) {
+    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish')
+  }
+
+  async function confirmSync() {
+    if (isBusy) return
+    const { available, reason, isRepo, branch, upstream, ahead, behind } = await gitRemote.state()
+    if (!available) return showError('sync unavailable', reason)
+    if (!isRepo) return
+    if (!upstream) return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`)
+    const message = `Sync branch "${branch}" with ${upstream}? Pull (ff-only) then push. ↓${behind} incoming · ↑${ahead} outgoing. Never automatic, never a silent merge.`
+    if (!(await confirm('Sync', message, 'Sync'))) return
+    await whileBusy('sync: pull…', async () => {
+      const { kind, error, stderr, state } = await gitRemote.sync()
+      // A sync has just pulled, so the advice for a rejected push doesn't apply.
+      if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? '')
+      else progress.textContent = 'sync ok (pull + push)'
+      if (kind) showError(`sync ${error}`, stderr)
+      return state
+    })
+  }
+}
+
+function stateText({ available, reason, isRepo, upstream, ahead, behind }: RemoteState): string {
+  if (!available) return `Remote unavailable: ${reason}`
+  if (!isRepo) return 'not a git repository'
+  return upstream ? `⇅ ${upstream} ↑${ahead} ↓${behind}` : 'no upstream configured'
+}
+
+function createCommitList(id: string, title: string) {
+  const label = h('span', {}, title)
+  const list = h('ul')
+  return {
+    element: disclosure(id, label, list),
+    show(commits: RemoteCommit[]) {
+      label.textContent = label.title = `${title} (${commits.length})`
+      const rows = commits.map(({ oid, message, author, date }) =>
+        commitRow(oid, `${message} — ${author}`, date),
+      )
+      list.replaceChildren(...(rows.length > 0 ? rows : [emptyRow('none')]))
+    },
+  }
+}
+
+function confirm(title: string, message: string, okLabel: string): Promise<boolean> {
+  return confirmDialog({
+    id: 'scaffold-overlay',
+    ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
+    title,
+    message,
+    closeOn: [],
+    okButton: { id: 'scaffold-ok', label: okLabel },
+    cancelButton: { id: 'scaffold-cancel' },
+  })
+}
