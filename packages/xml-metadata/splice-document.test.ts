@@ -132,3 +132,10 @@ test.each([
   ['broken text', '<A><B></A>', { A: '' }],
   ['no root', '<A/>', {}],
 ])('there is no splice for %s', (_, text, tree) => expect(spliceDocument(text, tree)).toBeNull())
+
+test('a new line gets the line end of the markup, not that of the source code', () => {
+  const text = '<A>\n\t<B><![CDATA[\r\n]]></B>\n</A>'
+  expect(spliceDocument(text, { A: { B: { __cdata: '\n' }, C: 'new' } })).toBe(
+    text.replace('</A>', '\t<C>new</C>\n</A>'),
+  )
+})

@@ -306,7 +306,8 @@ function readStyle(text: string, root: ElementSpan): Omit<Layout, 'indent'> {
   const unit = indentUnit(text, root) ?? '\t'
   let attributeLines: boolean | undefined
   return {
-    newline: text.includes('\r\n') ? '\r\n' : '\n',
+    // Source code can have other line ends than the markup, so the line of the root's end tag decides.
+    newline: text[text.lastIndexOf('\n', root.end - 1) - 1] === '\r' ? '\r\n' : '\n',
     unit,
     // If the file has no example, a tab-indented file follows the platform's style: attributes on their own lines.
     hasAttributeLines: () => (attributeLines ??= findAttributeLines(text, root) ?? unit === '\t'),
