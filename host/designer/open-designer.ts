@@ -1,9 +1,11 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
 import { createFormDesignerSession } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import {
   createDesignerSession,
   FORM_POINTER,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementDesigner } from './element-designer'
 import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
 import { createFormDesigner } from './form-designer'
@@ -12,6 +14,17 @@ import { createStructuredDesigner } from './structured-designer'
 
 /** Opens the text of an element file in the engine for its kind. */
 export async function openDesigner(
+  access: MetadataAccess,
+  relPath: string,
+  text: string,
+): Promise<DesignerResult<ElementDesigner>> {
+  const opened = await openInEngine(access, relPath, text)
+  // The engines see broken XML only as an element of an unknown type.
+  const xmlError = opened.ok ? undefined : findXmlError(text)
+  return xmlError ? refuse(`cannot parse metadata XML: ${xmlError.message} at ${xmlError.place}`) : opened
+}
+
+async function openInEngine(
   access: MetadataAccess,
   relPath: string,
   text: string,

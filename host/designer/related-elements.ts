@@ -1,4 +1,4 @@
-// Finds the other elements that a designer depends on. A failed lookup is logged and never fails an open or an edit.
+// Finds the other elements that a designer depends on.
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
@@ -19,10 +19,15 @@ const MAX_FORM_EXTENSIONS = 200
 /** Ends the search for an inherited enum type if EDTs extend each other in a cycle. */
 const MAX_EDT_ANCESTORS = 20
 
-/** Returns the extensions of a form in merge order, which is by name. */
+/** Returns the extensions of a form in merge order, which is by name. A failed lookup is only logged. */
 export async function readFormExtensions(access: MetadataAccess, formName: string) {
   const prefix = `${formName}.`
-  const rows = await findRows(access, { type: 'AxFormExtension', search: prefix, limit: MAX_FORM_EXTENSIONS })
+  const rows = await access
+    .findElements({ type: 'AxFormExtension', search: prefix, limit: MAX_FORM_EXTENSIONS })
+    .catch((error) => {
+      access.log(`designer: cannot look up the extensions of ${formName}: ${messageOf(error)}`)
+      return []
+    })
   const extensions = await Promise.all(
     rows
       .filter(({ name }) => name.toLowerCase().startsWith(prefix.toLowerCase()))
@@ -35,9 +40,14 @@ export async function readFormExtensions(access: MetadataAccess, formName: strin
   return extensions.flat()
 }
 
-/** Returns undefined for an EDT that can't be found or read. */
+/**
+ * Returns undefined for an EDT that can't be found or read. Rejects if the index can't be queried: the EDT may well
+ * exist, and a guessed base type would give a field the wrong column type.
+ */
 export async function findEdt(access: MetadataAccess, name: string, depth = 0): Promise<EdtInfo | undefined> {
-  const [row] = await findRows(access, { type: 'AxEdt', search: name, limit: 1 })
+  const [row] = await access.findElements({ type: 'AxEdt', search: name, limit: 1 }).catch((cause) => {
+    throw new Error(`cannot look up the base type of EDT "${name}": ${messageOf(cause)}`, { cause })
+  })
   if (row?.name.toLowerCase() !== name.toLowerCase()) return undefined
   const { baseType = 'unknown', raw } = readMetadata((await readElement(access, row, 'EDT')) ?? '')
   const edt = raw?.AxEdt
@@ -50,18 +60,6 @@ export async function findEdt(access: MetadataAccess, name: string, depth = 0): 
   const parent =
     parentName && depth < MAX_EDT_ANCESTORS ? await findEdt(access, parentName, depth + 1) : undefined
   return { baseType, enumType: parent?.enumType }
-}
-
-async function findRows(
-  { findElements, log }: MetadataAccess,
-  filter: ElementFilter,
-): Promise<IndexElementRow[]> {
-  try {
-    return await findElements(filter)
-  } catch (error) {
-    log(`designer: cannot look up ${filter.type} "${filter.search}": ${messageOf(error)}`)
-    return []
-  }
 }
 
 async function readElement({ getAotRoot, log }: MetadataAccess, row: IndexElementRow, noun: string) {

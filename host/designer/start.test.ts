@@ -91,7 +91,7 @@ test.each([
   ['P/M/AxTable/Missing.xml', expect.stringMatching(/^cannot read file: ENOENT/)],
   ['Latin.xml', 'cannot read file: Latin.xml is not UTF-8 text'],
   ['P/M/AxForm/NoForm.xml', 'the form designer edits AxForm elements, not AxTable'],
-  ['P/M/AxEnum/Broken.xml', 'no designer for Unknown elements'],
+  ['P/M/AxEnum/Broken.xml', 'cannot parse metadata XML: unclosed element <Name> at line 1, column 9'],
 ])('opening %j is refused', async (relPath, reason) => {
   const { root, open } = start()
   writeFileSync(join(root, 'Latin.xml'), Buffer.from('<AxEnum><Name>é</Name></AxEnum>', 'latin1'))
@@ -122,14 +122,22 @@ test.each([
   },
 )
 
-test('an EDT that was set before the index was ready is looked up at the save', async () => {
+test('a field is never given a guessed type without a message', async () => {
   const { open, index } = start()
   const { edit, call, text } = await open()
+  expect(await edit(set('f0', 'ExtendedDataType', 'Qt'))).toMatchObject({
+    state: { issues: [{ severity: 'warning', code: 'unknown-edt' }] },
+  })
   index.ready = false
-  await edit(set('f0', 'ExtendedDataType', 'Qty'))
+  const refusal = (name: string) => ({
+    ok: false,
+    reason: `cannot look up the base type of EDT "${name}": index not ready`,
+  })
+  expect(await edit(set('f0', 'ExtendedDataType', 'Qty'))).toEqual(refusal('Qty'))
+  expect(await call('save')).toEqual(refusal('Qt'))
+  expect(text()).toBe(TABLE)
   index.ready = true
-  await call('save')
-  expect(text()).toContain('AxTableFieldReal')
+  expect(await edit(set('f0', 'ExtendedDataType', 'Qty'))).toMatchObject({ state: { issues: [] } })
 })
 
 test('a session is clean only in the state that was saved', async () => {

@@ -1,5 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
+import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import {
@@ -35,16 +36,30 @@ export function createStructuredDesigner(
   session: StructuredDesignerSession,
   findEdt: (name: string) => Promise<EdtInfo | undefined>,
 ): ElementDesigner {
+  const unknownEdts = new Set<string>()
+
   async function lookUpEdt(name: string) {
     if (session.kind !== 'table') return
     const edt = await findEdt(name)
     if (edt) session.edts.set(name.toLowerCase(), edt)
+    else unknownEdts.add(name)
+  }
+
+  function unknownEdtWarnings(): DesignerIssue[] {
+    const names = session.kind === 'table' ? missingEdtNames(session) : []
+    return names
+      .filter((name) => unknownEdts.has(name))
+      .map((name) => ({
+        severity: 'warning',
+        code: 'unknown-edt',
+        message: `EDT "${name}" was not found, so a new field is saved as a string and a stored one keeps its base type.`,
+      }))
   }
 
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: validateDesigner(session),
+      issues: [...validateDesigner(session), ...unknownEdtWarnings()],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -63,7 +78,7 @@ export function createStructuredDesigner(
     inspector: (nodeId) => buildDesignerInspector(session, nodeId),
     rawXml: () => refuse('the raw XML view is a form designer feature'),
     async serialize() {
-      // An EDT may have been created, or the index may have become ready, since the edit.
+      // An EDT may have been created since the edit.
       if (session.kind === 'table') await Promise.all(missingEdtNames(session).map(lookUpEdt))
       return serializeDesigner(session)
     },

@@ -38,6 +38,17 @@ export function parseXml(text: string): XmlNode {
   return tree
 }
 
+/** Returns the reason why a text can't be parsed, or undefined if it can. */
+export function findXmlError(text: string): XmlError | undefined {
+  try {
+    parseXml(text)
+    return undefined
+  } catch (error) {
+    if (error instanceof XmlError) return error
+    throw error
+  }
+}
+
 /** The value of a scanned element. `lists` are the tags held as a list even when they occur once. */
 export function readElement(
   text: string,

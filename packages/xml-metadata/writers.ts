@@ -6,8 +6,7 @@ import {
   readMetadata,
   readTree,
 } from './metadata-record'
-import { isNode, parseXml, textOf, withLineFeeds, XMLNS_I, type XmlNode } from './object-tree'
-import { XmlError } from './scan-xml'
+import { findXmlError, isNode, textOf, withLineFeeds, XMLNS_I, type XmlNode } from './object-tree'
 import { readStored, type StoredDocument, spliceDocument, spliceStored } from './splice-document'
 import { isSameValue, rootOf, serializeDocument } from './write-xml'
 
@@ -45,13 +44,10 @@ function writeTree(record: MetadataRecord): string {
     return emitDocument({ [root.tag]: setCommonFields(root.value, mergeEdits(record)) }, sourceText)
   if (root) return emitDocument(raw, sourceText)
   // Writing anything here would overwrite a file that could not be parsed.
-  let reason = 'it has no tree with one root element'
-  try {
-    if (sourceText) parseXml(sourceText)
-  } catch (error) {
-    if (!(error instanceof XmlError)) throw error
-    reason = `its stored text is not readable XML: ${error.message} at ${error.place}`
-  }
+  const error = sourceText && findXmlError(sourceText)
+  const reason = error
+    ? `its stored text is not readable XML: ${error.message} at ${error.place}`
+    : 'it has no tree with one root element'
   throw new Error(`the record can't be written, ${reason}`)
 }
 
