@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync } from 'node:fs'
+import { type Dirent, readdirSync, readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -33,6 +33,12 @@ export interface ModelScan {
  */
 const TIME_SLICE_MS = 4
 
+/**
+ * The descriptors of the last scan, by their text. Parsing is most of a scan's cost and descriptors rarely change.
+ * Every scan still reads every file, so an entry can't be stale.
+ */
+let lastParsed = new Map<string, ModelDescriptor | null>()
+
 const compareNames = new Intl.Collator().compare
 
 /** Loads the XML library on first use, since start-up doesn't need it. */
@@ -40,15 +46,18 @@ export const loadDescriptorFormat = () => import('@tarn-forge/xml-metadata/model
 
 /** Reads every `<package>/Descriptor/*.xml`. Folders that can't be listed, including the root, count as empty. */
 export async function scanModels(root: string): Promise<ModelScan> {
-  const { readModelDescriptor } = await loadDescriptorFormat()
+  const { parseModelDescriptor } = await loadDescriptorFormat()
   const entries = listOrEmpty(root)
   const models: ModelRecord[] = []
   const damaged: DescriptorFile[] = []
+  const parsed: typeof lastParsed = new Map()
   let sliceStart = performance.now()
   for (const entry of entries) {
     if (!entry.isDirectory() || entry.name.startsWith('.')) continue
     for (const file of listDescriptors(root, entry.name)) {
-      const descriptor = readModelDescriptor(join(root, file.descriptorPath))
+      const text = readOrEmpty(join(root, file.descriptorPath))
+      const descriptor = lastParsed.get(text) ?? parseModelDescriptor(text, file.descriptorPath)
+      parsed.set(text, descriptor)
       if (descriptor) models.push(toRecord(file, descriptor))
       else damaged.push(file)
       if (performance.now() - sliceStart < TIME_SLICE_MS) continue
@@ -57,6 +66,7 @@ export async function scanModels(root: string): Promise<ModelScan> {
     }
   }
 
+  lastParsed = parsed
   markSharedFolders(models)
   models.sort((a, b) => compareNames(a.name, b.name) || compareNames(a.descriptorPath, b.descriptorPath))
   return { models, damaged, rootEntries: entries.map(({ name }) => name) }
@@ -90,6 +100,14 @@ function listOrEmpty(folder: string): Dirent[] {
   }
 }
 
+function readOrEmpty(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return '' // A locked or vanished file is reported as damaged.
+  }
+}
+
 function listDescriptors(root: string, packageFolder: string): DescriptorFile[] {
   return listOrEmpty(join(root, packageFolder, 'Descriptor'))
     .filter((entry) => (entry.isFile() || entry.isSymbolicLink()) && /\.xml$/i.test(entry.name))
@@ -100,7 +118,7 @@ function listDescriptors(root: string, packageFolder: string): DescriptorFile[] 
     }))
 }
 
-function toRecord(file: DescriptorFile, descriptor: ModelDescriptor): ModelRecord {
+function toRecord(file: DescriptorFile, descriptor: Omit<ModelDescriptor, 'name'>): ModelRecord {
   const publisher = descriptor.publisher ?? null
   return {
     ...file,
@@ -110,7 +128,7 @@ function toRecord(file: DescriptorFile, descriptor: ModelDescriptor): ModelRecor
     id: descriptor.id ?? null,
     module: descriptor.module ?? null,
     version: descriptor.version ?? null,
-    moduleReferences: descriptor.moduleReferences,
+    moduleReferences: [...descriptor.moduleReferences],
     microsoft: isMicrosoftModel(file.name, publisher),
     ownsFolder: sameName(file.packageFolder, file.name),
     sharedFolder: false,

@@ -1,5 +1,5 @@
 // Read-only questions about the references of scanned models. Each throws if the model is unknown.
-import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { findModel, includesName, moduleOf } from '@tarn-forge/common/model-rules'
 import { elementModelOfFile } from '@tarn-forge/metadata-index/models'
 import { orderBuildUnits } from '../build/build-order'
 import type { BuildOrderResult } from '../build/channels'
@@ -32,6 +32,7 @@ export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDe
   const model = requireModel(models, name)
   const index = indexReferences(models)
   const closure = index.moduleClosure(moduleOf(model))
+  const refersToModel = (reference: string) => index.targetOf(reference) === model
   return {
     found: true,
     model: model.name,
@@ -41,9 +42,7 @@ export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDe
       dangling,
     })),
     referencedBy: models
-      .flatMap(index.edgesOf)
-      .filter(({ referencedModel }) => referencedModel !== null && sameName(referencedModel, model.name))
-      .map((edge) => edge.model)
+      .flatMap(({ name, moduleReferences }) => moduleReferences.filter(refersToModel).map(() => name))
       .sort(),
     closure,
     closureModels: closure.map(index.ownerOf),

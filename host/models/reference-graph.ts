@@ -43,8 +43,12 @@ export function indexReferences(models: readonly ModelRecord[]): ReferenceIndex 
 
   function moduleNode(name: string): ModuleNode {
     const key = name.toLowerCase()
-    if (!modules.has(key)) modules.set(key, { name, references: new Set() })
-    return modules.get(key)!
+    let node = modules.get(key)
+    if (!node) {
+      node = { name, references: new Set() }
+      modules.set(key, node)
+    }
+    return node
   }
 
   function moduleClosure(module: string): string[] {

@@ -1,4 +1,5 @@
 import { sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
 import { relativeInside } from '../disk/inside'
@@ -95,7 +96,10 @@ function handleQueries({ router, status }: Host, { list }: ModelService) {
   router.handle('modeldeps:buildOrder', (_from, request) =>
     toResult(async () => {
       const model = requestedModel(request, 'modeldeps:buildOrder')
-      const order = buildOrderForModel(await requireModels(), model)
+      const models = await requireModels()
+      // "modeldeps:view" waits for the same scan; computing both in one turn would block the host for over a frame.
+      await setImmediate()
+      const order = buildOrderForModel(models, model)
       status.logLine('aot', `modeldeps: build-order preview for ${model}: ${order.ordered.join(', ')}`)
       return order
     }, {}),
