@@ -1,6 +1,6 @@
 import type { HostContext } from '../host-context'
 import type { SettingsEnvelope } from '../settings/envelope'
-import { resolveCurrentMetadataRoot } from './metadata-root'
+import { resolveCurrentMetadataRootAsync } from './metadata-root'
 
 export type EnvironmentHost = Pick<HostContext, 'router' | 'settings' | 'status' | 'rootSwitch'>
 
@@ -14,7 +14,7 @@ export async function activateEntry(
   name: unknown,
 ): Promise<{ root: string; unavailableReason: string | null }> {
   settings.update((all) => entries.setActive(all, name))
-  const { root, configId, unavailableReason } = resolveCurrentMetadataRoot(settings)
+  const { root, configId, unavailableReason } = await resolveCurrentMetadataRootAsync(settings)
   if (unavailableReason) status.logLine('aot', unavailableReason)
   await rootSwitch.hotSwapRoot(root, configId)
   return { root, unavailableReason }

@@ -3,7 +3,7 @@ import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { pathFromEnvValue } from '../disk/typed-path'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
-import { detectUdeAssetsRoot } from '../ude-metadata/assets-folder'
+import { detectUdeAssetsRoot, detectUdeAssetsRootSync } from '../ude-metadata/assets-folder'
 import { defaultAotRoot } from './default-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
@@ -61,14 +61,29 @@ export function resolveMetadataRoot(
   return legacyRoot ? found(legacyRoot, 'legacy-setting') : found(defaultRoot(), 'default')
 }
 
-/** Resolves the root from the current settings and environment variables. */
-export function resolveCurrentMetadataRoot(settings: Pick<SettingsFile, 'load'>): MetadataRootResolution {
+/** Resolves the root from the current settings and environment variables. It blocks while it detects UDE metadata. */
+export function resolveCurrentMetadataRoot(
+  settings: Pick<SettingsFile, 'load'>,
+  detectUdeAssets = detectUdeAssetsRootSync,
+): MetadataRootResolution {
   const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
   return resolveMetadataRoot(settings.load(), {
     envRoot,
     defaultRoot: defaultAotRoot,
-    detectUdeAssets: detectUdeAssetsRoot,
+    detectUdeAssets,
   })
+}
+
+/** Like `resolveCurrentMetadataRoot`, but keeps the host responsive during detection. Use it once windows are open. */
+export async function resolveCurrentMetadataRootAsync(
+  settings: Pick<SettingsFile, 'load'>,
+): Promise<MetadataRootResolution> {
+  const resolution = resolveCurrentMetadataRoot(settings, () => null)
+  const needsDetection = resolution.source === 'default' && resolution.unavailableReason !== null
+  if (!needsDetection) return resolution
+  const detected = await detectUdeAssetsRoot()
+  // The settings are read again, since the user may have switched during the scan.
+  return resolveCurrentMetadataRoot(settings, () => detected)
 }
 
 /** Returns the active profile. Don't cache it: a profile switch must take effect immediately. */

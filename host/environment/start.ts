@@ -3,7 +3,7 @@ import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import { optionalString } from '../bridge/arguments'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import { activateEntry, type EnvironmentHost } from './activate-entry'
-import { getActiveProfile, resolveCurrentMetadataRoot } from './metadata-root'
+import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'
 import { environmentProfiles } from './stored-entries'
 
 const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
@@ -63,7 +63,7 @@ export function startEnvironmentService(host: EnvironmentHost, { acquire = acqui
       const profile = environmentProfiles.find(all, profileName)
       if (profile?.kind === 'ude') environmentProfiles.upsert(all, { ...profile, metadataRoot: root })
     })
-    const current = resolveCurrentMetadataRoot(settings)
+    const current = await resolveCurrentMetadataRootAsync(settings)
     if (current.root !== root) return
     await rootSwitch.hotSwapRoot(root, current.configId)
     printSwitch(root)

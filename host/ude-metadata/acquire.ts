@@ -8,7 +8,7 @@ import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, stagingFolderFor } from './assets-folder'
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
 import { realUdeDownload } from './download'
-import { looksLikeModelFolder, packagesFolderOf, validateMetadataRootCandidateAsync } from './layout'
+import { looksLikeModelFolder, packagesFolderOf, validateMetadataRootCandidate } from './layout'
 
 export interface AcquireOptions {
   sourceUrl: string
@@ -94,7 +94,7 @@ async function install(zipPath: string, folder: string, log: (line: string) => v
   try {
     const entries = await extractZip(zipPath, staging)
     const content = await withoutWrapper(staging)
-    const check = await validateMetadataRootCandidateAsync(content)
+    const check = await validateMetadataRootCandidate(content)
     if (!check.ok) throw new Error(`extracted metadata failed validation: ${check.reason}`)
     replaceFolder(content, folder, previous)
     await remove(previous)

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../testing/temp-folder'
 import { detectUdeAssetsRoot } from './assets-folder'
-import { validateMetadataRootCandidate, validateMetadataRootCandidateAsync } from './layout'
+import { validateMetadataRootCandidate } from './layout'
 
 const NO_DESCRIPTOR = 'no <Model>/<Module>/Descriptor/*.xml model descriptor'
 const NO_ELEMENT = 'no Ax-prefixed XML metadata under any model folder'
@@ -21,31 +21,31 @@ test.each([
 ])('the layout check of %j gives %s', async (files, reason) => {
   const folder = folderWith(...files)
   const expected = reason ? { ok: false, reason } : { ok: true }
-  expect(validateMetadataRootCandidate(folder)).toEqual(expected)
-  expect(await validateMetadataRootCandidateAsync(folder)).toEqual(expected)
+  expect(await validateMetadataRootCandidate(folder)).toEqual(expected)
 })
 
-test('a candidate must be a real folder', () => {
+test('a candidate must be a real folder', async () => {
   const base = folderWith('file', ...packageIn('real'))
   symlinkSync(join(base, 'real'), join(base, 'link'), 'junction')
-  expect(['gone', 'link', 'file'].map((name) => validateMetadataRootCandidate(join(base, name)))).toEqual([
+  const checks = ['gone', 'link', 'file'].map((name) => validateMetadataRootCandidate(join(base, name)))
+  expect(await Promise.all(checks)).toEqual([
     { ok: false, reason: 'not readable' },
     { ok: false, reason: 'reparse point into a location we do not control' },
     { ok: false, reason: 'not a directory' },
   ])
 })
 
-test('detection takes the highest valid version, the newer of two equal ones, and never a staging folder', () => {
+test('detection takes the highest valid version, the newer of two equal ones, and never a staging folder', async () => {
   const versions = ['10.0.9', '10.0.40', '10.0.40.0', 'x.staging-1700000000000']
   const base = folderWith(...versions.flatMap(packageIn), '10.0.41/readme.txt')
   utimesSync(join(base, '10.0.40.0'), 1, 1)
   const lines: string[] = []
-  expect(detectUdeAssetsRoot(base, (line) => lines.push(line))).toBe(join(base, '10.0.40'))
+  expect(await detectUdeAssetsRoot(base, (line) => lines.push(line))).toBe(join(base, '10.0.40'))
   expect(lines).toEqual([`[aot] ude bootstrap: skipping ${join(base, '10.0.41')} — ${NO_DESCRIPTOR}`])
-  expect(detectUdeAssetsRoot(join(base, 'gone'))).toBeNull()
+  expect(await detectUdeAssetsRoot(join(base, 'gone'))).toBeNull()
 })
 
-test('the root of a version folder is its PackagesLocalDirectory', () => {
+test('the root of a version folder is its PackagesLocalDirectory', async () => {
   const base = folderWith(...packageIn('10.0.40/PackagesLocalDirectory'))
-  expect(detectUdeAssetsRoot(base)).toBe(join(base, '10.0.40', 'PackagesLocalDirectory'))
+  expect(await detectUdeAssetsRoot(base)).toBe(join(base, '10.0.40', 'PackagesLocalDirectory'))
 })

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { entriesOf, packagesFolderOf, validateMetadataRootCandidate } from './layout'
+import { checkLayout, entriesOf, packagesFolderOf } from './layout'
+import { runBlocking, runInSlices, type ScanSteps } from './scan-steps'
 
 export const LOG_PREFIX = '[aot] ude bootstrap:'
 
@@ -22,14 +23,23 @@ export function defaultUdeAssetsBaseDir(): string {
 export function detectUdeAssetsRoot(
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   log: (line: string) => void = console.log,
-): string | null {
+): Promise<string | null> {
+  return runInSlices(detect(assetsBaseDir, log))
+}
+
+/** The blocking form, for start-up: no service can start before the root is known. */
+export function detectUdeAssetsRootSync(): string | null {
+  return runBlocking(detect(defaultUdeAssetsBaseDir(), console.log))
+}
+
+function* detect(assetsBaseDir: string, log: (line: string) => void): ScanSteps<string | null> {
   const candidates = [...entriesOf(assetsBaseDir)]
     .filter((entry) => entry.isDirectory() && !STAGING_FOLDER.test(entry.name))
     .map(({ name }) => ({ name, modifiedAt: modificationTime(join(assetsBaseDir, name)) }))
     .sort((a, b) => compareVersionDirNames(b.name, a.name) || b.modifiedAt - a.modifiedAt)
   for (const { name } of candidates) {
     const folder = join(assetsBaseDir, name)
-    const check = validateMetadataRootCandidate(folder)
+    const check = yield* checkLayout(folder)
     if (check.ok) return packagesFolderOf(folder)
     log(`${LOG_PREFIX} skipping ${folder} — ${check.reason}`)
   }

@@ -1,30 +1,16 @@
 import { type Dir, type Dirent, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
 import { basename, join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { runInSlices, type ScanSteps } from './scan-steps'
 
 export type LayoutCheck = { ok: true } | { ok: false; reason: string }
 
 /** Deep enough for `<candidate>/<folder of packages>/<package>/<model>/AxClass/<element>.xml`. */
 const SCAN_DEPTH = 4
-const ENTRIES_PER_TURN = 200
 const DESCRIPTOR = 'Descriptor'
 
-/** Checks that a folder holds a model descriptor and an element file. A valid root takes only a few reads. */
-export function validateMetadataRootCandidate(folder: string): LayoutCheck {
-  const steps = checkLayout(folder)
-  let step = steps.next()
-  while (!step.done) step = steps.next()
-  return step.value
-}
-
-/** The same check for arbitrary content, which may need a full scan: it yields to the event loop as it goes. */
-export async function validateMetadataRootCandidateAsync(folder: string): Promise<LayoutCheck> {
-  const steps = checkLayout(folder)
-  for (let count = 1; ; count++) {
-    const step = steps.next()
-    if (step.done) return step.value
-    if (count % ENTRIES_PER_TURN === 0) await nextTurn()
-  }
+/** Checks that a folder holds a model descriptor and an element file. An invalid folder may need a full scan. */
+export function validateMetadataRootCandidate(folder: string): Promise<LayoutCheck> {
+  return runInSlices(checkLayout(folder))
 }
 
 /** Returns whether the folder directly holds package folders. */
@@ -54,8 +40,8 @@ export function* entriesOf(folder: string): Generator<Dirent> {
   }
 }
 
-/** Yields once per scanned entry. */
-function* checkLayout(folder: string): Generator<void, LayoutCheck> {
+/** The steps of `validateMetadataRootCandidate`. */
+export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
   let stats: Stats
   try {
     stats = lstatSync(folder)
