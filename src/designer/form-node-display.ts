@@ -1,5 +1,10 @@
 import type { CanvasDocument, CanvasNode } from '@tarn-forge/xml-metadata/designer/document'
-import { DATA_SOURCE_TYPE, nodeLabel, OPAQUE_TYPE } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import {
+  DATA_SOURCE_TYPE,
+  FORM_DESIGN_NODE_ID,
+  nodeLabel,
+  OPAQUE_TYPE,
+} from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { Icon } from '../widgets/icon'
 
 export function opaqueTypeOf(node: CanvasNode): string {
@@ -10,12 +15,15 @@ export function opaqueTypeOf(node: CanvasNode): string {
  * Maps lower-case names to node ids; the first node of a name wins. The names come from the wireframe and the
  * pattern checks, which never refer to data sources, and a data source often has the name of its form or grid.
  */
-export function nodeIdsByName({ nodes }: CanvasDocument): Map<string, string> {
+export function nodeIdsByName({ nodes, meta }: CanvasDocument): Map<string, string> {
   const ids = new Map<string, string>()
   for (const node of Object.values(nodes)) {
     const name = nodeLabel(node).toLowerCase()
     if (node.type !== DATA_SOURCE_TYPE && !ids.has(name)) ids.set(name, node.id)
   }
+  // Both call the design by the form's name.
+  const formName = meta.targetElementName.toLowerCase()
+  if (!ids.has(formName)) ids.set(formName, FORM_DESIGN_NODE_ID)
   return ids
 }
 
