@@ -1,5 +1,6 @@
 import './wireframe.css'
 import type { FormPreviewNode } from '@tarn-forge/xml-metadata/designer/form-records'
+import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { createVirtualList, ROW_HEIGHT, type VirtualItem } from './virtual-list'
 
@@ -23,6 +24,7 @@ interface Region extends VirtualItem {
 
 const BORDERS = 2
 const GAP = 4
+const TALL_REGION = 1000
 
 /** Draws a form as nested, labelled regions. It scrolls, so the caller must limit its height. */
 export function createWireframe(anchors?: WireframeAnchors): Wireframe {
@@ -33,11 +35,15 @@ export function createWireframe(anchors?: WireframeAnchors): Wireframe {
 
   const list = createVirtualList<Region>({
     label: 'Form preview',
-    render(element, { box, depth }) {
+    render(element, { box, depth, height }) {
       const label = element.firstElementChild ?? element.appendChild(h('div', { className: 'row row-text' }))
       if (label.textContent !== box.label) label.textContent = box.label
       label.setAttribute('title', box.label)
-      element.className = box.children.length > 0 ? 'wireframe-region' : 'wireframe-region leaf'
+      element.className = classNames(
+        'wireframe-region',
+        box.children.length === 0 && 'leaf',
+        height > TALL_REGION && 'tall',
+      )
       element.dataset.kind = box.kind
       element.ariaLevel = `${depth + 1}`
       element.style.setProperty('--depth', `${depth}`)
