@@ -14,7 +14,7 @@ import {
   validateFormDesigner,
 } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
-import { writeElement } from '@tarn-forge/xml-metadata/write-xml'
+import { INDENTED, writeElement } from '@tarn-forge/xml-metadata/write-xml'
 import type {
   DesignerFormState,
   DesignerHistoryState,
@@ -90,5 +90,5 @@ function rawXmlOf({ document }: FormDesignerSession, nodeId: string): DesignerRe
   const node = findNode(document, nodeId)
   if (!node) return refuseUnknownNode(nodeId)
   if (!node.opaque) return refuse(`node "${nodeId}" has no preserved raw content`)
-  return accept(writeElement(node.opaque.originalType, node.opaque.raw))
+  return accept(writeElement(node.opaque.originalType, node.opaque.raw, INDENTED))
 }

@@ -227,7 +227,7 @@ test('a form is opened with its extensions in name order, and saved without them
   expect(opened).toHaveProperty('palette.length', 37)
   expect(await call('raw', { nodeId: 'c2' })).toEqual({
     ok: true,
-    xml: '<AxFormFutureControl i:type="AxFormFutureControl"><Name>Odd</Name></AxFormFutureControl>',
+    xml: '<AxFormFutureControl i:type="AxFormFutureControl">\n\t<Name>Odd</Name>\n</AxFormFutureControl>',
   })
   await edit(set('c1', 'Name', 'Renamed'))
   expect(await call('save')).toMatchObject({ ok: true, formState: { dirty: false } })

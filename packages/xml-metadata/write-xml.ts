@@ -27,6 +27,9 @@ export interface Layout {
 
 const ONE_LINE: Layout = { newline: '\n', indent: undefined, unit: '', hasAttributeLines: () => false }
 
+/** One child per line, for XML that is shown to the user. */
+export const INDENTED: Layout = { ...ONE_LINE, indent: '', unit: '\t' }
+
 /** An element's content, with its children grouped by tag. */
 export interface Content {
   attributes: [name: string, value: string][]
