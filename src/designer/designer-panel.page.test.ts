@@ -24,10 +24,16 @@ const stateWith = (names: string[], dirty = false): DesignerStructuredState => (
   dirty,
 })
 
+const page = await openWorkbenchWith('designer/start')
+const host = fakeHost(page)
+await page.evaluate(() => startDesigner(workbench))
+
 async function openPanel(state = stateWith(['A', 'B'])) {
-  const page = await openWorkbenchWith('designer/start')
-  const host = fakeHost(page)
-  await page.evaluate(() => startDesigner(workbench))
+  await page.evaluate(() => {
+    window.calls = []
+    window.answers = {}
+    for (const model of workbench.documents.dirtyModels()) model.dispose()
+  })
   await host.answer('aot.root', '/aot')
   await host.answer('designer.close', { ok: true })
   const properties = ['Label', 'Help'].map((key) => describeProperty(key, key, 'string', 'design'))
@@ -47,7 +53,6 @@ async function openPanel(state = stateWith(['A', 'B'])) {
   }
   await open('Fuel', state)
   return {
-    page,
     ...host,
     open,
     texts: (selector: string) => page.$$eval(selector, (all) => all.map(({ textContent }) => textContent)),
@@ -67,7 +72,7 @@ const CLOSE = '[title="Close the designer session"]'
 const ISSUES = '.designer-issues .row'
 
 test('typing goes on while an edit is under way, and Save waits for all typed values', async () => {
-  const { page, answer, called, delayCommand, texts } = await openPanel()
+  const { answer, called, delayCommand, texts } = await openPanel()
   await delayCommand(stateWith(['A', 'B'], true))
   await answer('designer.save', {
     ok: true,
@@ -92,7 +97,7 @@ test('typing goes on while an edit is under way, and Save waits for all typed va
 })
 
 test('a late response for the previous file is not drawn, but its edit counts as unsaved', async () => {
-  const { page, answer, called, delayCommand, open, texts } = await openPanel()
+  const { answer, called, delayCommand, open, texts } = await openPanel()
   await delayCommand(stateWith(['Late'], true))
   await page.type(LABEL, 'one')
   await open('Colour', stateWith(['Red']))
@@ -109,7 +114,7 @@ test('a late response for the previous file is not drawn, but its edit counts as
 })
 
 test('closing a dirty session asks first, and a save that fails or would overwrite an editor keeps it', async () => {
-  const { page, answer, called, texts } = await openPanel(stateWith(['A'], true))
+  const { answer, called, texts } = await openPanel(stateWith(['A'], true))
   await answer('files.confirm', 0)
   await page.click(CLOSE)
   await expect.poll(() => texts(ISSUES)).toEqual(['× the test arranged no answer for designer.save'])
@@ -133,7 +138,7 @@ test('closing a dirty session asks first, and a save that fails or would overwri
 
 test('the keyboard reaches rows that are not rendered yet, and their actions', async () => {
   const names = Array.from({ length: 500 }, (_, index) => `E${index}`)
-  const { page, answer, called, texts } = await openPanel(stateWith(names))
+  const { answer, called, texts } = await openPanel(stateWith(names))
   expect(await page.$('[data-key=E499]')).toBeNull()
   await answer('designer.command', { ok: true, state: stateWith([...names.slice(0, 498), 'E499', 'E498']) })
   for (const key of ['End', 'Tab', 'Enter'] as const) await page.keyboard.press(key)
