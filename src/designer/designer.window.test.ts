@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 import { tempFolder } from '../../host/testing/temp-folder'
+import { pressWithControl } from '../testing/press-with-control'
 
 const FORM = 'DemoFleet/DemoFleet/AxForm/DemoBranchTable.xml'
 
@@ -15,9 +16,7 @@ test('a form opened from its editor is edited and saved, and the editor shows th
     page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
   await page.evaluate((path) => window.tarnForge.menuRelay('menu:workspace-open-file', path), path)
   await page.waitForSelector('.editor-tab')
-  await page.keyboard.down('Control')
-  await page.keyboard.press('p')
-  await page.keyboard.up('Control')
+  await pressWithControl(page, 'p')
   await page.locator('.quick-open-input').fill('>Open Designer')
   await page.locator('.quick-open-item ::-p-text(Open Designer)').click()
 
@@ -33,10 +32,8 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await page.waitForSelector('.designer-dirty[hidden]')
   expect(readFileSync(path, 'utf8')).toContain('<Name>NewCheckBox</Name>')
 
-  // The editor can save again only if it has loaded the designer's text.
-  await page.click('.view-lines')
-  await page.keyboard.type('typed')
-  await page.evaluate(() => window.tarnForge.menuRelay('menu:save-all'))
-  await expect.poll(() => readFileSync(path, 'utf8')).toContain('typed')
-  expect(readFileSync(path, 'utf8')).toContain('<Name>NewCheckBox</Name>')
+  await page.click('.editor-tab')
+  await pressWithControl(page, 'End')
+  await page.waitForSelector('.view-lines ::-p-text(NewCheckBox)')
+  expect(await page.title()).not.toContain('●')
 })

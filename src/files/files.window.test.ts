@@ -1,15 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { KeyInput, Page } from 'puppeteer-core'
+import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { startApplication } from '../../host/testing/application'
 import { tempFolder } from '../../host/testing/temp-folder'
+import { pressWithControl } from '../testing/press-with-control'
 
-async function pressWithControl(page: Page, key: KeyInput) {
-  await page.keyboard.down('Control')
-  await page.keyboard.press(key)
-  await page.keyboard.up('Control')
-}
 const relay = (page: Page, ...row: [string, string?]) =>
   page.evaluate((row) => window.tarnForge.menuRelay(...row), row)
 const textIn = (page: Page) => page.$eval('.view-lines', ({ textContent }) => textContent)
