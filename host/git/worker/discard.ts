@@ -1,15 +1,16 @@
 import { realpathSync, rmSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import type { Repository } from 'es-git'
+import { refreshIndex } from './index-refresh'
 import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
 import { readRows } from './status'
 import type { StatusRow } from './status-lists'
 
 /**
  * Restores tracked files and deletes untracked ones; a folder stands for the changes below it. Everything is checked
- * before the first file changes. The index is never written.
+ * before the first file changes. What is staged stays as it is.
  */
-export function discard(repo: Repository, paths: string[]): void {
+export async function discard(repo: Repository, paths: string[]): Promise<void> {
   const rows = readRows(repo)
   const headTree = headCommit(repo)?.tree()
   const targets = paths.flatMap((path): StatusRow[] => {
@@ -26,6 +27,27 @@ export function discard(repo: Repository, paths: string[]): void {
     else if (row.inHead) repo.checkoutHead(options)
     else repo.checkoutIndex(undefined, options)
   }
+  await refreshChangedSizes(repo, targets)
+}
+
+/** A restored file may have other line endings than before. Git reports it as modified until the index has its size. */
+async function refreshChangedSizes(repo: Repository, restored: StatusRow[]) {
+  const entries = repo.index()
+  const pathspecs = restored
+    .filter(({ index }) => index === 'as-head')
+    .map(({ path }) => path)
+    .filter((path) => entries.getByPath(path)?.fileSize !== statInWorkTree(repo, path)?.size)
+  if (pathspecs.length === 0) return
+  await refreshIndex(repo, (copy) => {
+    const index = copy.index()
+    for (const path of pathspecs) {
+      const stagedId = index.getByPath(path)?.id
+      index.addPath(path)
+      // The file was changed again, or git would normalize it: writing the index would stage that.
+      if (index.getByPath(path)?.id !== stagedId) return
+    }
+    index.write()
+  })
 }
 
 const isUntracked = ({ inHead, index }: StatusRow) => !inHead && index === 'absent'

@@ -72,7 +72,7 @@ async function readStatus(top: string): Promise<GitStatusResult> {
   try {
     const repo = await open(top)
     branch = currentBranch(repo)
-    const rows = readRowsAndRefreshIndex(repo)
+    const rows = await readRowsAndRefreshIndex(repo)
     // A rebase or a cherry-pick leaves conflicts too, without a merge in progress.
     const unmerged = rows.filter(({ index }) => index === 'unmerged').map(({ path }) => path)
     return { isRepo: true, root: top, branch, ...statusLists(rows, merging ? conflicts : unmerged), merging }

@@ -1,8 +1,9 @@
 import { existsSync, lstatSync, type Stats } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { Commit, Repository } from 'es-git'
+import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
 
@@ -17,6 +18,11 @@ export function headCommit(repo: Repository): Commit | null {
   const branch = currentBranch(repo)
   if (branch !== null && !repo.findReference(BRANCH_PREFIX + branch)) return null
   return repo.getCommit(repo.revparseSingle('HEAD'))
+}
+
+/** Returns the git directory that all work trees of the repository share. */
+export function commonDir(repo: Repository): string {
+  return resolve(repo.path(), readGitFile(repo.path(), 'commondir'))
 }
 
 /** Returns the path on disk of a repository-relative path. */

@@ -14,7 +14,7 @@ import { classifyStaged, type StatusRow } from './status-lists'
 export function stage(repo: Repository, paths: string[]): void {
   requireUnlocked(repo)
   const rows = new Map(readRows(repo).map((row) => [row.path, row]))
-  const index = repo.index()
+  const index = currentIndex(repo)
   try {
     for (const path of paths) {
       const row = rows.get(path) ?? rows.get(`${path}/`)
@@ -32,7 +32,7 @@ export function stage(repo: Repository, paths: string[]): void {
 export function stageAll(repo: Repository): string[] {
   requireUnlocked(repo)
   const rows = readRows(repo)
-  const index = repo.index()
+  const index = currentIndex(repo)
   const refusals: string[] = []
   try {
     for (const { path, workTree, index: staged } of rows) {
@@ -54,7 +54,7 @@ export function unstage(repo: Repository, isSelected: (row: StatusRow) => boolea
   requireUnlocked(repo)
   const rows = readRows(repo).filter((row) => isSelected(row) && classifyStaged(row))
   if (rows.length === 0) return
-  const index = repo.index()
+  const index = currentIndex(repo)
   for (const { path, inHead } of rows) if (!inHead) index.removePath(path)
   index.write()
 
@@ -83,6 +83,13 @@ export function commitStaged(repo: Repository, message: string, author: GitAutho
     committer: author,
     parents: parent ? [parent.id()] : [],
   })
+}
+
+/** The index was loaded before the scan; another git may have written it since. */
+function currentIndex(repo: Repository) {
+  const index = repo.index()
+  index.read()
+  return index
 }
 
 function stageRefusal(repo: Repository, path: string): string | null {

@@ -1,4 +1,5 @@
 import type { Repository, Status } from 'es-git'
+import { refreshIndex } from './index-refresh'
 import { headCommit, statInWorkTree } from './repository'
 import type { StatusRow } from './status-lists'
 
@@ -26,9 +27,9 @@ export function readRows(repo: Repository): StatusRow[] {
  * Like `readRows`, and keeps the timestamps in the index current. A file whose timestamp changed but not its content
  * is otherwise hashed by every scan. Updating them costs a second scan, so it is done only when it is likely to help.
  */
-export function readRowsAndRefreshIndex(repo: Repository): StatusRow[] {
+export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusRow[]> {
   const fastest = fastestScanMs.get(repo.path())
-  if (fastest === undefined) refreshIndex(repo)
+  if (fastest === undefined) await refreshTimestamps(repo)
   const start = performance.now()
   const rows = readRows(repo)
   const duration = performance.now() - start
@@ -36,16 +37,12 @@ export function readRowsAndRefreshIndex(repo: Repository): StatusRow[] {
   // If refreshing doesn't help, the repository has grown; raising the reference stops the attempts.
   const reference = wasSlow ? fastest * SLOW_SCAN_FACTOR : Math.min(duration, fastest ?? duration)
   fastestScanMs.set(repo.path(), reference)
-  if (wasSlow) refreshIndex(repo)
+  if (wasSlow) await refreshTimestamps(repo)
   return rows
 }
 
-function refreshIndex(repo: Repository) {
-  try {
-    repo.diffIndexToWorkdir(undefined, { updateIndex: true })
-  } catch {
-    // A locked or read-only index only makes scans slower, and the scan itself reports a damaged one.
-  }
+function refreshTimestamps(repo: Repository) {
+  return refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
 }
 
 function toRow(repo: Repository, path: string, flags: Status): StatusRow {

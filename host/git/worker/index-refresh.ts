@@ -1,0 +1,61 @@
+import {
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { openRepository, type Repository } from 'es-git'
+import { commonDir, workTreePath } from './repository'
+
+/**
+ * Lets `refresh` update the file sizes and timestamps that the index caches. libgit2 would overwrite whatever another
+ * git staged during its scan, so `refresh` works on a copy, which replaces the index only if that is still unchanged.
+ */
+export async function refreshIndex(repo: Repository, refresh: (copy: Repository) => void): Promise<void> {
+  const indexPath = join(repo.path(), 'index')
+  let gitDir: string | undefined
+  try {
+    const { mtimeMs } = statSync(indexPath)
+    const original = readFileSync(indexPath)
+    gitDir = mkdtempSync(join(tmpdir(), 'xpp-git-index-'))
+    // These files make the folder the git directory of a linked work tree, with the same files but its own index.
+    const files = {
+      HEAD: readFileSync(join(repo.path(), 'HEAD')),
+      commondir: commonDir(repo).replaceAll('\\', '/'),
+      gitdir: workTreePath(repo, '.git').replaceAll('\\', '/'),
+      index: original,
+    }
+    for (const [name, content] of Object.entries(files)) writeFileSync(join(gitDir, name), content)
+    // Git distrusts entries that are not older than the index file, so the copy must not be newer.
+    const modified = Math.floor(mtimeMs) / 1000
+    utimesSync(join(gitDir, 'index'), modified, modified)
+
+    refresh(await openRepository(gitDir, { noSearch: true }))
+    const refreshed = readFileSync(join(gitDir, 'index'))
+    if (!refreshed.equals(original)) replaceIfUnchanged(indexPath, original, refreshed)
+  } catch {
+    // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
+  } finally {
+    if (gitDir) rmSync(gitDir, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+/** Follows git's locking protocol. Throws if another process holds the lock. */
+function replaceIfUnchanged(path: string, expected: Buffer, content: Buffer) {
+  const lock = `${path}.lock`
+  writeFileSync(lock, '', { flag: 'wx' })
+  try {
+    if (readFileSync(path).equals(expected)) {
+      writeFileSync(lock, content)
+      renameSync(lock, path)
+    } else rmSync(lock)
+  } catch (error) {
+    rmSync(lock, { force: true })
+    throw error
+  }
+}
