@@ -1,5 +1,6 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { truncate } from '@tarn-forge/common/truncate'
 
 /** A bookmarked line, optionally with a number from 0 to 9. */
 export interface Bookmark {
@@ -63,8 +64,7 @@ export function groupByDocument(list: readonly Bookmark[]): Map<string, Bookmark
 }
 
 export function previewOf(lineText: string): string {
-  const text = lineText.trim()
-  return text.length > PREVIEW_MAX ? `${text.slice(0, PREVIEW_MAX - 1)}…` : text
+  return truncate(lineText.trim(), PREVIEW_MAX)
 }
 
 const isOnLine = (bookmark: Bookmark, { uri, line }: MarkedLine) =>

@@ -14,3 +14,10 @@ export function putInOrder(parent: HTMLElement, elements: HTMLElement[]): void {
     next = element
   }
 }
+
+/** Like `replaceChildren`, but the children that remain keep their focus and scroll position. */
+export function updateChildren(parent: HTMLElement, elements: HTMLElement[]): void {
+  const kept = new Set<Element>(elements)
+  for (const child of [...parent.children]) if (!kept.has(child)) child.remove()
+  putInOrder(parent, elements)
+}

@@ -2,7 +2,7 @@ import './toast.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 
-type ToastKind = 'info' | 'error'
+export type ToastKind = 'info' | 'error'
 
 const INFO_MS = 4000
 /** Errors stay longer, to leave time to read them. */
