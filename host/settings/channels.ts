@@ -53,6 +53,8 @@ export interface SettingsEditorSnapshot {
   unknown: UnknownSettingEntry[]
   /** The settings file; empty when there is no data folder. */
   path: string
+  /** Only in a push: what was wrong with the changed file, and where the original was kept. */
+  loadIssue?: string
 }
 
 export interface SettingsRequests {

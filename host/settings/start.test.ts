@@ -30,11 +30,17 @@ test('external changes are pushed to the pages, even after the file was replaced
   expect(await request('settings:set', 'colorTheme')).toMatchObject({ ok: true, snapshot: { modified: [] } })
   await fileChanged
   expect(pushes).toEqual([])
+
+  // A manual edit right after that write is still pushed.
+  writeFileSync(settings.path, '{"autoSave":true}')
+  await new Promise<void>((resolve) => settings.onChanged(resolve))
+  expect(pushes).toEqual([['settings:changed', expect.objectContaining({ values: { autoSave: true } })]])
 })
 
-test('a syntax error in a manual edit is logged', async () => {
-  const { settings, status } = setUp()
+test('a syntax error in a manual edit is logged and pushed', async () => {
+  const { settings, status, pushes } = setUp()
   writeFileSync(settings.path, '{"autoSave":true')
   const explained = expect.stringContaining('[settings] corrupt-file: settings.json was unreadable')
   await expect.poll(() => status.logTail('aot')).toEqual([explained])
+  expect(pushes[0]?.[1]).toMatchObject({ loadIssue: expect.stringContaining('the original was preserved') })
 })

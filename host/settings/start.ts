@@ -1,9 +1,11 @@
+import { isDeepStrictEqual } from 'node:util'
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { HostContext } from '../host-context'
+import type { SettingsEditorSnapshot } from './channels'
 import { createSettingsEditor } from './settings-editor'
 import type { SettingsLoadIssue } from './settings-file'
 
-/** A page that writes a setting gets the new state in the response, so file changes are ignored for this long. */
+/** A page that writes a setting gets the new state in the response, so that state isn't pushed for this long. */
 const OWN_WRITE_IGNORE_MS = 400
 
 /** Serves the settings editor and notifies every window of changes made elsewhere. */
@@ -13,27 +15,36 @@ export function startSettingsService({
   status,
 }: Pick<HostContext, 'router' | 'settings' | 'status'>): void {
   const editor = createSettingsEditor(settings)
-  let ignoreChangesUntil = 0
+  let ownWrite: { snapshot: SettingsEditorSnapshot; until: number } | undefined
 
   const logIssue = ({ kind, message }: SettingsLoadIssue) =>
     status.logLine('aot', `[settings] ${kind}: ${message}`)
-  const firstIssue = settings.takeLoadIssue()
-  if (firstIssue) logIssue(firstIssue)
+  let lastIssue = settings.takeLoadIssue()
+  if (lastIssue) logIssue(lastIssue)
 
   router.handle('settings:get', () => editor.get())
   router.handle('settings:set', (_from, key, value = null) => {
     if (typeof key !== 'string') return refuse('settings:set expects a string key')
     const result = editor.set(key, value)
-    if (result.ok) ignoreChangesUntil = Date.now() + OWN_WRITE_IGNORE_MS
+    if (result.ok) ownWrite = { snapshot: result.snapshot, until: Date.now() + OWN_WRITE_IGNORE_MS }
     return result
   })
 
   settings.onChanged(() => {
-    if (Date.now() < ignoreChangesUntil) return
     const snapshot = editor.get()
-    // A syntax error in a manual edit resets every setting, so log the reason and the backup's name.
     const issue = settings.takeLoadIssue()
-    if (issue?.kind === 'corrupt-file') logIssue(issue)
+    // A migration warning recurs at every load, so it is reported only when it first appears.
+    const isNewIssue = issue?.kind === 'corrupt-file' || issue?.message !== lastIssue?.message
+    lastIssue = issue
+    if (issue && isNewIssue) {
+      // A syntax error in a manual edit resets every setting, so report the reason and the backup's name.
+      logIssue(issue)
+      router.broadcast('settings:changed', { ...snapshot, loadIssue: issue.message })
+      return
+    }
+    const isEcho = ownWrite && Date.now() < ownWrite.until && isDeepStrictEqual(snapshot, ownWrite.snapshot)
+    if (isEcho) return
+    ownWrite = undefined
     router.broadcast('settings:changed', snapshot)
   })
 }

@@ -65,6 +65,7 @@ export function applyTheme(theme: WorkbenchTheme, host: ThemeHost): void {
 export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWriter {
   return async (key, value) => {
     const result = await set(key, value)
+    if (key === 'themeChosen' && result.ok) host.settings = { ...host.settings, themeChosen: value }
     if (key === 'colorTheme' && result.ok) {
       host.settings = { ...host.settings, colorTheme: value }
       applyTheme(value === 'light' ? 'light' : 'dark', host)
