@@ -16,8 +16,10 @@ import { startProblems } from '../problems/start'
 import { startQuickOpen } from '../quick-open/start'
 import { startSourceControl } from '../scm/start'
 import { startSearch } from '../search/start'
+import { startSettings } from '../settings/start'
 import { startStatusBar } from '../status-bar/start'
 import { startTabSwitcher } from '../tab-switcher/start'
+import { startTaskCenter } from '../task-center/start'
 import { startTitleBar } from '../title-bar/start'
 import { startUpdateIndicator } from '../update/start'
 import { startWelcome } from '../welcome/start'
@@ -29,6 +31,7 @@ import { publishSelfTestHook } from './self-test-hook'
 const features: ((workbench: Workbench) => void)[] = [
   startTitleBar,
   startStatusBar,
+  startTaskCenter,
   startEnvironment,
   startEditor,
   startLanguage,
@@ -45,6 +48,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startOutline,
   startQuickOpen,
   startTabSwitcher,
+  startSettings,
   startWelcome,
   startUpdateIndicator,
   startOnboarding,

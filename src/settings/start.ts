@@ -1,0 +1,47 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { activities } from '../activity-bar/activities'
+import { bridge } from '../bridge'
+import { pathToFileUri } from '../editor/file-uri'
+import { showToast } from '../toast/toast'
+import { type Dialog, openModalDialog } from '../widgets/modal-dialog'
+import type { Workbench } from '../workbench/workbench'
+
+/** Adds the settings dialog to the menu and the activity bar, and reports a settings file that can't be read. */
+export function startSettings({
+  menus,
+  sideBar,
+  opener,
+  writeSetting,
+}: Pick<Workbench, 'menus' | 'sideBar' | 'opener' | 'writeSetting'>): void {
+  let dialog: Dialog | undefined
+  const toggle = () => void toggleDialog().catch(reportUnexpected)
+  menus.handle('menu:file-preferences', toggle)
+  sideBar.addAction(activities.settings, toggle)
+  bridge.settings.onChanged(({ loadIssue }) => {
+    if (loadIssue) showToast(loadIssue, 'error')
+  })
+
+  async function toggleDialog() {
+    const { createSettingsView } = await import('./settings-view')
+    if (dialog?.isOpen()) {
+      dialog.close()
+      return
+    }
+    const view = createSettingsView({ ...bridge.settings, set: writeSetting, openFile, notify: showToast })
+    dialog = openModalDialog({
+      id: 'ux6-settings-overlay',
+      title: 'Settings',
+      content: [view.element],
+      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasStatusLine: false,
+      classes: { box: 'settings-dialog' },
+      onClose: view.destroy,
+    })
+  }
+
+  function openFile(path: string) {
+    // The dialog would cover the editor.
+    dialog?.close()
+    opener.openLocation(pathToFileUri(path), 1, 1).catch(reportUnexpected)
+  }
+}
