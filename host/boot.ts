@@ -33,6 +33,7 @@ import type { DesktopShell } from './shell/desktop-shell'
 import { createSplash } from './splash/splash'
 import { startStatusService } from './status/start'
 import { createStatusStore } from './status/status-store'
+import { startTerminalService } from './terminal/start'
 import { detectUdeAssetsRoot } from './ude-metadata/assets-folder'
 import { startUpdateService } from './update/start'
 import { startWebLinksService } from './web-links/start'
@@ -97,6 +98,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startEventsService(host, { aotIndexRequest })
   startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
+  startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   startActiveModelService(host, { getActiveProject: () => null })

@@ -18,6 +18,7 @@ import type { OperationsPushes, OperationsRequests } from '../operations/channel
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
+import type { TerminalPushes, TerminalRequests, TerminalSends } from '../terminal/channels'
 import type { UpdatePushes, UpdateRequests } from '../update/channels'
 import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
@@ -47,10 +48,11 @@ interface Requests
     SettingsRequests,
     StatusRequests,
     UpdateRequests,
+    TerminalRequests,
     WebLinksRequests,
     WindowRequests,
     WorkspaceRequests {}
-interface Sends extends LanguageSends, MenuSends, WindowSends {}
+interface Sends extends LanguageSends, MenuSends, TerminalSends, WindowSends {}
 interface Pushes
   extends AotPushes,
     BuildPushes,
@@ -67,6 +69,7 @@ interface Pushes
     SettingsPushes,
     StatusPushes,
     UpdatePushes,
+    TerminalPushes,
     WindowPushes,
     WorkspacePushes {}
 
@@ -76,8 +79,9 @@ type ChannelOfKind<Kind> = Extract<Member, { kind: Kind }>['channel']
 
 export type RequestChannel = ChannelOfKind<'request'> | keyof MetadataConfigRequests
 export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | typeof PAGE_ERROR_CHANNEL
-/** "setup:state" has no member in the table, because no view shows it. */
-export type PushChannel = ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'setup:state'
+/** "setup:state" and "term:root-notice" have no member in the table, because no view shows them. */
+export type PushChannel =
+  ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'setup:state' | 'term:root-notice'
 
 /** Doesn't compile, and names the channel, when a service describes one that isn't in the table. */
 type InTable<Described extends Channel, Channel> = Described

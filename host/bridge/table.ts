@@ -197,6 +197,7 @@ export const bridgeTable = {
     write: request('term:write'),
     resize: request('term:resize'),
     dispose: request('term:dispose'),
+    setPaused: send('term:set-paused'),
     onData: push('term:data'),
     onExit: push('term:exit'),
   },

@@ -11,7 +11,6 @@ const unavailable: Readonly<Record<string, unknown>> = {
   'deployLedger:reveal': refuse('no deployment ledger yet'),
   'reportpreview:probe': { ok: false, state: 'unavailable', reason: REASON },
   'reportpreview:render': refuse(REASON),
-  'term:create': refuse(REASON),
   'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },
 } satisfies Partial<Record<RequestChannel, unknown>>
 

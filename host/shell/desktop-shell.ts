@@ -106,6 +106,8 @@ export interface ShellWindow {
   onMessage(listener: (message: string) => void): () => void
   onReadyToShow(listener: () => void): () => void
   onLoaded(listener: () => void): () => void
+  /** The page is being replaced, as in a reload. Called before any message of the next page. */
+  onUnloaded(listener: () => void): () => void
   onTitleChanged(listener: (title: string) => void): () => void
   onMaximizedChanged(listener: (maximized: boolean) => void): () => void
   /** The page's process crashed or was killed, and the page has been reloaded. */

@@ -15,6 +15,7 @@ export interface PageConnection {
   /** Messages arrive in the order sent; those of one tick are batched. */
   post(message: string): void
   onMessage(listener: (message: string) => void): () => void
+  onUnloaded(listener: () => void): () => void
 
   /** Dropped while no document is loaded. Resend persistent state from `onOverlayReady`. */
   sendToOverlay(message: ShellMessage): void
@@ -37,6 +38,7 @@ export async function connectPage(
 ): Promise<PageConnection> {
   const messages = createEmitter<[string]>()
   const overlayMessages = createEmitter<[OverlayMessage]>()
+  const unloaded = createEmitter<[]>()
   const overlayReady = createEmitter<[]>()
 
   // The execution contexts of the current document: the page's own and the overlay's.
@@ -45,6 +47,7 @@ export async function connectPage(
   page.on('Runtime.executionContextsCleared', () => {
     pageWorld = undefined
     overlayWorld = undefined
+    unloaded.emit()
   })
   page.on('Runtime.executionContextCreated', ({ context }) => {
     if (context.auxData?.frameId !== frameId) return // a frame inside the page
@@ -124,6 +127,7 @@ export async function connectPage(
       if (queued.push(message) === 1) queueMicrotask(() => void deliver())
     },
     onMessage: messages.on,
+    onUnloaded: unloaded.on,
     sendToOverlay(message) {
       // The browser ignores `beforeunload` in a page without user activation, so send the guard as a user gesture.
       const userGesture = message.kind === 'guard'

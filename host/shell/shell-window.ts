@@ -287,6 +287,7 @@ export async function createShellWindow(
     },
     ...connection,
     onReadyToShow: readyToShow.on,
+    onUnloaded: connection.onUnloaded,
     onLoaded: loaded.on,
     onTitleChanged: titleChanged.on,
     onMaximizedChanged: frame.onMaximizedChanged,

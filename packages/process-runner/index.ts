@@ -1,5 +1,5 @@
 export { findProgram } from './find-program'
-export { killProcessTree } from './kill-process-tree'
+export { killGroupTree, killProcessTree } from './kill-process-tree'
 export { createLineSplitter, type LineSplitter } from './line-splitter'
 export { type ProcessResult, type RunOptions, runProcess } from './run-process'
 export { type ProcessExit, type RunningProcess, type StartOptions, startProcess } from './start-process'

@@ -25,8 +25,14 @@ export function killProcessTree(child: ChildProcess): void {
     return
   }
 
-  // A descendant may have started a process group of its own, which killing the child's group would miss.
-  const tree = isRunning && process.platform === 'linux' ? withDescendants(pid) : [pid]
+  if (isRunning) killGroupTree(pid)
+  else killGroup(pid)
+}
+
+/** Kills a running process that leads a process group, and its descendants. Not for Windows. */
+export function killGroupTree(leaderPid: number): void {
+  // A descendant may have started a process group of its own, which killing the leader's group would miss.
+  const tree = process.platform === 'linux' ? withDescendants(leaderPid) : [leaderPid]
   for (const member of tree) killGroup(member)
 }
 

@@ -46,6 +46,11 @@ async function pasteClipboardIntoInput(field: TextField): Promise<void> {
   // The user may deny clipboard access, in which case there is nothing to paste.
   const text = await navigator.clipboard.readText().catch(() => '')
   field.focus()
+  if (!text) return
+  // A field that handles pasting itself, like the terminal's, cancels this event.
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  if (!field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))) return
   // Unlike setting the value, this keeps the undo history, fires "input" and respects a read-only field.
-  if (text) document.execCommand('insertText', false, text)
+  document.execCommand('insertText', false, text)
 }

@@ -20,6 +20,7 @@ import { startSettings } from '../settings/start'
 import { startStatusBar } from '../status-bar/start'
 import { startTabSwitcher } from '../tab-switcher/start'
 import { startTaskCenter } from '../task-center/start'
+import { startTerminal } from '../terminal/start'
 import { startTitleBar } from '../title-bar/start'
 import { startUpdateIndicator } from '../update/start'
 import { startWelcome } from '../welcome/start'
@@ -41,6 +42,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startSearch,
   startModels,
   startProblems,
+  startTerminal,
   startCheatSheet,
   startDesigner,
   startBookmarks,

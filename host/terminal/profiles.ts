@@ -1,0 +1,31 @@
+import type { TerminalProfile } from './channels'
+
+/** The id of each shell is also its command. */
+const SHELLS = [
+  { id: 'pwsh', label: 'PowerShell (pwsh)' },
+  { id: 'powershell', label: 'Windows PowerShell' },
+  { id: 'cmd', label: 'Command Prompt' },
+] as const
+
+/** Returns the profiles whose programs are installed. The first is the default. */
+export function detectProfiles(
+  resolveOnPath: (command: string) => string | undefined,
+  platform: NodeJS.Platform = process.platform,
+): TerminalProfile[] {
+  const profiles: TerminalProfile[] = []
+  for (const shell of SHELLS) {
+    const fallback = shell.id === 'cmd' && platform === 'win32' ? 'cmd.exe' : undefined
+    const program = resolveOnPath(shell.id) ?? fallback
+    if (program) profiles.push({ ...shell, program, args: [] })
+  }
+
+  const kimi = resolveOnPath('kimi')
+  if (kimi) {
+    // A batch file can't be spawned directly.
+    const command = /\.(cmd|bat)$/i.test(kimi)
+      ? { program: 'cmd.exe', args: ['/c', kimi] }
+      : { program: kimi, args: [] }
+    profiles.push({ id: 'kimi-cli', label: 'Kimi CLI', ...command })
+  }
+  return profiles
+}

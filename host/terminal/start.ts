@@ -1,0 +1,52 @@
+import { findProgram } from '@tarn-forge/process-runner'
+import { fieldsOf, optionalString } from '../bridge/arguments'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import { loadPty } from './load-pty'
+import { detectProfiles } from './profiles'
+import { createTerminalService } from './terminal-service'
+
+export function startTerminalService(
+  { shell, router, status, rootSwitch }: HostContext,
+  { getAotRoot }: { getAotRoot(): string },
+): void {
+  const service = createTerminalService({
+    loadPty,
+    detectProfiles: () => detectProfiles(findProgram),
+    getRoot: getAotRoot,
+    broadcast: router.broadcast,
+  })
+
+  router.handle('term:profiles', service.listProfiles)
+  router.handle('term:create', async (from, request) => {
+    const { profileId, cwd } = fieldsOf(request)
+    const result = await service.create({ profileId: optionalString(profileId), cwd: optionalString(cwd) })
+    if (result.ok) whenPageIsGone(from, () => service.dispose(result.sessionId))
+    return result
+  })
+  router.handle('term:write', (_from, sessionId, data) => service.write(sessionId, data))
+  router.handle('term:resize', (_from, sessionId, columns, rows) => service.resize(sessionId, columns, rows))
+  router.handle('term:dispose', (_from, sessionId) => service.dispose(sessionId))
+  router.on('term:set-paused', (_from, sessionId, paused) => service.setPaused(sessionId, paused === true))
+
+  rootSwitch.addStep(({ root }) => {
+    const count = service.notifyRootChanged(root)
+    if (count === 0) return
+    status.logLine(
+      'aot',
+      `root switched under ${count} live terminal session(s) — they keep their original cwd; new sessions start in the new root`,
+    )
+  })
+  shell.onWillQuit(service.disposeAll)
+}
+
+/** Calls the listener once, when the window closes or reloads. Nothing can reach the page's sessions after that. */
+function whenPageIsGone(window: ShellWindow, listener: () => void) {
+  if (!window.isOpen) return listener()
+  const unsubscribes = [window.onUnloaded(notify), window.onClosed(notify)]
+
+  function notify() {
+    for (const unsubscribe of unsubscribes) unsubscribe()
+    listener()
+  }
+}

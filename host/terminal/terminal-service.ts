@@ -1,0 +1,151 @@
+import type { IPty } from '@lydell/node-pty'
+import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { PTY_MODULE } from '@tarn-forge/common/pty-module'
+import { killGroupTree } from '@tarn-forge/process-runner'
+import type { Router } from '../bridge/router'
+import type { TerminalCreateRequest, TerminalProfile } from './channels'
+import { createInputWriter } from './input-writer'
+import type { SpawnPty } from './load-pty'
+import { createOutputBatcher } from './output-batcher'
+
+export interface TerminalServiceDeps {
+  /** Called at most once, for the first session. */
+  loadPty(): Promise<SpawnPty | null>
+  /** Called at most once, on first use: searching a long PATH would delay start-up. */
+  detectProfiles(): TerminalProfile[]
+  getRoot(): string
+  broadcast: Router['broadcast']
+}
+
+/** Owns one pseudo-terminal process per session. Failures are returned as results, never thrown. */
+export interface TerminalService {
+  listProfiles(): TerminalProfile[]
+  create(request: TerminalCreateRequest): Promise<IpcResult<{ sessionId: string }>>
+  write(sessionId: unknown, data: unknown): IpcResult
+  resize(sessionId: unknown, columns: unknown, rows: unknown): IpcResult
+  /** Stops or resumes reading the session's output. A paused program blocks once its output buffer is full. */
+  setPaused(sessionId: unknown, paused: boolean): void
+  dispose(sessionId: unknown): IpcResult
+  disposeAll(): void
+  /** Broadcasts that live sessions keep their working directory, and returns their number. */
+  notifyRootChanged(root: string): number
+}
+
+interface TerminalSession {
+  pty: IPty
+  write(data: string): void
+}
+
+const DEFAULT_COLS = 80
+const DEFAULT_ROWS = 24
+const UNKNOWN_SESSION = 'unknown session'
+/** By shell convention, a process that a signal killed has this exit code plus the signal's number. */
+const SIGNAL_EXIT_BASE = 128
+
+export function createTerminalService(deps: TerminalServiceDeps): TerminalService {
+  const sessions = new Map<unknown, TerminalSession>()
+  let lastSessionNumber = 0
+  let profiles: TerminalProfile[] | undefined
+  let loadingPty: Promise<SpawnPty | null> | undefined
+
+  return {
+    listProfiles,
+    create,
+    dispose,
+
+    write(sessionId, data) {
+      if (typeof data !== 'string') return refuse(UNKNOWN_SESSION)
+      return withSession(sessionId, ({ write }) => write(data))
+    },
+
+    resize: (sessionId, columns, rows) =>
+      withSession(sessionId, ({ pty }) => pty.resize(cellCount(columns), cellCount(rows))),
+
+    setPaused: (sessionId, paused) =>
+      void withSession(sessionId, ({ pty }) => (paused ? pty.pause() : pty.resume())),
+
+    disposeAll() {
+      for (const sessionId of sessions.keys()) dispose(sessionId)
+    },
+
+    notifyRootChanged(root) {
+      const count = sessions.size
+      if (count > 0) {
+        const message = `AOT root changed to ${root} — ${count} live terminal session(s) keep their original working directory; new sessions start in the new root.`
+        deps.broadcast('term:root-notice', { root, sessions: count, message })
+      }
+      return count
+    },
+  }
+
+  function listProfiles() {
+    profiles ??= deps.detectProfiles()
+    return structuredClone(profiles)
+  }
+
+  async function create({ profileId, cwd }: TerminalCreateRequest): ReturnType<TerminalService['create']> {
+    loadingPty ??= deps.loadPty()
+    const spawn = await loadingPty
+    if (!spawn) return refuse(`${PTY_MODULE} unavailable`)
+    const available = listProfiles()
+    const profile = available.find(({ id }) => id === profileId) ?? available[0]
+    if (!profile) return refuse('no shell profile available')
+
+    const sessionId = `term-${++lastSessionNumber}`
+    try {
+      const pty = spawn(profile.program, profile.args, {
+        name: 'xterm-256color',
+        cols: DEFAULT_COLS,
+        rows: DEFAULT_ROWS,
+        cwd: cwd || deps.getRoot(),
+        env: process.env,
+      })
+      const output = createOutputBatcher((data) => deps.broadcast('term:data', sessionId, data))
+      pty.onData(output.add)
+      pty.onExit(({ exitCode, signal }) => {
+        sessions.delete(sessionId)
+        output.flush()
+        deps.broadcast('term:exit', sessionId, signal ? SIGNAL_EXIT_BASE + signal : exitCode)
+      })
+      sessions.set(sessionId, { pty, write: createInputWriter(pty) })
+      return { ok: true, sessionId }
+    } catch (error) {
+      return refuse(messageOf(error))
+    }
+  }
+
+  function dispose(sessionId: unknown) {
+    return withSession(sessionId, ({ pty }) => {
+      sessions.delete(sessionId)
+      kill(pty)
+    })
+  }
+
+  function withSession(sessionId: unknown, use: (session: TerminalSession) => void): IpcResult {
+    const session = sessions.get(sessionId)
+    if (!session) return refuse(UNKNOWN_SESSION)
+    try {
+      use(session)
+      return { ok: true }
+    } catch (error) {
+      return refuse(messageOf(error))
+    }
+  }
+}
+
+function cellCount(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value) || value < 1) throw new Error('invalid size')
+  return Math.floor(value)
+}
+
+function kill(pty: IPty) {
+  try {
+    // Windows closes a pseudo-console only after its remaining output has been read.
+    pty.resume()
+    // On Windows `kill` ends every process of the console. Elsewhere it only sends SIGHUP, which can be ignored.
+    if (process.platform === 'win32') pty.kill()
+    else killGroupTree(pty.pid)
+  } catch {
+    // The process has already exited.
+  }
+}

@@ -1,0 +1,97 @@
+import '@xterm/xterm/css/xterm.css'
+import { matchesChord } from '@tarn-forge/common/chord'
+import { FitAddon } from '@xterm/addon-fit'
+import { Terminal } from '@xterm/xterm'
+import { menuKey } from '../commands/menu-rows'
+import { skipUnseenLines } from './skip-unseen-lines'
+
+export interface Emulator {
+  write(data: string): void
+  /** Clears the screen, the scrollback and any mode that a program left on. */
+  reset(): void
+  /** Fits the grid to the host element and returns its size. */
+  fit(): { columns: number; rows: number }
+  focus(): void
+  dispose(): void
+}
+
+interface EmulatorHooks {
+  onInput(data: string): void
+  /** Called with true when output arrives faster than it can be parsed, and with false once it has caught up. */
+  onBacklog(isBehind: boolean): void
+}
+
+/** Limits for unparsed output, in characters. A longer backlog would delay the visible effect of Ctrl+C. */
+const BACKLOG_HIGH = 250_000
+const BACKLOG_LOW = 100_000
+/** The emulator yields to input and drawing only between two writes, so each write is limited to this length. */
+const SLICE_LENGTH = 4096
+const SCROLLBACK_LINES = 1000
+const FULL_RESET = '\x1bc'
+
+/** Menu shortcuts that keep working while the terminal has the focus. Other control keys go to the shell. */
+const WORKBENCH_KEYS = [
+  'menu:save',
+  'menu:toggle-sidebar',
+  'menu:toggle-output',
+  'menu:toggle-chat',
+  'menu:toggle-secondary',
+].map(menuKey)
+
+export function createEmulator(host: HTMLElement, { onInput, onBacklog }: EmulatorHooks): Emulator {
+  const terminal = new Terminal({
+    fontFamily: 'Consolas, "Cascadia Mono", Menlo, monospace',
+    fontSize: 13,
+    cursorBlink: true,
+    scrollback: SCROLLBACK_LINES,
+    theme: { background: getComputedStyle(host).getPropertyValue('--terminal-surface') },
+  })
+  const fitAddon = new FitAddon()
+  terminal.loadAddon(fitAddon)
+  terminal.open(host)
+  terminal.onData(onInput)
+  terminal.attachCustomKeyEventHandler(isShellKey)
+  // The emulator has sent the pasted text to the shell; it must not also be inserted into the hidden text area.
+  terminal.textarea?.addEventListener('paste', (event) => event.preventDefault())
+
+  let backlog = 0
+  let isBehind = false
+
+  return {
+    write(data) {
+      // Up to one screen of lines moves the cursor to the bottom; the rest replaces the screen and the scrollback.
+      const output = skipUnseenLines(data, SCROLLBACK_LINES + 2 * terminal.rows)
+      changeBacklog(output.length)
+      for (let start = 0; start < output.length; start += SLICE_LENGTH) {
+        const slice = output.slice(start, start + SLICE_LENGTH)
+        terminal.write(slice, () => changeBacklog(-slice.length))
+      }
+    },
+    // Unlike `terminal.reset`, the escape sequence takes effect after the output that is still queued.
+    reset: () => terminal.write(FULL_RESET),
+    fit() {
+      fitAddon.fit()
+      return { columns: terminal.cols, rows: terminal.rows }
+    },
+    focus: () => terminal.focus(),
+    dispose: () => terminal.dispose(),
+  }
+
+  function changeBacklog(change: number) {
+    backlog += change
+    const wasBehind = isBehind
+    isBehind = backlog > (wasBehind ? BACKLOG_LOW : BACKLOG_HIGH)
+    if (isBehind !== wasBehind) onBacklog(isBehind)
+  }
+
+  function isShellKey(event: KeyboardEvent) {
+    const isCopy = matchesChord(event, 'Ctrl+C') && terminal.hasSelection()
+    if (!isCopy && !matchesChord(event, 'Ctrl+V'))
+      return !WORKBENCH_KEYS.some((chord) => chord && matchesChord(event, chord))
+    // Bypass the Edit menu, so that the browser raises the clipboard event that the emulator handles.
+    event.stopPropagation()
+    // The next Ctrl+C interrupts the running program again.
+    if (isCopy) setTimeout(() => terminal.clearSelection())
+    return false
+  }
+}

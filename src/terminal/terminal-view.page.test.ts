@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
+import { openPageWith } from '../testing/open-page-with'
+import type * as terminalView from './terminal-view'
+
+declare const { createTerminalView }: typeof terminalView
+
+/** Opens a visible view. Its sessions are numbered from 1, unless `refusal` gives a reason to refuse them. */
+async function openTerminal(refusal?: string) {
+  const page = await openPageWith('terminal/terminal-view')
+  await page.evaluate(async (reason) => {
+    let sessions = 0
+    answers['term.profiles'] = (['pwsh', 'cmd'] as const).map((id) => ({
+      id,
+      label: id,
+      program: id,
+      args: [],
+    }))
+    answers['term.create'] = () => {
+      if (reason) return { ok: false, reason }
+      const sessionId = `term-${++sessions}`
+      push('term.onData', sessionId, `prompt ${sessions}>`)
+      return { ok: true, sessionId }
+    }
+    answers['term.write'] = answers['term.resize'] = answers['term.dispose'] = { ok: true }
+    const { element } = await createTerminalView()
+    element.style.height = '300px'
+    document.body.replaceChildren(element)
+  }, refusal)
+  return {
+    page,
+    host: fakeHost(page),
+    text: () =>
+      page.evaluate(() =>
+        // biome-ignore lint/performance/useDomNodeTextContent: only the visible text counts
+        document.querySelector<HTMLElement>('.terminal-area')!.innerText.replace(/\s+/g, ' ').trim(),
+      ),
+    usableControls: () =>
+      page.$$eval('button, select', (controls) =>
+        controls
+          .filter((control) => !control.disabled && control.checkVisibility())
+          .map((control) => control.title || control.textContent),
+      ),
+  }
+}
+
+test('a session shows only its own output, from the first prompt to its exit, restart and kill', async () => {
+  const { page, host, text, usableControls } = await openTerminal()
+  await expect.poll(text).toBe('prompt 1>')
+  await page.keyboard.type('a')
+  await host.push('term.onData', 'term-9', 'another window')
+  await host.push('term.onExit', 'term-1', 3)
+  await expect.poll(text).toBe('prompt 1> [process exited with code 3]')
+  await page.keyboard.type('b')
+  expect(await host.called('term.write')).toEqual([['term-1', 'a']])
+
+  await page.select('select', 'cmd')
+  await expect.poll(text).toBe('prompt 2>')
+  expect(await host.called('term.create')).toEqual([[{ profileId: 'pwsh' }], [{ profileId: 'cmd' }]])
+
+  await page.click('[title="Kill Terminal"]')
+  expect(await host.called('term.dispose')).toEqual([['term-2']])
+  expect(await text()).toBe('No active terminal session + New Terminal')
+  expect(await usableControls()).toEqual(['Terminal profile', 'Restart Terminal', '+ New Terminal'])
+})
+
+test('a flood of output pauses the session until the emulator has caught up', async () => {
+  const { host, text } = await openTerminal()
+  await expect.poll(text).toBe('prompt 1>')
+  await host.push('term.onData', 'term-1', 'x'.repeat(600_000))
+  await expect
+    .poll(() => host.called('term.setPaused'))
+    .toEqual([
+      ['term-1', true],
+      ['term-1', false],
+    ])
+})
+
+test.each([
+  ['node-pty unavailable', 'Terminal unavailable — node-pty native binding not built on this machine.'],
+  ['no shell profile available', 'Terminal failed to start — no shell profile available'],
+])('the refusal "%s" is shown and disables the view', async (reason, message) => {
+  const { text, usableControls } = await openTerminal(reason)
+  await expect.poll(text).toBe(message)
+  expect(await usableControls()).toEqual([])
+})
