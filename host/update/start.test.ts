@@ -54,15 +54,17 @@ function startCopy(files: Record<string, string>, settings = {}) {
 
 interface FeedOptions {
   version?: string
+  /** Replaces the stand-in installer. */
+  content?: string
   /** Changes the feed after it has been signed. */
   tamper?(bytes: Buffer): Partial<Release>
   send?(response: ServerResponse, bytes: Buffer): void
 }
 
 /** Starts an installed copy whose HTTPS feed offers a stand-in installer. */
-async function startInstalled({ version = '2.0.0', tamper, send }: FeedOptions = {}) {
+async function startInstalled({ version = '2.0.0', content, tamper, send }: FeedOptions = {}) {
   const installer = installStandIn('scripted', join(tempFolder(), 'setup'))
-  const bytes = readFileSync(installer.path)
+  const bytes = content ? Buffer.from(content) : readFileSync(installer.path)
   const sha512 = sha512Of(bytes)
   const signature = sign(null, Buffer.from(`tarn-forge ${version} ${sha512}`), publisher.privateKey).toString(
     'base64',
@@ -142,6 +144,15 @@ test.each(['update:install', 'quit'])('an installer changed on disk is deleted a
   expect([copy.downloads(), copy.installerArgs()]).toEqual([[], []])
 })
 
+test('a release that is withdrawn from the feed is deleted instead of installed at quit', async () => {
+  const change: Partial<Release> = {}
+  const copy = await startInstalled({ tamper: () => change })
+  await copy.reaches({ state: 'ready' })
+  change.version = '1.2.3'
+  expect(await copy.request('update:check')).toMatchObject({ state: 'idle' })
+  expect(copy.downloads()).toEqual([])
+})
+
 // Windows can't run the stand-in script under the name of an .exe file.
 describe.skipIf(process.platform === 'win32')('a verified update', () => {
   test('is downloaded at start and installed on request', async () => {
@@ -172,6 +183,15 @@ describe.skipIf(process.platform === 'win32')('a verified update', () => {
     expect(lines.map((line) => JSON.parse(line).event).join(' ')).toBe(
       'boot checking-for-update update-available download-progress update-downloaded relaunched',
     )
+  })
+
+  test('whose installer fails to start is recorded in the proof log', async () => {
+    const log = join(tempFolder(), 'proof.log')
+    vi.stubEnv('XPP_CANARY_UPDATE_PROOF', '1').stubEnv('XPP_CANARY_UPDATE_PROOF_LOG', log)
+    await startInstalled({ content: '#!/missing/interpreter\n' })
+    await expect
+      .poll(() => readFileSync(log, 'utf8'), { timeout: 20_000 })
+      .toMatch(/"quit-and-install-error".*ENOENT/)
   })
 })
 

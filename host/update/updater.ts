@@ -14,6 +14,7 @@ export type UpdaterEvent =
   | { type: 'update-available' | 'update-not-available'; version: string }
   | { type: 'download-progress'; percent: number }
   | { type: 'update-downloaded'; version: string }
+  | { type: 'quit-and-install-error'; message: string }
 
 /** Downloads only on request. A downloaded update is installed silently when the application quits. */
 export interface UpdateBackend {
@@ -53,6 +54,7 @@ export async function createUpdater(
       events.emit({ type: 'checking-for-update' })
       const release = await fetchRelease(feedUrl)
       found = compareVersions(release.version, shell.version) > 0 ? release : undefined
+      if (!found) await removeObsoleteInstaller()
       events.emit({ type: found ? 'update-available' : 'update-not-available', version: release.version })
       return release
     },
@@ -108,8 +110,20 @@ export async function createUpdater(
     if (sha512 !== verified.sha512) throw discardDownload()
     // The process runner can't be used: it kills its children when the host exits.
     const child = spawn(installer, installerArgs, { cwd: folder, detached: true, stdio: 'ignore' })
-    child.on('error', reportUnexpected).unref()
+    child.unref()
+    child.on('error', (error) => {
+      reportUnexpected(error)
+      // An event, because the process exits before `quitAndInstall` returns.
+      events.emit({ type: 'quit-and-install-error', message: error.message })
+    })
     hasStartedInstaller = true
+  }
+
+  /** The downloaded release has been installed or withdrawn from the feed, so it must not run at the next quit. */
+  async function removeObsoleteInstaller() {
+    verified = undefined
+    // Windows locks an installer that is still running after the relaunch; the next check retries.
+    await rm(installer, { force: true }).catch(() => {})
   }
 
   /** Deletes the installer and returns the error to throw. */
