@@ -58,6 +58,8 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     /** Retries the load if it has not succeeded yet. */
     ensureLoaded: async () => isLoaded || load(),
     onDidSync: synced.on,
+    /** Syncs now if a change is waiting for the delay. */
+    flushSync: delayedSync.flush,
 
     toggle(model: TextModel, line: number) {
       if (!canHoldBreakpoint(model, line)) return

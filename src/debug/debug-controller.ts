@@ -43,13 +43,11 @@ export function createDebugController(
     if (state.reason) panel?.write(state.reason)
     setPhase(state.phase)
   })
-  breakpoints.onDidSync((uris) => {
-    if (acceptsRequests()) Promise.all(uris.map(sendBreakpoints)).catch(reportUnexpected)
-  })
+  breakpoints.onDidSync((uris) => void sendChangedBreakpoints(uris).catch(reportUnexpected))
   return actions
 
-  function acceptsRequests() {
-    return phase === 'running' || phase === 'paused'
+  function acceptsRequests(current = phase) {
+    return current === 'running' || current === 'paused'
   }
 
   function setPhase(next: DebugPhase) {
@@ -125,6 +123,12 @@ export function createDebugController(
     return created
   }
 
+  async function sendChangedBreakpoints(uris: string[]) {
+    // A window that was opened during a session has not been told the phase yet.
+    const current = phase === 'idle' ? (await bridge.debug.state()).state.phase : phase
+    if (acceptsRequests(current)) await Promise.all(uris.map(sendBreakpoints))
+  }
+
   async function sendBreakpoints(uri: string) {
     const path = fileUriToPath(uri)
     if (path === null) return
@@ -134,7 +138,10 @@ export function createDebugController(
   }
 
   async function resume(command: string) {
-    if (pausedThread !== undefined) await bridge.debug.request(command, { threadId: pausedThread })
+    if (pausedThread === undefined) return
+    // Otherwise the program would run past a breakpoint that was set a moment ago.
+    breakpoints.flushSync()
+    await bridge.debug.request(command, { threadId: pausedThread })
   }
 
   async function pause() {

@@ -44,9 +44,10 @@ export function createDebugPanel(
   const output = createDebugConsole()
   addRowKeys(frameList)
 
+  const continueButton = button('Continue', 'Continue', actions.continueExecution, ['paused'], continueIcon)
   const toolbar = createToolbar('Debug', [
     button('▶ Start', 'Start a debug session (DAP adapter)', actions.startDebugging, WITHOUT_SESSION),
-    button('Continue', 'Continue', actions.continueExecution, ['paused'], continueIcon),
+    continueButton,
     button('Pause', 'Pause', actions.pauseExecution, ['running'], pauseIcon),
     'divider',
     button('⤼ Step Over', 'Step Over (F10)', actions.stepOver, ['paused']),
@@ -77,6 +78,7 @@ export function createDebugPanel(
       status.textContent = STATUS_TEXTS[phase] ?? phase
       status.dataset.phase = phase
       for (const [element, phases] of enabledPhases) element.disabled = !phases.includes(phase)
+      continueButton.classList.toggle('primary', phase === 'paused')
       if (phase === 'paused') return
       const note = WITHOUT_SESSION.includes(phase)
         ? 'Start a debug session to see the call stack.'

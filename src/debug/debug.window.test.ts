@@ -45,6 +45,14 @@ test('a moved breakpoint survives a restart and stops the program, which can be 
   await page.keyboard.press('F10')
   await expectStopAt(13)
 
+  // A new breakpoint is hit even if Continue comes before its delayed sync.
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('F9')
+  await page.waitForFunction("document.querySelectorAll('.xpp-bp-glyph').length === 2")
+  await page.$eval('.debug-panel button[title="Continue"]', (button) => button.click())
+  await expectStopAt(15)
+
   await page.evaluate("tarnForge.menuRelay('menu:debug-remove-all')")
   await expect.poll(() => adapter.records('request').at(-1)).toMatchObject({ arguments: { breakpoints: [] } })
   await click('Continue')
