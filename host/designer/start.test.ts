@@ -191,19 +191,25 @@ test('a file has one session until it is closed, or changes on disk while the se
 test("closing a session doesn't drop the edits that another window has made since", async () => {
   const { host, open } = start()
   const { edit, call } = await open()
-  const other = testPage()
-  let send = (_message: string) => {}
-  const answered = new Promise((post) => {
-    const onMessage = (listener: typeof send) => {
-      send = listener
-      return () => {}
-    }
-    host.router.connect({ ...other.window, post, onMessage })
-  })
   await edit(set('f0', 'Label', 'mine'))
-  send(JSON.stringify({ kind: 'request', id: 1, channel: 'designer:close', args: [{ sessionId: 'd1' }] }))
-  await answered
+  await testPage(host.router).request('designer:close', { sessionId: 'd1' })
   expect(await call('save')).toMatchObject({ ok: true })
+})
+
+test('unsaved edits are discarded with the last window that opened the session', async () => {
+  const { host, open } = start()
+  const { edit } = await open()
+  await edit(set('f0', 'Label', 'mine'))
+  async function openAndCloseWindow() {
+    const other = testPage(host.router)
+    const opened = await other.request('designer:open', { relPath: TABLE_PATH })
+    Object.assign(other.window, { isOpen: false })
+    return opened
+  }
+  await openAndCloseWindow()
+  expect(await openAndCloseWindow()).toHaveProperty('state.dirty', true)
+  Object.assign(host.window, { isOpen: false })
+  expect(await openAndCloseWindow()).toHaveProperty('state.dirty', false)
 })
 
 test('a failed re-index is a warning, and a file outside the current root is saved without one', async () => {

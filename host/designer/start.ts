@@ -16,6 +16,8 @@ export function startDesignerService(
   let loading: Promise<DesignerService> | undefined
   /** By session id, the window that made the last change, until some window opens the session and sees it. */
   const lastEditors = new Map<string, ShellWindow>()
+  /** By session id, the windows that have opened the session. */
+  const viewers = new Map<string, Set<ShellWindow>>()
 
   async function load() {
     const { createDesignerService } = await import('./designer-service')
@@ -48,9 +50,24 @@ export function startDesignerService(
     return result
   }
 
-  router.handle('designer:open', async (_from, request) => {
+  function close(sessionId: string) {
+    lastEditors.delete(sessionId)
+    viewers.delete(sessionId)
+    return call((service) => service.close(sessionId))
+  }
+
+  /** A window asks about unsaved edits before it closes, so those that remain were discarded by the user. */
+  function closeAbandonedSessions() {
+    const abandoned = [...viewers].filter(([, windows]) => ![...windows].some(({ isOpen }) => isOpen))
+    return Promise.all(abandoned.map(([sessionId]) => close(sessionId)))
+  }
+
+  router.handle('designer:open', async (from, request) => {
+    await closeAbandonedSessions()
     const result = await call((service) => service.open(optionalString(fieldsOf(request).relPath) ?? ''))
-    if (result.ok) lastEditors.delete(result.sessionId)
+    if (!result.ok) return result
+    lastEditors.delete(result.sessionId)
+    viewers.set(result.sessionId, (viewers.get(result.sessionId) ?? new Set<ShellWindow>()).add(from))
     return result
   })
   router.handle('designer:command', (from, request) =>
@@ -74,8 +91,7 @@ export function startDesignerService(
     const editor = lastEditors.get(sessionId)
     // A window can't ask about edits that it hasn't seen, so the session stays for the window that made them.
     if (editor?.isOpen && editor !== from) return { ok: true }
-    lastEditors.delete(sessionId)
-    return call((service) => service.close(sessionId))
+    return close(sessionId)
   })
 }
 

@@ -2,8 +2,11 @@ import { errorFromFailure, type HostMessage } from '../bridge/messages'
 import { createRouter } from '../bridge/router'
 import type { ShellWindow } from '../shell/desktop-shell'
 
-/** A router connected to one fake page, so that tests can call services as the workbench does, without a browser. */
-export function testPage() {
+/**
+ * A router connected to one fake page, so that tests can call services as the workbench does, without a browser.
+ * Pass the router of another page to get a second window of the same host.
+ */
+export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
   let deliver = (_message: string) => {}
   let lastRequestId = 0
   const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
@@ -24,12 +27,14 @@ export function testPage() {
     onClosed: () => () => {},
   }
   const page = window as ShellWindow
-  const router = createRouter(
-    () => [page],
-    (error) => {
-      throw error
-    },
-  )
+  const router =
+    sharedRouter ??
+    createRouter(
+      () => [page],
+      (error) => {
+        throw error
+      },
+    )
   router.connect(page)
 
   return {
