@@ -103,3 +103,22 @@ test('the cursor position comes only from the editor that was tracked last', asy
   })
   expect(texts).toEqual(['Ln 2, Col 3', 'Ln 1, Col 1', 'Ln 3, Col 2 (8 selected)', 'Ln -, Col -'])
 })
+
+test('a narrow bar truncates the channels, not the environment', async () => {
+  await page.setViewport({ width: 800, height: 600 })
+  const truncated = await page.evaluate(() => {
+    const environment = Object.assign(document.createElement('button'), {
+      id: 'status-environment',
+      className: 'status-segment',
+      textContent: 'Contoso sandbox',
+    })
+    statusBar.addSegment('environment', environment)
+    document.getElementById('status-aot')!.textContent = 'AOT: indexing '.repeat(10)
+    return [...document.querySelectorAll('#statusbar, .status-segment')]
+      .filter((element) => element.scrollWidth > element.clientWidth)
+      .map(({ id }) => id)
+  })
+  expect(truncated).toContain('status-aot')
+  expect(truncated).not.toContain('status-environment')
+  expect(truncated).not.toContain('statusbar')
+})

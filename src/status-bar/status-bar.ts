@@ -39,6 +39,7 @@ export function createStatusBar(): StatusBar {
     ['status-language', 'Language mode', 'X++'],
   ].map(([id, title, text]) => {
     const segment = createStatusSegment(id!, title!)
+    segment.classList.add('status-fixed-label')
     segment.textContent = text!
     return segment
   })
