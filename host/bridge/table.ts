@@ -197,7 +197,7 @@ export const bridgeTable = {
     write: request('term:write'),
     resize: request('term:resize'),
     dispose: request('term:dispose'),
-    setPaused: send('term:set-paused'),
+    acknowledge: send('term:acknowledge'),
     onData: push('term:data'),
     onExit: push('term:exit'),
   },

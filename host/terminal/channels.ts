@@ -31,8 +31,8 @@ export interface TerminalRequests {
 }
 
 export interface TerminalSends {
-  /** Flow control: the page pauses a session's output while its emulator is behind. */
-  'term:set-paused': (sessionId: string, paused: boolean) => void
+  /** Flow control: the page has processed this many more characters of the session's output. */
+  'term:acknowledge': (sessionId: string, length: number) => void
 }
 
 export interface TerminalPushes {

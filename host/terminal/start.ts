@@ -1,5 +1,5 @@
 import { findProgram } from '@tarn-forge/process-runner'
-import { fieldsOf, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { loadPty } from './load-pty'
@@ -27,7 +27,9 @@ export function startTerminalService(
   router.handle('term:write', (_from, sessionId, data) => service.write(sessionId, data))
   router.handle('term:resize', (_from, sessionId, columns, rows) => service.resize(sessionId, columns, rows))
   router.handle('term:dispose', (_from, sessionId) => service.dispose(sessionId))
-  router.on('term:set-paused', (_from, sessionId, paused) => service.setPaused(sessionId, paused === true))
+  router.on('term:acknowledge', (_from, sessionId, length) =>
+    service.acknowledge(sessionId, optionalCount(length) ?? 0),
+  )
 
   rootSwitch.addStep(({ root }) => {
     const count = service.notifyRootChanged(root)

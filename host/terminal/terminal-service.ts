@@ -6,7 +6,7 @@ import type { Router } from '../bridge/router'
 import type { TerminalCreateRequest, TerminalProfile } from './channels'
 import { createInputWriter } from './input-writer'
 import type { SpawnPty } from './load-pty'
-import { createOutputBatcher } from './output-batcher'
+import { type OutputRelay, relayOutput } from './output-relay'
 
 export interface TerminalServiceDeps {
   /** Called at most once, for the first session. */
@@ -23,8 +23,7 @@ export interface TerminalService {
   create(request: TerminalCreateRequest): Promise<IpcResult<{ sessionId: string }>>
   write(sessionId: unknown, data: unknown): IpcResult
   resize(sessionId: unknown, columns: unknown, rows: unknown): IpcResult
-  /** Stops or resumes reading the session's output. A paused program blocks once its output buffer is full. */
-  setPaused(sessionId: unknown, paused: boolean): void
+  acknowledge(sessionId: unknown, length: number): void
   dispose(sessionId: unknown): IpcResult
   disposeAll(): void
   /** Broadcasts that live sessions keep their working directory, and returns their number. */
@@ -33,6 +32,7 @@ export interface TerminalService {
 
 interface TerminalSession {
   pty: IPty
+  output: OutputRelay
   write(data: string): void
 }
 
@@ -61,8 +61,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
     resize: (sessionId, columns, rows) =>
       withSession(sessionId, ({ pty }) => pty.resize(cellCount(columns), cellCount(rows))),
 
-    setPaused: (sessionId, paused) =>
-      void withSession(sessionId, ({ pty }) => (paused ? pty.pause() : pty.resume())),
+    acknowledge: (sessionId, length) => sessions.get(sessionId)?.output.acknowledge(length),
 
     disposeAll() {
       for (const sessionId of sessions.keys()) dispose(sessionId)
@@ -100,14 +99,13 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
         cwd: cwd || deps.getRoot(),
         env: process.env,
       })
-      const output = createOutputBatcher((data) => deps.broadcast('term:data', sessionId, data))
-      pty.onData(output.add)
+      const output = relayOutput(pty, (data) => deps.broadcast('term:data', sessionId, data))
       pty.onExit(({ exitCode, signal }) => {
         sessions.delete(sessionId)
         output.flush()
         deps.broadcast('term:exit', sessionId, signal ? SIGNAL_EXIT_BASE + signal : exitCode)
       })
-      sessions.set(sessionId, { pty, write: createInputWriter(pty) })
+      sessions.set(sessionId, { pty, output, write: createInputWriter(pty) })
       return { ok: true, sessionId }
     } catch (error) {
       return refuse(messageOf(error))

@@ -6,7 +6,7 @@ import { menuKey } from '../commands/menu-rows'
 import { skipUnseenLines } from './skip-unseen-lines'
 
 export interface Emulator {
-  write(data: string): void
+  write(data: string, onParsed?: () => void): void
   /** Clears the screen, the scrollback and any mode that a program left on. */
   reset(): void
   /** Fits the grid to the host element and returns its size. */
@@ -15,15 +15,6 @@ export interface Emulator {
   dispose(): void
 }
 
-interface EmulatorHooks {
-  onInput(data: string): void
-  /** Called with true when output arrives faster than it can be parsed, and with false once it has caught up. */
-  onBacklog(isBehind: boolean): void
-}
-
-/** Limits for unparsed output, in characters. A longer backlog would delay the visible effect of Ctrl+C. */
-const BACKLOG_HIGH = 250_000
-const BACKLOG_LOW = 100_000
 /** The emulator yields to input and drawing only between two writes, so each write is limited to this length. */
 const SLICE_LENGTH = 4096
 const SCROLLBACK_LINES = 1000
@@ -38,7 +29,7 @@ const WORKBENCH_KEYS = [
   'menu:toggle-secondary',
 ].map(menuKey)
 
-export function createEmulator(host: HTMLElement, { onInput, onBacklog }: EmulatorHooks): Emulator {
+export function createEmulator(host: HTMLElement, onInput: (data: string) => void): Emulator {
   const terminal = new Terminal({
     fontFamily: 'Consolas, "Cascadia Mono", Menlo, monospace',
     fontSize: 13,
@@ -54,17 +45,13 @@ export function createEmulator(host: HTMLElement, { onInput, onBacklog }: Emulat
   // The emulator has sent the pasted text to the shell; it must not also be inserted into the hidden text area.
   terminal.textarea?.addEventListener('paste', (event) => event.preventDefault())
 
-  let backlog = 0
-  let isBehind = false
-
   return {
-    write(data) {
+    write(data, onParsed) {
       // Up to one screen of lines moves the cursor to the bottom; the rest replaces the screen and the scrollback.
       const output = skipUnseenLines(data, SCROLLBACK_LINES + 2 * terminal.rows)
-      changeBacklog(output.length)
       for (let start = 0; start < output.length; start += SLICE_LENGTH) {
-        const slice = output.slice(start, start + SLICE_LENGTH)
-        terminal.write(slice, () => changeBacklog(-slice.length))
+        const end = start + SLICE_LENGTH
+        terminal.write(output.slice(start, end), end >= output.length ? onParsed : undefined)
       }
     },
     // Unlike `terminal.reset`, the escape sequence takes effect after the output that is still queued.
@@ -75,13 +62,6 @@ export function createEmulator(host: HTMLElement, { onInput, onBacklog }: Emulat
     },
     focus: () => terminal.focus(),
     dispose: () => terminal.dispose(),
-  }
-
-  function changeBacklog(change: number) {
-    backlog += change
-    const wasBehind = isBehind
-    isBehind = backlog > (wasBehind ? BACKLOG_LOW : BACKLOG_HIGH)
-    if (isBehind !== wasBehind) onBacklog(isBehind)
   }
 
   function isShellKey(event: KeyboardEvent) {

@@ -64,16 +64,16 @@ test('a session shows only its own output, from the first prompt to its exit, re
   expect(await usableControls()).toEqual(['Terminal profile', 'Restart Terminal', '+ New Terminal'])
 })
 
-test('a flood of output pauses the session until the emulator has caught up', async () => {
+test('a flood of output is acknowledged in full, and its last lines are shown', async () => {
   const { host, text } = await openTerminal()
   await expect.poll(text).toBe('prompt 1>')
-  await host.push('term.onData', 'term-1', 'x'.repeat(600_000))
-  await expect
-    .poll(() => host.called('term.setPaused'))
-    .toEqual([
-      ['term-1', true],
-      ['term-1', false],
-    ])
+  const flood = Array.from({ length: 20_000 }, (_, line) => `${line}\r\n`).join('')
+  await host.push('term.onData', 'term-1', flood)
+  await expect.poll(text).toMatch(/19998 19999$/)
+  expect(await host.called('term.acknowledge')).toEqual([
+    ['term-1', 'prompt 1>'.length],
+    ['term-1', flood.length],
+  ])
 })
 
 test.each([

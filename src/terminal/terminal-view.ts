@@ -49,7 +49,9 @@ export async function createTerminalView(): Promise<View> {
     h('div', { className: 'terminal-area' }, host, overlay),
   )
 
-  term.onData((id, data) => forOwnSession(id, () => emulator?.write(data)))
+  term.onData((id, data) =>
+    forOwnSession(id, () => emulator?.write(data, () => term.acknowledge(id, data.length))),
+  )
   term.onExit((id, exitCode) =>
     forOwnSession(id, () => {
       sessionId = undefined
@@ -92,10 +94,10 @@ export async function createTerminalView(): Promise<View> {
   async function startSession() {
     setState('starting')
     disposeSession()
-    emulator ??= createEmulator(host, {
-      onInput: (data) => sessionId && term.write(sessionId, data).catch(reportUnexpected),
-      onBacklog: (isBehind) => sessionId && term.setPaused(sessionId, isBehind),
-    })
+    emulator ??= createEmulator(
+      host,
+      (data) => sessionId && term.write(sessionId, data).catch(reportUnexpected),
+    )
     emulator.reset()
     fit()
 

@@ -1,0 +1,40 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { relayOutput } from './output-relay'
+
+function setUp() {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const output = createEmitter<[string]>()
+  const sent: string[] = []
+  let paused = false
+  const relay = relayOutput(
+    {
+      onData: (listener) => ({ dispose: output.on(listener) }),
+      pause: () => (paused = true),
+      resume: () => (paused = false),
+    },
+    (data) => sent.push(data),
+  )
+  return { relay, sent, print: output.emit, isPaused: () => paused }
+}
+
+test('the first chunk is sent at once, and the rest of a burst together', () => {
+  const { sent, print } = setUp()
+  for (const chunk of 'abc') print(chunk)
+  expect(sent).toEqual(['a'])
+  vi.runAllTimers()
+  print('d')
+  expect(sent).toEqual(['a', 'bc', 'd'])
+})
+
+test('output pauses while a page that acknowledges it is behind', () => {
+  const { relay, print, isPaused } = setUp()
+  print('x'.repeat(1_000_000))
+  expect(isPaused()).toBe(false)
+  relay.acknowledge(1)
+  print('x')
+  expect(isPaused()).toBe(true)
+  relay.acknowledge(1_000_000)
+  expect(isPaused()).toBe(false)
+})
