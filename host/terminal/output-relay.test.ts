@@ -38,3 +38,12 @@ test('output pauses while a page that acknowledges it is behind', () => {
   relay.acknowledge(1_000_000)
   expect(isPaused()).toBe(false)
 })
+
+test('a drained terminal is not paused again by its remaining output', () => {
+  const { relay, print, isPaused } = setUp()
+  relay.acknowledge(0)
+  print('x'.repeat(1_000_000))
+  relay.drain()
+  print('x')
+  expect(isPaused()).toBe(false)
+})

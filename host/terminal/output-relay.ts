@@ -3,6 +3,8 @@ import type { IPty } from '@lydell/node-pty'
 export interface OutputRelay {
   /** Records that the page has processed this many more characters. */
   acknowledge(length: number): void
+  /** Reads the remaining output without waiting for acknowledgements. */
+  drain(): void
   /** Sends the output that is still waiting for its interval. */
   flush(): void
 }
@@ -37,6 +39,10 @@ export function relayOutput(
       hasReader = true
       unacknowledged -= length
       if (unacknowledged <= MAX_UNACKNOWLEDGED) pty.resume()
+    },
+    drain() {
+      hasReader = false
+      pty.resume()
     },
     flush,
   }

@@ -113,9 +113,9 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
   }
 
   function dispose(sessionId: unknown) {
-    return withSession(sessionId, ({ pty }) => {
+    return withSession(sessionId, (session) => {
       sessions.delete(sessionId)
-      kill(pty)
+      kill(session)
     })
   }
 
@@ -136,10 +136,10 @@ function cellCount(value: unknown): number {
   return Math.floor(value)
 }
 
-function kill(pty: IPty) {
+function kill({ pty, output }: TerminalSession) {
   try {
     // Windows closes a pseudo-console only after its remaining output has been read.
-    pty.resume()
+    output.drain()
     // On Windows `kill` ends every process of the console. Elsewhere it only sends SIGHUP, which can be ignored.
     if (process.platform === 'win32') pty.kill()
     else killGroupTree(pty.pid)
