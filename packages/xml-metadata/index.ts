@@ -6,6 +6,7 @@ export {
   parseAotXml,
 } from './aot-nodes'
 export { type ChildOrder, childOrder } from './child-order'
+export { openReportDesignerSession } from './designer/report/report-designer'
 export { extractFormStructure, type FormStructureNode } from './form-structure'
 export { type EnumElement, type MetadataRecord, type MethodEntry, readMetadata } from './metadata-record'
 export {

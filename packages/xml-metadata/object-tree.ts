@@ -141,7 +141,7 @@ export function decode(text: string, from: number, to: number): string {
 }
 
 const LINE_BREAK_OR_ENTITY = /\r\n?|&(?:#x([\da-f]+);|#(\d+);|(\w+);)?/gi
-const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+export const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
 const COMMON_LIST_TAGS = new Set(
   (

@@ -73,18 +73,18 @@ export function groupByTag(spans: ElementSpan[]): Map<string, ElementSpan[]> {
 }
 
 /** The end of the white space at `at`; a byte-order mark at the start of the text counts as such. */
-function skipWhitespace(text: string, at: number): number {
+export function skipWhitespace(text: string, at: number): number {
   if (at === 0 && text.charCodeAt(0) === BYTE_ORDER_MARK) at = 1
   while (text.charCodeAt(at) <= SPACE) at++
   return at
 }
 
 const BYTE_ORDER_MARK = 0xfeff
-const SPACE = 0x20 // the other XML white space characters have lower codes
-const SLASH = 0x2f
+export const SPACE = 0x20 // the other XML white space characters have lower codes
+export const SLASH = 0x2f
 const LESS = 0x3c
-const GREATER = 0x3e
-const EQUALS = 0x3d
+export const GREATER = 0x3e
+export const EQUALS = 0x3d
 const QUESTION = 0x3f
 const EXCLAMATION = 0x21
 
@@ -163,7 +163,7 @@ function skipAttribute(text: string, from: number, tag: string, tagStart: number
   return end + 1
 }
 
-function skipCloseTag(text: string, at: number, tag: string): number {
+export function skipCloseTag(text: string, at: number, tag: string): number {
   const nameEnd = at + 2 + tag.length
   if (text.charCodeAt(nameEnd) === GREATER && text.startsWith(tag, at + 2)) return nameEnd + 1
   const end = text.indexOf('>', at)
@@ -174,7 +174,7 @@ function skipCloseTag(text: string, at: number, tag: string): number {
 }
 
 /** Skips a comment, CDATA section, processing instruction or declaration. */
-function skipMarkup(text: string, at: number, onDeclaration?: OnDeclaration): number {
+export function skipMarkup(text: string, at: number, onDeclaration?: OnDeclaration): number {
   const [, close, name] = MARKUP.find(([open]) => text.startsWith(open, at))!
   if (name === 'declaration') onDeclaration?.(text, at)
   const end = text.indexOf(close, at)

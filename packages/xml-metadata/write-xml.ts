@@ -190,7 +190,7 @@ export function escapeText(text: string): string {
   return text.replace(/[&<>\x00-\x08\v\f\r\x0e-\x1f]/g, escapeCharacter)
 }
 
-function escapeAttribute(value: string): string {
+export function escapeAttribute(value: string): string {
   return value.replace(/[&<>"\x00-\x1f]/g, escapeCharacter)
 }
 
