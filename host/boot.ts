@@ -27,6 +27,7 @@ import { startMetadataConfigService } from './metadata-configs/start'
 import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
+import { startReportPreviewService } from './report-preview/start'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsService } from './settings/start'
 import type { DesktopShell } from './shell/desktop-shell'
@@ -107,6 +108,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startOperationsService(host)
   startUpdateService(host, appFolder)
   startWebLinksService(host)
+  startReportPreviewService(host)
 
   shell.onAllWindowsClosed(() => {
     if (process.platform !== 'darwin') shell.quit().catch(reportUnexpected)

@@ -16,6 +16,7 @@ import type { MetadataConfigRequests } from '../metadata-configs/channels'
 import type { ModelsPushes, ModelsRequests } from '../models/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
+import type { ReportPreviewRequests } from '../report-preview/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
 import type { TerminalPushes, TerminalRequests, TerminalSends } from '../terminal/channels'
@@ -45,6 +46,7 @@ interface Requests
     ModelsRequests,
     OperationsRequests,
     ProjectsRequests,
+    ReportPreviewRequests,
     SettingsRequests,
     StatusRequests,
     UpdateRequests,

@@ -9,8 +9,6 @@ const unavailable: Readonly<Record<string, unknown>> = {
   'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
   'deployLedger:reveal': refuse('no deployment ledger yet'),
-  'reportpreview:probe': { ok: false, state: 'unavailable', reason: REASON },
-  'reportpreview:render': refuse(REASON),
   'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },
 } satisfies Partial<Record<RequestChannel, unknown>>
 
