@@ -33,7 +33,13 @@ export interface RdlNodeRange {
   textStart: number
   textEnd: number
   /** The spans between the quotes of the attribute values. */
-  attrs: { name: string; valueStart: number; valueEnd: number }[]
+  attrs: readonly AttributeSpan[]
+}
+
+interface AttributeSpan {
+  name: string
+  valueStart: number
+  valueEnd: number
 }
 
 export interface ScannedRdl {
@@ -51,6 +57,7 @@ interface ScannedElement {
 
 /** Shared, because most elements have no attributes and a definition has tens of thousands of elements. */
 export const NO_ATTRIBUTES: ReadonlyMap<string, string> = new Map()
+const NO_SPANS: readonly AttributeSpan[] = []
 
 /** Scans a report definition, or throws an `XmlError`. Anything after the root element is ignored. */
 export function scanRdl(text: string): ScannedRdl {
@@ -94,8 +101,11 @@ function isSpecialMarkup(text: string, at: number): boolean {
 /** Completes an element at its close tag and returns the offset after that tag. */
 function closeElement(text: string, closeTag: number, { node, range, hasText }: ScannedElement): number {
   range.end = skipCloseTag(text, closeTag, node.tag)
-  if (node.children.length > 0) node.opaque ||= hasText
-  else {
+  if (node.children.length > 0) {
+    node.opaque ||= hasText
+    // The copy drops the spare capacity that `push` reserves, which is most of a short list's memory.
+    node.children = node.children.slice()
+  } else {
     range.textEnd = closeTag
     if (!node.opaque) node.text = decodeEntities(text.slice(range.textStart, closeTag))
   }
@@ -107,17 +117,19 @@ function scanStartTag(text: string, start: number): ScannedElement {
   const tag = text.slice(start + 1, at)
   if (tag === '') throw new XmlError('empty tag name', text, start)
   let attributes: Map<string, string> | undefined
-  const attrs: RdlNodeRange['attrs'] = []
+  let spans: AttributeSpan[] | undefined
   for (at = skipWhitespace(text, at); text[at] !== '>' && text[at] !== '/'; at = skipWhitespace(text, at)) {
     if (at >= text.length) throw new XmlError(`unterminated start tag <${tag}>`, text, start)
     attributes ??= new Map()
-    at = scanAttribute(text, at, attributes, attrs)
+    spans ??= []
+    at = scanAttribute(text, at, attributes, spans)
   }
   const selfClosed = text[at] === '/'
   if (selfClosed && text[++at] !== '>') throw new XmlError(`unexpected "/" in <${tag}>`, text, at)
   const openEnd = at + 1
   const node: RdlNode = { tag, attributes: attributes ?? NO_ATTRIBUTES, children: [], opaque: false }
   if (selfClosed) node.text = ''
+  const attrs = spans ?? NO_SPANS
   const range = { start, openEnd, end: openEnd, selfClosed, textStart: openEnd, textEnd: openEnd, attrs }
   return { node, range, hasText: false }
 }
@@ -127,7 +139,7 @@ function scanAttribute(
   text: string,
   start: number,
   attributes: Map<string, string>,
-  attrs: RdlNodeRange['attrs'],
+  attrs: AttributeSpan[],
 ): number {
   const nameEnd = skipName(text, start, EQUALS)
   const name = text.slice(start, nameEnd)
