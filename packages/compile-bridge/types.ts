@@ -1,0 +1,81 @@
+// The page imports these types too, so this file must not import anything from Node.
+
+export interface ToolchainInfo {
+  /** Null when no compiler was found. */
+  xppcPath: string | null
+  /** The package store, whose subfolders are the packages. Empty when no compiler was found. */
+  packagesPath: string
+  /** The names of the package folders on disk. */
+  models: string[]
+  xppbpPath: string | null
+  reportscPath: string | null
+  labelcPath: string | null
+}
+
+export interface ToolDiagnostic {
+  severity: 'error' | 'warning' | 'info'
+  /** As the tool wrote it: "dynamics://Class/X/Method/m", or a metadata path such as "AxTable/X/Relations/R". */
+  file?: string
+  /** 1-based, counted in the element's assembled X++ source, not in its XML file. */
+  line?: number
+  column?: number
+  message: string
+  code?: string
+  /** "environment" marks a diagnostic about something that the package references. */
+  scope?: 'environment'
+}
+
+/** A TODO comment. `file`, `line` and `column` are as in `ToolDiagnostic`. */
+export interface BuildTask {
+  file?: string
+  line?: number
+  column?: number
+  message: string
+  /** Where it was found: "diagnostics" or "output". */
+  source: string
+}
+
+export interface ToolOptions {
+  /** The package's folder name. */
+  moduleName: string
+  /** The toolchain's `packagesPath`. */
+  modelStorePath: string
+  timeoutMs?: number
+  signal?: AbortSignal
+  onOutput?(chunk: string): void
+}
+
+export interface CompileOptions extends ToolOptions {
+  xppcPath: string
+  /** For example "-incremental", "-xref" or "-tables=A,B". */
+  extraArgs?: readonly string[]
+}
+
+export type StageTool = 'xppbp' | 'reportsc' | 'labelc'
+
+export interface StageToolOptions extends ToolOptions {
+  exePath: string
+}
+
+export interface ToolResult {
+  /**
+   * The tool's own exit code; -1 only if it was cancelled, timed out, killed by a signal or never started.
+   * The tools can exit 0 after errors, so check `diagnostics` too.
+   */
+  exitCode: number
+  stdout: string
+  /** After a cancel it contains "cancelled by user". */
+  stderr: string
+  diagnostics: ToolDiagnostic[]
+  diagnosticsSource: 'xml-log' | 'text-log' | 'stdout'
+  durationMs: number
+}
+
+export interface CompileResult extends ToolResult {
+  /** The compiler's own time: 0 when it compiled nothing, null when unknown. */
+  xppcElapsedSeconds: number | null
+}
+
+export interface StageToolResult extends ToolResult {
+  tool: StageTool
+}
