@@ -81,9 +81,9 @@ type ChannelOfKind<Kind> = Extract<Member, { kind: Kind }>['channel']
 
 export type RequestChannel = ChannelOfKind<'request'> | keyof MetadataConfigRequests
 export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | typeof PAGE_ERROR_CHANNEL
-/** "setup:state" and "term:root-notice" have no member in the table, because no view shows them. */
+/** "build:done", "setup:state" and "term:root-notice" have no member in the table, because no view shows them. */
 export type PushChannel =
-  ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'setup:state' | 'term:root-notice'
+  ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'build:done' | 'setup:state' | 'term:root-notice'
 
 /** Doesn't compile, and names the channel, when a service describes one that isn't in the table. */
 type InTable<Described extends Channel, Channel> = Described

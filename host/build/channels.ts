@@ -1,19 +1,136 @@
+/** A flag is on only when it is `true`. The last five make a run extended, as does a second package. */
+export interface BuildOptions {
+  /** Compiles only what changed, unless sources were deleted since the last full compile. */
+  incremental?: boolean
+  /** Writes cross-reference data. */
+  xref?: boolean
+  runBpChecks?: boolean
+  buildReports?: boolean
+  buildLabels?: boolean
+  /** Adds the packages that the requested ones reference, transitively. */
+  buildReferencedPackages?: boolean
+  syncDatabase?: boolean
+}
+
+/** Limits a build to the elements of a project. */
+export interface BuildElementScope {
+  projectName: string
+  refs: { name: string; axType: string }[]
+}
+
+export interface BuildRequest {
+  /** Package names. Their order is kept wherever references don't decide. */
+  modules: string[]
+  options?: BuildOptions
+  /** Ignored unless exactly one package is requested. */
+  elements?: BuildElementScope
+}
+
+export interface BuildDiagnostic {
+  /** Only "error" and "warning" are counted. */
+  severity: string
+  /** A path or a `dynamics://` location, as the tool reported it. */
+  file?: string
+  /** 1-based, like `column`. */
+  line?: number
+  column?: number
+  message: string
+  code?: string
+  /** "environment" marks a diagnostic about a referenced module, which is never counted. */
+  scope?: string
+  /** "xppc", "xppbp", "reportsc" or "LabelC". */
+  source: string
+  /** The package that was being built. */
+  module: string
+}
+
+/** A TODO comment that the compiler reported. */
+export interface BuildTask {
+  file?: string
+  line?: number
+  column?: number
+  message: string
+  source: string
+}
+
+export type BuildStage = 'compile' | 'bp' | 'reports' | 'labels' | 'sync'
+export type BuildPackageStatus = 'pending' | 'active' | 'succeeded' | 'failed' | 'cancelled' | 'skipped'
+
+export interface BuildStageOutcome {
+  stage: BuildStage
+  /** "unavailable" means that the stage's tool is missing. */
+  status: BuildPackageStatus | 'unavailable'
+  errors: number
+  warnings: number
+  durationMs: number
+  /** Null until the stage has run. */
+  exitCode: number | null
+}
+
+export interface BuildPackageOutcome {
+  module: string
+  status: BuildPackageStatus
+  stages: BuildStageOutcome[]
+  /** Whether the compiler found nothing to compile. Absent until a compile has ended without being cancelled. */
+  upToDate?: boolean
+  durationMs?: number
+}
+
+export interface BuildRun {
+  options: BuildOptions
+  orderingNote: string | null
+  /** In build order. */
+  packages: BuildPackageOutcome[]
+}
+
+export interface BuildResult {
+  /** The package's name, or "<n> package(s)" for an extended run. */
+  module: string
+  errors: number
+  warnings: number
+  /** The number of diagnostics about referenced modules. */
+  envCount: number
+  durationMs: number
+  /** The compiler's own for a plain run; otherwise 1 if a package failed, -1 if cancelled, else 0. */
+  exitCode: number
+  upToDate: boolean
+}
+
 export interface BuildState {
   building: boolean
-  /** The model being built, or built last; null if unknown. */
+  /** The package being built, or built last. Null after a run that found no compiler or had an internal error. */
   module: string | null
-  /** How the last finished build ended. */
-  lastResult: { module: string } | null
+  /** False from a run that found no compiler until one finds it. */
+  available: boolean
+  /** Why there is no compiler. The response to a refused start has "a build is already running" here instead. */
+  unavailableReason: string | null
+  /** The result of the last run that reached its queue. */
+  lastResult: BuildResult | null
+  /** Empty in pushes while `building` is true, like `tasks`: the lists can be many megabytes. */
+  diagnostics: BuildDiagnostic[]
+  /** Extended runs only, like `tasks`. */
+  run?: BuildRun
+  tasks?: BuildTask[]
+}
+
+export interface BuildOutputChunk {
+  text: string
+  /** True for the periodic line that shows a silent build is still running. */
+  heartbeat: boolean
 }
 
 export interface BuildRequests {
-  /** Builds one model. */
-  'build:start': (module: string) => unknown
+  'build:state': () => BuildState
+  /** Responds when the run has ended, or at once if another one is running. A string names one package. */
+  'build:start': (request: BuildRequest | string) => BuildState
   /** Acknowledges "build:save-dirty" with the number of documents that this page saved. */
-  'build:save-dirty-done': (token: number, savedCount: number) => unknown
+  'build:save-dirty-done': (token: number, savedCount: number) => true
 }
 export interface BuildPushes {
   'build:state': (state: BuildState) => void
+  'build:output': (chunk: BuildOutputChunk) => void
+  /** Sent at the end of every run that reached its queue. */
+  'build:done': (result: BuildResult) => void
   /** The build waits until the pages have saved their changed documents. */
   'build:save-dirty': (request: { token: number }) => void
 }

@@ -16,7 +16,7 @@ export interface AppMenu {
   /** Rebuilds the menu with the current workspace rows and Auto Save check mark. */
   install(): void
   /** Call this whenever the build state changes. */
-  updateRunMenuState(build: BuildState): void
+  updateRunMenuState(build: Pick<BuildState, 'building' | 'module'> & { lastResult: object | null }): void
   /** Call this whenever the debug state changes. */
   updateDebugMenuState(debug: Pick<DebugStateSnapshot, 'phase'>): void
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { buildState } from '../testing/build-state'
 import type { Payload } from '../testing/fake-bridge'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as titleBar from '../title-bar/start'
@@ -31,9 +32,9 @@ async function expectEnabled(commands: string[]) {
 
 test('the Run rows and their commands follow the build; Restart Build builds the last model', async () => {
   const steps: [state: Payload<'build.onState'>[0], enabled: string[], restarted: string[]][] = [
-    [{ building: false, module: null, lastResult: null }, ['xpp.buildModel'], []],
-    [{ building: true, module: 'Fleet', lastResult: null }, ['run.cancelBuild'], []],
-    [{ building: false, module: null, lastResult: null }, ['run.restartBuild', 'xpp.buildModel'], ['Fleet']],
+    [buildState({ building: false, module: null }), ['xpp.buildModel'], []],
+    [buildState({ building: true, module: 'Fleet' }), ['run.cancelBuild'], []],
+    [buildState({ building: false, module: null }), ['run.restartBuild', 'xpp.buildModel'], ['Fleet']],
   ]
   for (const [state, enabled, restarted] of steps) {
     const started = await page.evaluate((state) => {

@@ -36,7 +36,7 @@ beforeAll(async () => {
     answers['file.save'] = (uri, text) => write(nameOf(uri), text)
     answers['files.read'] = (path) => read(nameOf(path))
     answers['files.autoSave'] = false
-    answers['build.saveDirtyDone'] = null
+    answers['build.saveDirtyDone'] = true
     answers['workspace.addRecent'] = { ok: true, info: { root: null, name: null } }
     window.groups = workbench.editorGroups
     initFileCommands({ ...workbench, openInTab: groups.openInActiveGroup })

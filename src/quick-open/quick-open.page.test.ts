@@ -4,6 +4,7 @@ import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
 import type * as menusModule from '../commands/menus'
 import type * as runMenu from '../commands/run-menu'
+import { buildState } from '../testing/build-state'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
@@ -106,7 +107,7 @@ test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
   expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
-  await page.evaluate(() => push('build.onState', { building: true, module: null, lastResult: null }))
+  await page.evaluate(() => push('build.onState', buildState({ building: true })))
   await page.keyboard.type(' ')
   await page.keyboard.press('Enter')
   expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([
