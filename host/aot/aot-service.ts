@@ -51,7 +51,6 @@ interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> 
 }
 
 const TABLE_TYPES = ['AxTable', 'AxTableExtension']
-const LOOKUP_LIMIT = 50
 /** A worker that crashes twice within this interval isn't restarted automatically, to avoid a crash loop. */
 const RECOVERY_INTERVAL_MS = 60_000
 /** How many unreadable paths a log line lists. */
@@ -253,9 +252,8 @@ export function createAotService({
       return worker.request(method, args)
     },
     async lookupElementInfo(name, type) {
-      const { elements } = await worker.request('elements', { search: name, type, limit: LOOKUP_LIMIT })
-      const wanted = name.toLowerCase()
-      const row = elements.find((element) => element.name.toLowerCase() === wanted)
+      const { elements } = await worker.request('lookup', { queries: [{ name, type }] })
+      const [row] = elements
       return row ? { ...row, kind: TABLE_TYPES.includes(row.type) ? 'table' : 'class' } : null
     },
     whenBackgroundIdle() {

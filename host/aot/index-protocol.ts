@@ -3,6 +3,7 @@ import type {
   DiscoveredTestClass,
   ElementDelegate,
   ElementFilter,
+  ElementQuery,
   EventHandlerHit,
   EventHandlerQuery,
   IndexElementRow,
@@ -89,6 +90,8 @@ export interface IndexWorkerMethods {
   index: { args: IndexRunRequest; result: IndexStats }
   summary: { args: object; result: IndexSummary }
   elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
+  /** For each query, the best match of exactly that name, or null. */
+  lookup: { args: { queries?: ElementQuery[] }; result: { elements: (IndexElementRow | null)[] } }
   /** Rescans the whole root, and resumes background work that has stopped. */
   reindex: { args: object; result: ReindexStats }
   searchSources: {

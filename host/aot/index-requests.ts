@@ -16,6 +16,7 @@ import {
   listModelReferences,
   listModels,
   listModelTypes,
+  lookupElements,
   openEmptyIndex,
   openIndex,
   readFingerprint,
@@ -96,6 +97,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       ...(stopped && { error: stopped.reason }),
     }),
     elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
+    lookup: ({ queries = [] }) => ({ elements: whenReady((index) => lookupElements(index, queries)) }),
     modelGraph: () => ({
       ready,
       models: whenReady(listModels),

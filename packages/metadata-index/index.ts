@@ -21,6 +21,7 @@ export {
   listElementDelegates,
   listElements,
   listModelTypes,
+  lookupElements,
 } from './queries'
 export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'

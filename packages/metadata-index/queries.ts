@@ -2,6 +2,7 @@ import type {
   DiscoveredTestClass,
   ElementDelegate,
   ElementFilter,
+  ElementQuery,
   EventHandlerHit,
   EventHandlerQuery,
   FoundElement,
@@ -71,6 +72,16 @@ export function findElements({ db }: IndexHandle, name: string): FoundElement[] 
        FROM elements WHERE name = ? ORDER BY ${TYPE_RANK}`,
     )
     .all(name)
+}
+
+/** Returns the best match for each query, or null. Uses only the index of names, whatever the size of the model. */
+export function lookupElements({ db }: IndexHandle, queries: ElementQuery[]): (IndexElementRow | null)[] {
+  const select = db.prepare<[Record<string, string | null>], IndexElementRow>(
+    `SELECT name, type, model, file_path FROM elements
+     WHERE name = @name AND (@type IS NULL OR type = @type) AND (@model IS NULL OR model = @model)
+     ORDER BY ${TYPE_RANK} LIMIT 1`,
+  )
+  return queries.map(({ name, type = null, model = null }) => select.get({ name, type, model }) ?? null)
 }
 
 /** The methods of exactly this name, in any letter case. Common names have tens of thousands. */

@@ -10,6 +10,13 @@ export interface IndexElementRow {
   file_path: string
 }
 
+/** Asks for an element by its exact name. All fields match in any letter case. */
+export interface ElementQuery {
+  name: string
+  type?: string
+  model?: string
+}
+
 export interface FoundElement extends IndexElementRow {
   id: number
   /** The class header with its fields; null for elements without one. */
