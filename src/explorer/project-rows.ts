@@ -59,7 +59,7 @@ export function createExtensionRow(
 
 export async function addToProjectRows(element: IndexElementRow): Promise<MenuRow[]> {
   const state = await bridge.projects.state()
-  if (!state.ok || state.workspaceRoot === null) return []
+  if (state.workspaceRoot === null) return []
   if (state.projects.length === 0)
     return [{ label: 'Add to Project (no projects — create one in the Projects view)', enabled: false }]
 

@@ -89,7 +89,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
     const isCurrent = latest.begin()
     const state = await projects.state().catch(() => null)
     if (!isCurrent()) return
-    const found = state?.ok === true && state.projects.length > 0
+    const found = state !== null && state.projects.length > 0
     const hasChanged = !areProjectsKnown || found !== hasProjects
     hasProjects = found
     areProjectsKnown = true

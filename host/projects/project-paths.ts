@@ -1,0 +1,56 @@
+import type { Dirent } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, join, relative, resolve, sep } from 'node:path'
+import { isInside } from '../disk/inside'
+
+const PROJECT_SUFFIX = /\.rnrproj$/i
+const SKIPPED_FOLDER = /^(\.|(bin|node_modules)$)/i
+
+export const { compare: compareNames } = new Intl.Collator()
+
+/** Returns the sorted absolute paths of the project files in the workspace folder and its direct subfolders. */
+export async function scanProjectFiles(root: string): Promise<string[]> {
+  const entries = await listOrEmpty(root)
+  const files = projectFilesAmong(root, entries)
+  const subfolders = entries.filter(
+    (entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !SKIPPED_FOLDER.test(entry.name),
+  )
+  const nested = await Promise.all(
+    subfolders.map(async ({ name }) => {
+      const folder = join(root, name)
+      return projectFilesAmong(folder, await listOrEmpty(folder))
+    }),
+  )
+  return [...files, ...nested.flat()].sort(compareNames)
+}
+
+export function isProjectFile(path: string): boolean {
+  return PROJECT_SUFFIX.test(path)
+}
+
+export function projectNameOfFile(path: string): string {
+  return basename(path).replace(PROJECT_SUFFIX, '')
+}
+
+/** Returns the path relative to the workspace folder, with "/" on every platform. */
+export function relativeProjectPath(root: string, absPath: string): string {
+  return relative(root, absPath).replaceAll(sep, '/')
+}
+
+/** Returns the absolute path, or null if `relPath` is blank, has a ".." segment or is outside the root. */
+export function resolveProjectPath(root: string, relPath: string): string | null {
+  if (!relPath.trim() || relPath.split(/[\\/]/).includes('..')) return null
+  const absPath = resolve(root, relPath)
+  return isInside(root, absPath) ? absPath : null
+}
+
+function projectFilesAmong(folder: string, entries: Dirent[]): string[] {
+  return entries
+    .filter((entry) => !entry.isDirectory() && isProjectFile(entry.name))
+    .map(({ name }) => join(folder, name))
+}
+
+/** One unreadable folder, or a link to a file, must not hide the projects in the others. */
+function listOrEmpty(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => [])
+}
