@@ -1,5 +1,5 @@
 const MAX_LENGTH = 255
-const ILLEGAL = /[<>:"|?*\u0000-\u001f]/
+const ILLEGAL = /[<>:"/\\|?*\u0000-\u001f]/
 const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 
 /** Returns why the text is not a portable file or folder name, or undefined if it is one. */
@@ -8,7 +8,7 @@ export function validateName(name: string): string | undefined {
   if (name.length > MAX_LENGTH) return `name is too long (max ${MAX_LENGTH} characters)`
   if (name === '.' || name === '..') return `"${name}" is not a valid name`
   if (/[/\\]/.test(name)) return 'name must be a single path segment (no / or \\)'
-  if (ILLEGAL.test(name)) return 'name contains illegal characters (<>:"|?*)'
+  if (hasIllegalNameCharacter(name)) return 'name contains illegal characters (<>:"|?*)'
   if (isReservedDeviceName(name)) return `"${name}" is a reserved Windows device name`
   if (/[. ]$/.test(name)) return 'names must not end with a dot or space (Windows strips them)'
   return undefined
@@ -16,4 +16,8 @@ export function validateName(name: string): string | undefined {
 
 export function isReservedDeviceName(name: string): boolean {
   return DEVICE.test(name)
+}
+
+export function hasIllegalNameCharacter(name: string): boolean {
+  return ILLEGAL.test(name)
 }

@@ -1,0 +1,5 @@
+export { mergeProject } from './merge-project'
+export { parseProject } from './parse-project'
+export { emptyProjectData, type ProjectData } from './project-data'
+export { serializeProject } from './serialize-project'
+export { isMergeableProjectDocument } from './split-project-document'

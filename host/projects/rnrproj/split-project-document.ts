@@ -1,0 +1,75 @@
+import { findElements, maskNonElements, TAG_REST } from './markup'
+
+/** A child element of the root, or the text between two of them. */
+export interface Segment {
+  text: string
+  /** The element's name in lower case; absent for other text. */
+  tag?: string
+}
+
+/** The parts add up to the whole text. */
+export interface ProjectDocument {
+  /** Up to and including the root's start tag. */
+  header: string
+  segments: Segment[]
+  /** From the root's end tag on, or from the first child whose end is missing. It is never changed. */
+  footer: string
+}
+
+/** Returns whether `mergeProject` can rewrite the text. */
+export function isMergeableProjectDocument(text: string): boolean {
+  return splitProjectDocument(text) !== null
+}
+
+/** Returns null for a document that can't be rewritten safely. */
+export function splitProjectDocument(text: string): ProjectDocument | null {
+  const masked = maskNonElements(text)
+  const root = new RegExp(`<Project\\b${TAG_REST}`).exec(masked)
+  const rootEnd = [...masked.matchAll(/<\/Project\s*>/g)].at(-1)
+  if (!root || root[0].endsWith('/>') || !rootEnd) return null
+  const bodyStart = root.index + root[0].length
+  if (rootEnd.index < bodyStart) return null
+
+  const segments = splitSegments(text.slice(bodyStart, rootEnd.index))
+  // An item that is read but can't be removed, such as one inside <Choose>, would be duplicated by every rewrite.
+  const removable = segments.flatMap((segment) => itemsOf(segment))
+  if (removable.length !== (masked.match(/<XppElement[\s/>]/g) ?? []).length) return null
+
+  const footerStart = segments.reduce((offset, segment) => offset + segment.text.length, bodyStart)
+  return { header: text.slice(0, bodyStart), segments, footer: text.slice(footerStart) }
+}
+
+/** Returns the element references of a segment that is an item group. */
+export function itemsOf({ tag, text }: Segment) {
+  return tag === 'itemgroup' ? findElements(text, 'XppElement') : []
+}
+
+/** Stops before an element, comment or CDATA section whose end is missing. */
+function splitSegments(body: string): Segment[] {
+  const masked = maskNonElements(body)
+  const nextMarkup = /<(?:([a-z_][\w:.-]*)|!--|!\[CDATA\[)|$/gi
+  const segments: Segment[] = []
+  for (let at = 0; ; ) {
+    nextMarkup.lastIndex = at
+    const { index: start, 1: name } = nextMarkup.exec(masked)!
+    segments.push({ text: body.slice(at, start) })
+    const end = name ? elementEndAt(masked, start) : undefined
+    if (!name || end === undefined) return segments
+    segments.push({ text: body.slice(start, end), tag: name.toLowerCase() })
+    at = end
+  }
+}
+
+/** Counts the nesting depth only; the names of end tags are not compared. */
+function elementEndAt(masked: string, start: number): number | undefined {
+  const nextTag = new RegExp(`[^<]*(<(?!!--|!\\[CDATA\\[)${TAG_REST})`, 'y')
+  nextTag.lastIndex = start
+  let depth = 0
+  do {
+    const tag = nextTag.exec(masked)?.[1]
+    if (!tag) return undefined
+    if (tag.startsWith('</')) depth--
+    else if (!tag.endsWith('/>') && !/^<[?!]/.test(tag)) depth++
+  } while (depth > 0)
+  return nextTag.lastIndex
+}
