@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
@@ -11,5 +11,6 @@ export function skipOnboarding(dataFolder: string): void {
   const settings = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : {}
   if (!isRecord(settings)) return
   markTourDone(settings)
+  mkdirSync(dataFolder, { recursive: true })
   writeFileSync(path, JSON.stringify({ ...settings, lastSeenVersion: appVersion }))
 }
