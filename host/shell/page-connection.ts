@@ -153,7 +153,10 @@ const DELIVER_TO_PAGE = `(...texts) => {
 }`
 
 const DECOMPRESS_AND_DELIVER = `async (compressed) => {
-  const bytes = Uint8Array.from(atob(compressed), (character) => character.charCodeAt(0))
+  const binary = atob(compressed)
+  // An indexed loop is many times faster than Uint8Array.from, which iterates and calls back per byte.
+  const bytes = new Uint8Array(binary.length)
+  for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at)
   const decompressed = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
   const deliver = ${DELIVER_TO_PAGE}
   deliver(await new Response(decompressed).text())
