@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { startActiveModelService } from './active-model/start'
 import { startAosService } from './aos/start'
 import { createAotRootChooser } from './aot/aot-root-chooser'
@@ -7,6 +8,7 @@ import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
+import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
 import { startDebugService } from './debug/start'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
@@ -14,7 +16,6 @@ import { startEnvironmentService } from './environment/start'
 import { startEventsService } from './events/start'
 import { startExplorerService } from './explorer/start'
 import { startFilesService } from './files/start'
-import { missingProbe } from './first-run/setup-steps'
 import { startFirstRunService } from './first-run/start'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
@@ -63,10 +64,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startEnvironmentService(host)
   startMetadataConfigService(host)
   startFirstRunService(host, {
-    detectToolchain: missingProbe('for the compiler'),
+    detectToolchain,
     detectUdeAssets: detectUdeAssetsRoot,
-    isElevated: missingProbe('for elevation'),
-    hasD365Tools: missingProbe('for d365fo.tools'),
+    isElevated: isElevatedReal,
+    hasD365Tools: hasD365ToolsReal,
   })
 
   splash.showStatus('Starting language server…')

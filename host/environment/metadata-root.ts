@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
+import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
-import { pathFromEnvValue } from '../disk/typed-path'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
 import { detectUdeAssetsRoot, detectUdeAssetsRootSync } from '../ude-metadata/assets-folder'

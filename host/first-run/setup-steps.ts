@@ -32,11 +32,6 @@ export function evaluateSetupStep(id: SetupStepId, deps: FirstRunDeps): Promise<
   }))
 }
 
-/** Takes the place of a probe whose service isn't built yet, so that its step claims no result. */
-export function missingProbe(subject: string): Probe<never> {
-  return () => Promise.reject(new Error(`this build cannot check ${subject} yet`))
-}
-
 async function evaluateCompilerToolchain({ detectToolchain }: FirstRunDeps): Promise<SetupStepOutcome> {
   if ((await detectToolchain()).xppcPath) return { status: 'done' }
   return {

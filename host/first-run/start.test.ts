@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { testHost } from '../testing/test-host'
 import type { SetupSnapshot } from './channels'
-import { missingProbe, type SetupProbes } from './setup-steps'
+import type { SetupProbes } from './setup-steps'
 import { startFirstRunService } from './start'
 
 function start(probes: Partial<SetupProbes> = {}, settings = {}) {
@@ -50,7 +50,12 @@ test.each<[Partial<SetupProbes>, object, string, string]>([
     'pending skipped done',
     'compiler-toolchain (pending)',
   ],
-  [{ detectToolchain: missingProbe('it') }, {}, 'failed skipped done', 'compiler-toolchain (failed)'],
+  [
+    { detectToolchain: () => Promise.reject(new Error('no access')) },
+    {},
+    'failed skipped done',
+    'compiler-toolchain (failed)',
+  ],
   [{}, udeSettings, 'done pending skipped', 'ude-assets (pending)'],
   [{ detectUdeAssets: () => 'assets' }, udeSettings, 'done done skipped', 'all setup steps complete'],
 ])('setup %# stores and logs its outcome', async (probes, settings, statuses, summary) => {

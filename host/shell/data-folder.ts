@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { pathFromEnvValue } from '../disk/typed-path'
+import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 
 type Environment = Record<string, string | undefined>
 

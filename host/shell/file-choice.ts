@@ -4,9 +4,9 @@ import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { unquoted } from '@tarn-forge/common/typed-path'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { withDiskCasing } from '../disk/inside'
-import { unquoted } from '../disk/typed-path'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
 export type Purpose = FileDialogView['purpose']

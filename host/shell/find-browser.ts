@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { findProgram } from '@tarn-forge/process-runner'
-import { pathFromEnvValue } from '../disk/typed-path'
 
 type Environment = Record<string, string | undefined>
 

@@ -1,0 +1,98 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { EnvironmentProfile } from '@tarn-forge/environment'
+import type { HostContext } from '../host-context'
+import { createLongRunningOperation } from '../operations/long-running-operation'
+import { checkFreshModelBin } from './fresh-model-bin'
+import { buildPartialSyncCommand, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
+import { CANCELLED_BEFORE_START, refused, type SyncEnding, unsuccessful } from './sync-ending'
+import type { ProjectSyncScope, SyncRequest, SyncResult, SyncScope } from './sync-types'
+import { syncInCloud, type UdeSyncHooks } from './ude-sync'
+
+export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
+  /** The metadata root. Like `profileKind`, it is read at every run. */
+  root(): string
+  profileKind(): EnvironmentProfile['kind']
+  isElevated(): Promise<boolean>
+  hasD365Tools(): Promise<boolean>
+  onOutput(text: string): void
+  /** Without them, every sync under a UDE profile is refused. */
+  ude?: UdeSyncHooks
+}
+
+export interface SyncService {
+  /** Runs one sync at a time. It never rejects. */
+  run(request: SyncRequest): Promise<SyncResult>
+  /** Does nothing when no sync is running. */
+  cancel(): void
+}
+
+export function createSyncService(deps: SyncServiceDeps): SyncService {
+  const { log, operations: registry } = deps
+  const operation = createLongRunningOperation({ channel: 'aos', kind: 'db sync', log, registry })
+
+  async function sync(request: SyncRequest, signal: AbortSignal): Promise<SyncEnding> {
+    if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude, deps.onOutput, signal)
+    return syncLocally(request, deps, signal)
+  }
+
+  return {
+    async run(request) {
+      const begun = operation.begin(`${request.model} (${scopeName(request.scope)})`)
+      if (!begun.ok) return refuse('a database sync is already running')
+      const { outcome, summary, result } = await sync(request, begun.handle.signal).catch((error: unknown) =>
+        unsuccessful('failed', messageOf(error)),
+      )
+      operation.finish(begun.handle, outcome, summary)
+      return result
+    },
+    cancel() {
+      operation.cancel()
+    },
+  }
+}
+
+async function syncLocally(
+  request: SyncRequest,
+  deps: SyncServiceDeps,
+  signal: AbortSignal,
+): Promise<SyncEnding> {
+  const { model, scope } = request
+  const refusal = checkScope(scope) ?? (await checkPrerequisites(model, deps))
+  if (refusal) return refused(refusal)
+  if (signal.aborted) return CANCELLED_BEFORE_START
+
+  const command = scope.scope === 'project' ? buildPartialSyncCommand(scope) : FULL_SYNC_COMMAND
+  const result = await spawnSyncCommand(command, deps.onOutput, signal)
+  if (!result.ok) return unsuccessful(signal.aborted ? 'cancelled' : 'failed', result.reason)
+  const summary =
+    scope.scope === 'project'
+      ? `project-scope database sync completed (${describeCounts(scope)})`
+      : 'full database sync completed'
+  return { outcome: 'succeeded', summary: `${model}: ${summary}`, result }
+}
+
+/** A scope may come from a page, so it can be missing or unknown. */
+function scopeName(scope: SyncScope | undefined): string {
+  return scope?.scope ?? '?'
+}
+
+function checkScope(scope: SyncScope | undefined): string | undefined {
+  if (scope?.scope === 'full') return undefined
+  if (scope?.scope !== 'project') {
+    return `unsupported sync scope "${scopeName(scope)}" — supported scopes are { scope: "full" } and { scope: "project" } (per-table synclist)`
+  }
+  if (scope.tables.length + scope.views.length + scope.tableExtensions.length > 0) return undefined
+  return 'project sync scope has no tables, views, or table extensions — nothing to synchronize'
+}
+
+async function checkPrerequisites(model: string, deps: SyncServiceDeps): Promise<string | undefined> {
+  if (!(await deps.isElevated())) return 'DB sync requires an elevated tarnforge (Run as administrator).'
+  const bin = await checkFreshModelBin(deps.root(), model)
+  if (!bin.ok) return bin.reason
+  if (await deps.hasD365Tools()) return undefined
+  return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'
+}
+
+function describeCounts({ tables, views, tableExtensions }: ProjectSyncScope): string {
+  return `${tables.length} table(s), ${views.length} view(s), ${tableExtensions.length} table extension(s)`
+}

@@ -1,0 +1,22 @@
+/** The database objects of a project. The lists are sorted, without duplicates, and not all empty. */
+export interface ProjectSyncScope {
+  scope: 'project'
+  tables: string[]
+  views: string[]
+  tableExtensions: string[]
+}
+
+export type SyncScope = { scope: 'full' } | ProjectSyncScope
+
+export interface SyncRequest {
+  /** The package folder whose `bin` holds the compiled binaries. */
+  model: string
+  scope: SyncScope
+}
+
+/** `correlationIds` identify a cloud-side sync on the server. `detached` means that it continues after a cancel. */
+export type SyncResult =
+  | { ok: true; correlationIds?: string[] }
+  | { ok: false; reason: string; detached?: true; correlationIds?: string[] }
+
+export type SyncProcessResult = { ok: true } | { ok: false; reason: string }

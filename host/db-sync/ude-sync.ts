@@ -1,0 +1,63 @@
+import { once } from 'node:events'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { CANCELLED_BEFORE_START, refused, type SyncEnding } from './sync-ending'
+import type { SyncRequest } from './sync-types'
+
+/** Runs a cloud-side sync through the Power Platform CLI. */
+export interface UdeSyncHooks {
+  detectPac(): Promise<{ ok: boolean; reason?: string; detail?: string }>
+  /** It need not watch the signal: on a cancel the service detaches and ignores the result. */
+  run(
+    onOutput: (text: string) => void,
+    signal: AbortSignal,
+  ): Promise<{ ok: boolean; reason?: string; correlationIds?: string[] }>
+  /** Stops the local monitoring of the sync. */
+  onDetach?(): unknown
+}
+
+export const UDE_SYNC_UNAVAILABLE =
+  'UDE database sync requires the Power Platform CLI (pac), which is not available — cloud-side sync runs via pac package deploy --db-sync Full once the .NET Full Framework pac is installed and signed in.'
+const PROJECT_SCOPE_UNAVAILABLE =
+  'project-scope (partial) database sync is not available on UDE profiles — cloud-side sync only runs FULL (pac package deploy --db-sync Full); run a full database sync, or use a local onebox profile for synclist scopes'
+const DETACHED =
+  "local monitoring stopped; the cloud-side database sync CONTINUES on the environment and cannot be cancelled from here — track the final result in the environment's Operation history."
+
+export async function syncInCloud(
+  { model, scope }: SyncRequest,
+  hooks: UdeSyncHooks | undefined,
+  onOutput: (text: string) => void,
+  signal: AbortSignal,
+): Promise<SyncEnding> {
+  if (scope.scope === 'project') return refused(PROJECT_SCOPE_UNAVAILABLE)
+  if (!hooks) return refused(UDE_SYNC_UNAVAILABLE)
+  const pac = await hooks.detectPac()
+  if (!pac.ok) {
+    const detail = pac.detail ?? UDE_SYNC_UNAVAILABLE
+    return refused(`UDE database sync unavailable (${pac.reason ?? 'pac-not-found'}): ${detail}`)
+  }
+  // Once started, a cloud-side sync can't be stopped.
+  if (signal.aborted) return CANCELLED_BEFORE_START
+
+  const cancelled = once(signal, 'abort').then(() => undefined)
+  const finished = await Promise.race([cancelled, hooks.run(onOutput, signal)])
+  // A hook that does watch the signal may fail because of the cancel, while the sync still continues.
+  if (!finished || (signal.aborted && !finished.ok)) {
+    void detach(hooks).catch(reportUnexpected)
+    const result = { ok: false, reason: DETACHED, detached: true } as const
+    return { outcome: 'cancelled', summary: `${model}: detached — ${DETACHED}`, result }
+  }
+
+  const { correlationIds } = finished
+  const idNote = correlationIds?.length ? ` (server correlation: ${correlationIds.join(', ')})` : ''
+  if (finished.ok) {
+    const summary = `${model}: UDE cloud-side full database sync completed${idNote}`
+    return { outcome: 'succeeded', summary, result: { ok: true, correlationIds } }
+  }
+  const reason = (finished.reason ?? 'UDE database sync failed') + idNote
+  return { outcome: 'failed', summary: `${model}: ${reason}`, result: { ok: false, reason, correlationIds } }
+}
+
+/** Turns both an exception and a rejection of the hook into a rejection. */
+async function detach(hooks: UdeSyncHooks): Promise<void> {
+  await hooks.onDetach?.()
+}

@@ -1,0 +1,42 @@
+import { join } from 'node:path'
+import { type Findings, logSwitches, readDiagnosticLogs } from './read-logs'
+import { runTool } from './run-tool'
+import type { CompileOptions, CompileResult } from './types'
+
+const ELAPSED = /Elapsed time: (\d+):(\d\d):(\d\d)/
+const COMPLETED = /compilation completed/i
+
+/** Compiles one package into its `bin` folder. It rejects only if the temporary log folder can't be used. */
+export async function runCompiler(options: CompileOptions): Promise<CompileResult> {
+  const result = await runTool(options.xppcPath, options, ({ store, moduleName, packageFolder }) => [
+    {
+      args: (logFolder) => [
+        `-metadata=${store}`,
+        `-compilermetadata=${store}`,
+        `-modelmodule=${moduleName}`,
+        `-output=${join(packageFolder, 'bin')}`,
+        `-referencefolder=${store}`,
+        `-refPath=${join(packageFolder, 'bin')}`,
+        ...logSwitches(logFolder),
+        ...(options.extraArgs ?? []),
+      ],
+      readFindings,
+    },
+  ])
+  return { ...result, xppcElapsedSeconds: parseElapsedSeconds(result.stdout) }
+}
+
+async function readFindings(logFolder: string, output: string): Promise<Findings> {
+  const findings = await readDiagnosticLogs(logFolder, output)
+  const hasResult =
+    findings.diagnosticsSource !== 'stdout' ||
+    findings.diagnostics.length > 0 ||
+    COMPLETED.test(output) ||
+    ELAPSED.test(output)
+  return hasResult ? findings : { problem: 'exited without a log or a result', ...findings }
+}
+
+function parseElapsedSeconds(stdout: string): number | null {
+  const [, hours, minutes, seconds] = ELAPSED.exec(stdout) ?? []
+  return hours ? Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) : null
+}

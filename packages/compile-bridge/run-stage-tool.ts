@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readdir } from 'node:fs/promises'
+import { join, parse } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { type Findings, logSwitches, readDiagnosticLogs, readLog } from './read-logs'
+import { type Invocation, type PackagePaths, runTool } from './run-tool'
+import type { StageTool, StageToolOptions, StageToolResult } from './types'
+
+const PLANS = { xppbp: planBestPractices, reportsc: planReports, labelc: planLabels }
+const LABEL_ERROR_LOG = 'labelc.err'
+
+/** Runs the best-practice checks, the report compiler or the label compiler for one package. */
+export async function runStageTool(tool: StageTool, options: StageToolOptions): Promise<StageToolResult> {
+  return { tool, ...(await runTool(options.exePath, options, PLANS[tool])) }
+}
+
+/** xppbp checks one model at a time, so it runs once for each model of the package. */
+async function planBestPractices({ store, moduleName, packageFolder }: PackagePaths): Promise<Invocation[]> {
+  const models = await listModels(packageFolder)
+  return (models.length > 0 ? models : [moduleName]).map((model) => ({
+    args: (logFolder) => [
+      `-metadata=${store}`,
+      `-compilerMetadata=${store}`,
+      `-referenceFolder=${store}`,
+      `-module=${moduleName}`,
+      `-model=${model}`,
+      '-all',
+      ...logSwitches(logFolder),
+    ],
+    readFindings: readBestPracticeFindings,
+  }))
+}
+
+async function listModels(packageFolder: string): Promise<string[]> {
+  try {
+    const files = (await readdir(join(packageFolder, 'Descriptor'))).sort().map((name) => parse(name))
+    return files.filter(({ ext }) => ext.toLowerCase() === '.xml').map(({ name }) => name)
+  } catch (error) {
+    if (isMissing(error)) return []
+    throw error
+  }
+}
+
+/** When xppbp rejects its arguments it reports no findings either, which must not pass for a clean result. */
+async function readBestPracticeFindings(logFolder: string, output: string): Promise<Findings> {
+  const findings = await readDiagnosticLogs(logFolder, output)
+  const hasChecked =
+    findings.diagnostics.length > 0 ||
+    /elements? processed/i.test(output) ||
+    (findings.diagnosticsSource !== 'stdout' && !/^\s*usage\b/im.test(output))
+  return hasChecked ? findings : { problem: 'exited without checking any element', ...findings }
+}
+
+function planReports({ store, moduleName, packageFolder }: PackagePaths): Invocation[] {
+  const args = (logFolder: string) => [
+    `-metadata=${store}`,
+    `-modelmodule=${moduleName}`,
+    `-LabelsPath=${store}`,
+    `-output=${join(packageFolder, 'Reports')}`,
+    ...logSwitches(logFolder),
+  ]
+  return [{ args, readFindings: readDiagnosticLogs }]
+}
+
+async function planLabels({ store, moduleName, packageFolder }: PackagePaths): Promise<Invocation[]> {
+  const resources = join(packageFolder, 'Resources')
+  // labelc doesn't create its output folder.
+  if (existsSync(packageFolder)) await mkdir(resources, { recursive: true })
+  const args = (logFolder: string) => [
+    `-metadata=${store}`,
+    `-modelmodule=${moduleName}`,
+    `-output=${resources}`,
+    `-outlog=${join(logFolder, 'labelc.log')}`,
+    `-errlog=${join(logFolder, LABEL_ERROR_LOG)}`,
+    ...folderSwitch('CompilerPath', 'WINDIR', 'Microsoft.NET/Framework64/v4.0.30319'),
+    ...folderSwitch('SdkToolsPath', 'ProgramFiles(x86)', 'Microsoft SDKs/Windows/v10.0A/bin/NETFX 4.8 Tools'),
+  ]
+  return [{ args, readFindings: readLabelFindings }]
+}
+
+/** Points labelc at a folder of .NET tools if it exists. Without the switch, labelc searches PATH. */
+function folderSwitch(name: string, baseVariable: string, relativePath: string): string[] {
+  const base = process.env[baseVariable]
+  const folder = base && join(base, relativePath)
+  return folder && existsSync(folder) ? [`-${name}=${folder}`] : []
+}
+
+/** labelc can fail and still exit 0; only its error log or its closing line shows that. */
+async function readLabelFindings(logFolder: string, output: string): Promise<Findings> {
+  const errorLines = (await readLog(join(logFolder, LABEL_ERROR_LOG))).split('\n').map((line) => line.trim())
+  const diagnostics = errorLines
+    .filter(Boolean)
+    .map((message) => ({ severity: 'error' as const, message, code: /XPPLC\d+/.exec(message)?.[0] }))
+  if (diagnostics.length > 0) return { diagnostics, diagnosticsSource: 'text-log' }
+  const failure = /Completed label compilation in .* with exit code (-?[1-9]\d*)/.exec(output)
+  return {
+    diagnostics,
+    diagnosticsSource: 'stdout',
+    problem: failure?.[1] && `reported exit code ${failure[1]}`,
+  }
+}

@@ -1,0 +1,99 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join, resolve } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { validateName } from '@tarn-forge/common/validate-name'
+import { runProcess } from '@tarn-forge/process-runner'
+import type { Findings } from './read-logs'
+import type { ToolOptions, ToolResult } from './types'
+
+/** One start of a tool. `logFolder` is new and empty, so that no earlier run's log can be taken for this one's. */
+export interface Invocation {
+  args(logFolder: string): string[]
+  readFindings(logFolder: string, output: string): Promise<Findings>
+}
+
+export interface PackagePaths {
+  /** The package store, without a trailing separator. */
+  store: string
+  moduleName: string
+  packageFolder: string
+}
+
+/**
+ * Runs the invocations that `plan` returns one after the other, under one time limit, and combines their results.
+ * The first exit code other than 0 is kept. A run that doesn't finish skips the remaining ones.
+ */
+export async function runTool(
+  exePath: string,
+  options: ToolOptions,
+  plan: (paths: PackagePaths) => Invocation[] | Promise<Invocation[]>,
+): Promise<ToolResult> {
+  const { moduleName, timeoutMs, signal, onOutput } = options
+  const toolName = basename(exePath)
+  const startedAt = Date.now()
+  const result: ToolResult = {
+    exitCode: 0,
+    stdout: '',
+    stderr: '',
+    diagnostics: [],
+    diagnosticsSource: 'stdout',
+    durationMs: 0,
+  }
+  const notify = (message: string) => onOutput?.(`\ncompile-bridge: ${message}\n`)
+
+  function markUnfinished(reason: string) {
+    result.exitCode = -1
+    result.stderr += `${result.stderr && '\n'}compile-bridge: ${reason}`
+    // The user never sees `stderr`. A cancel is announced by the caller.
+    if (!signal?.aborted) notify(reason)
+  }
+
+  async function invoke({ args, readFindings }: Invocation, logFolder: string) {
+    const run = await runProcess(resolve(exePath), args(logFolder), {
+      cwd: dirname(exePath),
+      signal,
+      timeoutMs: timeoutMs === undefined ? undefined : Math.max(0, startedAt + timeoutMs - Date.now()),
+      onOutput: (chunk) => onOutput?.(chunk),
+    })
+    result.stdout += run.stdout
+    result.stderr += run.stderr
+    result.exitCode ||= run.exitCode
+    if (run.outcome === 'cancelled') return markUnfinished('cancelled by user')
+    if (run.outcome === 'not-started')
+      return markUnfinished(`${toolName} could not be started (${run.reason})`)
+    if (run.outcome === 'timed-out') markUnfinished(`${toolName} timed out after ${timeoutMs} ms`)
+    if (run.outcome === 'signalled') markUnfinished(`${toolName} was terminated by ${run.reason}`)
+
+    const findings = await readFindings(logFolder, `${run.stdout}\n${run.stderr}`)
+    result.diagnostics = result.diagnostics.concat(findings.diagnostics)
+    result.diagnosticsSource = findings.diagnosticsSource
+    if (!findings.problem || run.outcome !== 'exited') return
+    const message = `${toolName} ${findings.problem}`
+    notify(message)
+    // Any other exit code already fails the run.
+    if (run.exitCode === 0) result.diagnostics.push({ severity: 'error', message })
+  }
+
+  if (validateName(moduleName)) {
+    markUnfinished(`invalid package name: ${moduleName}`)
+    return result
+  }
+  const store = resolve(options.modelStorePath)
+  for (const invocation of await plan({ store, moduleName, packageFolder: join(store, moduleName) })) {
+    await withLogFolder((logFolder) => invoke(invocation, logFolder))
+    if (result.exitCode === -1) break
+  }
+  return { ...result, durationMs: Date.now() - startedAt }
+}
+
+/** Logs stay out of the package folder, where an XML file would count as a source. */
+async function withLogFolder(work: (logFolder: string) => Promise<void>): Promise<void> {
+  const logFolder = await mkdtemp(join(tmpdir(), 'tarn-forge-build-'))
+  try {
+    await work(logFolder)
+  } finally {
+    // On Windows, files stay locked briefly after their process was killed.
+    await rm(logFolder, { recursive: true, force: true, maxRetries: 5 }).catch(reportUnexpected)
+  }
+}

@@ -1,0 +1,22 @@
+import { TASK_ITEM } from './log-item'
+import { parseTextLog } from './text-log'
+import type { BuildTask, ToolDiagnostic } from './types'
+
+type Finding = Omit<ToolDiagnostic, 'severity' | 'scope'>
+
+const TASK_LINE = new RegExp(`^${TASK_ITEM} .*`, 'gm')
+
+/** Returns the TODO comments among a compile's diagnostics, followed by those that only its console output has. */
+export function extractTodoTasks(diagnostics: readonly Finding[], output: string): BuildTask[] {
+  const tasks = new Map<string, BuildTask>()
+  function collect(findings: readonly Finding[], source: string) {
+    for (const { code, file, line, column, message } of findings) {
+      if (code !== TASK_ITEM) continue
+      const key = `${file}#${line}#${message}`
+      if (!tasks.has(key)) tasks.set(key, { file, line, column, message, source })
+    }
+  }
+  collect(diagnostics, 'diagnostics')
+  collect(parseTextLog(output.match(TASK_LINE)?.join('\n') ?? ''), 'output')
+  return [...tasks.values()]
+}
