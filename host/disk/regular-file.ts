@@ -3,6 +3,13 @@ import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { retryIfLocked } from './retry-if-locked'
 
+const WRITE_PERMISSION_BITS = 0o222
+
+/** Returns whether nobody may write the file; on Windows, whether it has the read-only attribute. */
+export function isReadOnly({ mode }: Stats): boolean {
+  return (mode & WRITE_PERMISSION_BITS) === 0
+}
+
 /** Call this before opening a path: opening a FIFO or reading a device can block forever. */
 export function assertRegularFile(stats: Stats, path: string): void {
   if (!stats.isFile()) throw new Error(`${basename(path)} is not a file`)

@@ -14,7 +14,7 @@ import {
 import { open } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { assertRegularFile } from './regular-file'
+import { assertRegularFile, isReadOnly } from './regular-file'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
 import { writeInPlace } from './write-in-place'
@@ -22,7 +22,6 @@ import { writeInPlace } from './write-in-place'
 /** Text is written as UTF-8. */
 export type FileContent = string | Uint8Array
 
-const WRITE_PERMISSION_BITS = 0o222
 /** After these errors an in-place write may still succeed. On a full or failing disk the file is left untouched. */
 const FALLBACK_CODES = ['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ENOENT', 'ENOTSUP']
 
@@ -80,7 +79,7 @@ function resolveTarget(path: string): { target: string; old: Stats | undefined }
   if (old) {
     assertRegularFile(old, target)
     // The system would not enforce this: a rename ignores the file's mode, and so does an administrator.
-    if (!(old.mode & WRITE_PERMISSION_BITS)) throw new Error(`${basename(target)} is read-only`)
+    if (isReadOnly(old)) throw new Error(`${basename(target)} is read-only`)
   }
   return { target, old }
 }

@@ -12,15 +12,24 @@ const MAX_TEXT_BYTES = 50 * 1024 * 1024
  * characters would corrupt the file at the next save.
  */
 export async function readTextFile(path: string): Promise<string> {
+  return stripByteOrderMark(await readTextFileVerbatim(path))
+}
+
+/** Like `readTextFile`, but keeps the byte-order mark, so that writing the text back yields the same bytes. */
+export async function readTextFileVerbatim(path: string): Promise<string> {
   const stats = await stat(path)
   assertRegularFile(stats, path)
   if (stats.size > MAX_TEXT_BYTES) throw new Error(`${basename(path)} is too large to open here`)
-  return decodeText(await readFile(path), path)
+  return decodeVerbatim(await readFile(path), path)
 }
 
 export function decodeText(bytes: Uint8Array, path: string): string {
+  return stripByteOrderMark(decodeVerbatim(bytes, path))
+}
+
+function decodeVerbatim(bytes: Uint8Array, path: string): string {
   try {
-    if (!bytes.includes(0)) return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    if (!bytes.includes(0)) return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
   } catch {
     // Invalid UTF-8 gets the same error as a binary file.
   }

@@ -72,6 +72,19 @@ export async function scanModels(root: string): Promise<ModelScan> {
   return { models, damaged, rootEntries: entries.map(({ name }) => name) }
 }
 
+/** Returns the publisher in the model's descriptor, or null if there is none. Linked packages are included. */
+export async function readModelPublisher(root: string, model: string): Promise<string | null> {
+  const { parseModelDescriptor } = await loadDescriptorFormat()
+  for (const entry of listOrEmpty(root)) {
+    if (entry.name.startsWith('.')) continue
+    const file = listDescriptors(root, entry.name).find(({ name }) => sameName(name, model))
+    if (!file) continue
+    const descriptor = parseModelDescriptor(readOrEmpty(join(root, file.descriptorPath)), file.descriptorPath)
+    if (descriptor) return descriptor.publisher ?? null
+  }
+  return null
+}
+
 /** Changes only the patched elements. Throws, and leaves the file untouched, if it is not a valid descriptor. */
 export async function writeDescriptor(root: string, descriptorPath: string, patch: ModelDescriptorPatch) {
   const { updateModelDescriptor } = await loadDescriptorFormat()

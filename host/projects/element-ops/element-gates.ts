@@ -1,0 +1,79 @@
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { type IpcResult, refuse } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { isInside } from '../../disk/inside'
+import { isReadOnly } from '../../disk/regular-file'
+import { readModelPublisher } from '../../models/descriptors'
+
+export interface GateDependencies {
+  /** "" while there is no metadata root. */
+  aotRoot(): string
+  /** Resolves to null if the element is not found or the index is not ready. */
+  lookupElement(name: string, axType?: string): Promise<IndexElementRow | null>
+  /** Returns why elements can't be changed at all in the current environment. */
+  mutationUnavailable(): string | undefined
+}
+
+export interface GatedElement {
+  root: string
+  element: IndexElementRow
+  /** The index's path of the element's file, with "/". */
+  relPath: string
+  absPath: string
+}
+
+/** Finds an element's file and checks that it may be renamed or deleted. */
+export async function resolveAndGate(
+  deps: GateDependencies,
+  name: string,
+  axType: string,
+): Promise<Exclude<IpcResult<GatedElement>, { canceled: true }>> {
+  const unavailable = deps.mutationUnavailable()
+  if (unavailable) return refuse(unavailable)
+  const root = deps.aotRoot()
+  if (!root.trim()) return refuse('no AOT root is configured — open an AOT folder first')
+
+  const element = (await deps.lookupElement(name, axType)) ?? (await deps.lookupElement(name))
+  if (!element) {
+    return refuse(
+      `element "${name}" is unresolved — it was not found in the metadata index (the index may still be building); the file was left untouched`,
+    )
+  }
+  if (!sameName(element.type, axType))
+    return refuse(`"${name}" is a ${element.type}, not a ${axType} — the file was left untouched`)
+
+  const relPath = element.file_path.replaceAll('\\', '/')
+  const absPath = resolveInsideAotRoot(root, relPath)
+  if (!absPath) {
+    return refuse(
+      `the index path "${relPath}" does not stay inside the AOT root — containment could not be proven; the file was left untouched`,
+    )
+  }
+
+  const publisher = await readModelPublisher(root, element.model)
+  if (isMicrosoftModel(element.model, publisher)) {
+    return refuse(
+      `"${name}" belongs to the Microsoft model "${element.model}" (publisher ${publisher || '(unknown — Application* prefix)'}) — Microsoft elements are read-only in Tarnforge`,
+    )
+  }
+
+  try {
+    if (isReadOnly(await stat(absPath)))
+      return refuse(`the element file is read-only: ${relPath} — the file was left untouched`)
+  } catch (error) {
+    if (isMissing(error)) return refuse(`element file not found on disk: ${relPath}`)
+    throw error
+  }
+  return { ok: true, root, element, relPath, absPath }
+}
+
+/** Returns the absolute path, or null if it could be outside the root. Linked package folders count as inside. */
+export function resolveInsideAotRoot(root: string, relPath: string): string | null {
+  if (!relPath.trim() || relPath.includes('..')) return null
+  const absPath = resolve(root, relPath)
+  return isInside(root, absPath) ? absPath : null
+}

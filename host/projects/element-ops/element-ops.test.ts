@@ -1,0 +1,191 @@
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { tempFolder } from '../../testing/temp-folder'
+import { createEditQueue } from '../edit-queue'
+import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
+import { createElementOps, type ElementOpsDependencies } from './element-ops'
+import { renameDeclaration } from './rename-declaration'
+
+const classXml = (name: string) =>
+  `\uFEFF<?xml version="1.0" encoding="utf-8"?>
+<AxClass>
+\t<Name>${name}</Name>
+\t<SourceCode>
+\t\t<Declaration><![CDATA[
+// class Foo
+[Attribute(classStr(Foo))]
+class ${name} extends FooBase
+{
+}
+]]></Declaration>
+\t\t<Methods><Method><Name>make</Name><Source><![CDATA[Foo make() {}]]></Source></Method></Methods>
+\t</SourceCode>
+</AxClass>`.replaceAll('\n', '\r\n')
+
+const projectText = (className: string | null, properties: Partial<ProjectData> = {}) =>
+  `\uFEFF${serializeProject({
+    ...emptyProjectData(),
+    guid: '{1}',
+    elements: [
+      { axType: 'AxTable', name: 'Foo', folder: '' },
+      ...(className ? [{ axType: 'AxClass', name: className, folder: 'Code' }] : []),
+    ],
+    ...properties,
+  })}`
+
+const FOO = { name: 'Foo', axType: 'AxClass' }
+const CLASSES = 'Pkg/Mine/AxClass'
+
+function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
+  const files = {
+    'Pkg/Mine/AxTable/Foo.xml': '<AxTable><Name>Foo</Name></AxTable>',
+    [`${CLASSES}/Foo.xml`]: classXml('Foo'),
+    [`${CLASSES}/Broken.xml`]: '<AxClass><Name>Broken',
+    [`${CLASSES}/Locked.xml`]: classXml('Locked'),
+    'Apps/ApplicationX/AxClass/Guessed.xml': classXml('Guessed'),
+  }
+  const root = tempFolder(files)
+  chmodSync(join(root, CLASSES, 'Locked.xml'), 0o444)
+  const linked = tempFolder({
+    'Descriptor/Core.xml': '<AxModelInfo><Name>Core</Name><Publisher>Microsoft</Publisher></AxModelInfo>',
+    'Core/AxClass/Theirs.xml': classXml('Theirs'),
+  })
+  symlinkSync(linked, join(root, 'Linked'), 'junction')
+  const index = [
+    ...Object.keys(files),
+    'Linked/Core/AxClass/Theirs.xml',
+    `${CLASSES}/Gone.xml`,
+    '../Mine/AxClass/Outside.xml',
+  ].map((file_path) => {
+    const [, model = '', type = '', name = ''] = file_path.replace('.xml', '').split('/')
+    return { model, type, name, file_path }
+  })
+  const workspace = tempFolder({
+    'A.rnrproj': projectText('Foo', { startupObjectType: 'Class', startupObject: 'foo' }),
+    'B/B.rnrproj': projectText('FOO', { startupObjectType: 'Form', startupObject: 'Foo' }),
+  })
+  const bin = tempFolder()
+  const spies = { broadcast: vi.fn(), forgetFullCompile: vi.fn() }
+  const ops = createElementOps({
+    aotRoot: () => root,
+    workspaceRoot: () => workspace,
+    lookupElement: async (name, type) =>
+      index.find((row) => row.name === name && (!type || row.type === type)) ?? null,
+    mutationUnavailable: () => undefined,
+    trash: async (path) => renameSync(path, join(bin, 'trashed')),
+    reindexFiles: () => Promise.reject(new Error('index not ready')),
+    reindexAll: async () => {},
+    enqueueEdit: createEditQueue(),
+    log() {},
+    ...spies,
+    ...overrides,
+  })
+  const read = (...path: string[]) => readFileSync(join(...path), 'utf8')
+  return { ops, root, workspace, bin, read, ...spies }
+}
+
+test('a rename changes the file name, Name, the declaration and the projects, and nothing else', async () => {
+  const { ops, root, workspace, read, broadcast, forgetFullCompile } = setUp()
+  const [from, to] = [join(root, CLASSES, 'Foo.xml'), join(root, CLASSES, 'Bar.xml')]
+  expect(await ops.renameElement({ ...FOO, newName: ' Bar ' })).toEqual({
+    ok: true,
+    newPath: `${CLASSES}/Bar.xml`,
+    refsUpdated: 2,
+  })
+  expect(existsSync(from)).toBe(false)
+  expect(read(to)).toBe(classXml('Bar'))
+  expect(read(workspace, 'A.rnrproj')).toBe(
+    projectText('Bar', { startupObjectType: 'Class', startupObject: 'Bar' }),
+  )
+  expect(read(workspace, 'B/B.rnrproj')).toBe(
+    projectText('Bar', { startupObjectType: 'Form', startupObject: 'Foo' }),
+  )
+  expect(forgetFullCompile.mock.calls).toEqual([['Pkg']])
+  expect(broadcast.mock.calls).toEqual([
+    ['fsops:changed', { parent: '', renamed: { from, to } }],
+    ['projects:changed', { kind: 'element-rename' }],
+  ])
+})
+
+test('a delete recycles the file and skips projects that cannot be rewritten', async () => {
+  const { ops, workspace, bin, read } = setUp()
+  const skipped = {
+    '0-cut.rnrproj': Buffer.from(projectText('Foo').replace('</Project>', '')),
+    '1-ansi.rnrproj': Buffer.from(projectText('Foo').slice(1).replace('—', 'é'), 'latin1'),
+    '2-locked.rnrproj': Buffer.from(projectText('Foo')),
+  }
+  for (const [name, bytes] of Object.entries(skipped)) writeFileSync(join(workspace, name), bytes)
+  chmodSync(join(workspace, '2-locked.rnrproj'), 0o444)
+
+  expect(await ops.deleteElement(FOO)).toEqual({ ok: true, trashed: true, refsUpdated: 2 })
+  expect(read(bin, 'trashed')).toBe(classXml('Foo'))
+  expect(read(workspace, 'A.rnrproj')).toBe(
+    projectText(null, { startupObjectType: 'Class', startupObject: 'foo' }),
+  )
+  for (const [name, bytes] of Object.entries(skipped))
+    expect(readFileSync(join(workspace, name))).toEqual(bytes)
+})
+
+test.each([
+  [{ newName: ' ' }, 'needs (name, axType, newName)'],
+  [{ axType: 'AxMap' }, 'rename is unsupported for AxMap'],
+  [{ newName: 'Con' }, 'invalid new element name: "Con" is a reserved'],
+  [{ newName: 'FOO' }, 'equals the current name'],
+  [{ name: 'Nothing' }, 'is unresolved'],
+  [{ axType: 'AxForm' }, '"Foo" is a AxTable, not a AxForm'],
+  [{ name: 'Outside' }, 'does not stay inside the AOT root'],
+  [{ name: 'Theirs' }, 'Microsoft model "Core" (publisher Microsoft)'],
+  [{ name: 'Guessed' }, '(publisher (unknown — Application* prefix))'],
+  [{ name: 'Gone' }, 'not found on disk'],
+  [{ name: 'Locked' }, 'is read-only'],
+  [{ newName: 'a..b' }, 'would escape the AOT root'],
+  [{ newName: 'LOCKED' }, `LOCKED.xml already exists in ${CLASSES}`],
+  [{ newName: 'Theirs' }, 'a AxClass named Theirs already exists in model "Core"'],
+  [{ name: 'Broken' }, 'the XML <Name> rewrite was refused'],
+])('the rename %j is refused', async (request, reason) => {
+  const { ops, root, broadcast } = setUp()
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar', ...request })).toMatchObject({
+    ok: false,
+    reason: expect.stringContaining(reason),
+  })
+  expect(readdirSync(join(root, CLASSES)).sort()).toEqual(['Broken.xml', 'Foo.xml', 'Locked.xml'])
+  expect(broadcast).not.toHaveBeenCalled()
+})
+
+test.each<[Partial<ElementOpsDependencies>, string]>([
+  [{ mutationUnavailable: () => 'not under UDE' }, 'not under UDE'],
+  [{ aotRoot: () => '' }, 'no AOT root is configured'],
+  [{ trash: () => Promise.reject(new Error('no bin')) }, 'the recycle bin is unavailable (no bin)'],
+])('a refused delete leaves the projects alone (%#)', async (overrides, reason) => {
+  const { ops, workspace, read } = setUp(overrides)
+  expect(await ops.deleteElement(FOO)).toEqual({ ok: false, reason: expect.stringContaining(reason) })
+  expect(read(workspace, 'B/B.rnrproj')).toContain('"FOO"')
+})
+
+test('of two overlapping renames one wins, and a name that only the index still lists is free', async () => {
+  const { ops } = setUp({ workspaceRoot: () => null })
+  const results = await Promise.all(
+    ['Gone', 'Other'].map((newName) => ops.renameElement({ ...FOO, newName })),
+  )
+  expect(results).toMatchObject([{ ok: true, refsUpdated: 0 }, { ok: false }])
+})
+
+test.each([
+  '<Declaration>/// &lt;b&gt;class Foo&#xD;\ninterface NAME {}</Declaration>',
+  '<Declaration><![CDATA[/* ]]]]><![CDATA[> */ class NAME { class Foo {} }]]></Declaration>',
+  '<Methods><Method><Name>classDeclaration</Name><Source><![CDATA[[Form] class NAME {}]]></Source></Method></Methods>',
+  '<Declaration><![CDATA[class Other extends Foo {}]]></Declaration>',
+  '<Declaration />',
+])('only the declared name changes in %s', (source) => {
+  const xml = (name: string) => `<Ax><SourceCode>${source.replace('NAME', name)}</SourceCode></Ax>`
+  expect(renameDeclaration(xml('fOO'), 'Foo', 'Bar')).toBe(xml('Bar'))
+})

@@ -1,0 +1,162 @@
+import { existsSync } from 'node:fs'
+import { unlink } from 'node:fs/promises'
+import { basename, dirname, posix, resolve, sep } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { validateName } from '@tarn-forge/common/validate-name'
+import { renameElementName } from '@tarn-forge/xml-metadata/rename-element'
+import type { Router } from '../../bridge/router'
+import { createFiles } from '../../disk/create-files'
+import { relativeInside } from '../../disk/inside'
+import { readTextFileVerbatim } from '../../disk/text-file'
+import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
+import { createEditQueue } from '../edit-queue'
+import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
+import { renameDeclaration } from './rename-declaration'
+import { type RewriteDependencies, rewriteProjectRefs } from './rewrite-project-refs'
+
+export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
+  trash(path: string): Promise<void>
+  /** Paths relative to the metadata root. */
+  reindexFiles(relPaths: string[]): Promise<unknown>
+  reindexAll(): Promise<unknown>
+  /** Makes the next build of the package a full one. It never rejects. */
+  forgetFullCompile(packageName: string): unknown
+  broadcast: Router['broadcast']
+}
+
+/** Neither operation rejects: every failure is a result. */
+export interface ElementOps {
+  renameElement(request: ElementRenameRequest): Promise<ElementOpResult>
+  deleteElement(request: ElementDeleteRequest): Promise<ElementOpResult>
+}
+
+/** The types that the XML library can read into a record and write back. */
+const RENAME_SUPPORTED_TYPES = (
+  'AxClass AxClassExtension AxEnum AxEnumExtension AxEdt AxEdtExtension AxTable AxTableExtension AxForm ' +
+  'AxFormExtension AxMenu AxMenuItemDisplay AxMenuItemAction AxMenuItemOutput AxQuery AxView AxReport ' +
+  'AxSecurityRole AxSecurityPrivilege AxSecurityDuty AxService'
+).split(' ')
+
+/** Renames and deletes element files, and updates the projects that refer to them. */
+export function createElementOps(deps: ElementOpsDependencies): ElementOps {
+  const enqueue = createEditQueue()
+  /** Operations run one at a time, so that no other one invalidates the checks before the file is changed. */
+  const run = (operation: () => Promise<ElementOpResult>) =>
+    enqueue(deps.aotRoot(), operation).catch((error) => refuse(messageOf(error)))
+
+  return {
+    renameElement: ({ name, axType, newName }) =>
+      run(() => rename(name.trim(), axType.trim(), newName.trim())),
+    deleteElement: ({ name, axType }) => run(() => remove(name.trim(), axType.trim())),
+  }
+
+  async function rename(name: string, axType: string, newName: string): Promise<ElementOpResult> {
+    const refusal = checkRenameRequest(name, axType, newName)
+    if (refusal) return refusal
+    const gated = await resolveAndGate(deps, name, axType)
+    if (!gated.ok) return gated
+    const { root, element, relPath, absPath } = gated
+
+    const folder = posix.dirname(relPath)
+    const newPath = posix.join(folder, `${newName}.xml`)
+    const target = resolveInsideAotRoot(root, newPath)
+    if (!target) return refuse('the target path would escape the AOT root — rename refused')
+    const fileExists = refuse(
+      `an element file named ${newName}.xml already exists in ${folder} — rename refused`,
+    )
+    if (existsSync(target)) return fileExists
+    const namesake = await deps.lookupElement(newName, element.type)
+    // The index can still list an element that was renamed or deleted a moment ago.
+    if (namesake && existsSync(resolve(root, namesake.file_path))) {
+      return refuse(
+        `a ${element.type} named ${newName} already exists in model "${namesake.model}" — rename refused`,
+      )
+    }
+
+    const text = await readTextFileVerbatim(absPath)
+    let content: string
+    try {
+      content = renameDeclaration(renameElementName(text, newName), element.name, newName)
+    } catch (error) {
+      return refuse(`the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`)
+    }
+    try {
+      await createFiles([{ path: target, content }], () => removeOldFile(absPath))
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') return fileExists
+      throw error
+    }
+
+    deps.log(`renamed ${relPath} to ${newPath}`)
+    logIndexFailure(deps.reindexFiles([newPath]))
+    logIndexFailure(deps.reindexAll())
+    deps.broadcast('fsops:changed', {
+      parent: browsedFolderOf(absPath) ?? '',
+      renamed: { from: absPath, to: target },
+    })
+    // The number of sources is unchanged, so an incremental build would keep the old element's compiled output.
+    await deps.forgetFullCompile(relPath.split('/')[0]!)
+    const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, newName)
+    deps.broadcast('projects:changed', { kind: 'element-rename' })
+    return { ok: true, newPath, refsUpdated }
+  }
+
+  async function remove(name: string, axType: string): Promise<ElementOpResult> {
+    if (!name || !axType) return refuse('projects:deleteElement needs (name, axType)')
+    const gated = await resolveAndGate(deps, name, axType)
+    if (!gated.ok) return gated
+    const { element, relPath, absPath } = gated
+    try {
+      await deps.trash(absPath)
+    } catch (error) {
+      return refuse(`the recycle bin is unavailable (${messageOf(error)}) — the file was left untouched`)
+    }
+
+    deps.log(`moved ${relPath} to the recycle bin`)
+    logIndexFailure(deps.reindexAll())
+    const parent = browsedFolderOf(absPath)
+    deps.broadcast(
+      'fsops:changed',
+      parent === undefined ? { parent: '' } : { parent, removed: basename(absPath) },
+    )
+    const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, null)
+    deps.broadcast('projects:changed', { kind: 'element-delete' })
+    return { ok: true, trashed: true, refsUpdated }
+  }
+
+  /** Returns the file's folder as the explorer addresses it, or undefined if the explorer doesn't show it. */
+  function browsedFolderOf(absPath: string): string | undefined {
+    return relativeInside(deps.workspaceRoot() ?? deps.aotRoot(), dirname(absPath))?.replaceAll(sep, '/')
+  }
+
+  function logIndexFailure(indexing: Promise<unknown>) {
+    indexing.catch((error) => deps.log(`re-index failed: ${messageOf(error)}`))
+  }
+}
+
+function checkRenameRequest(name: string, axType: string, newName: string): ElementOpResult | undefined {
+  if (!name || !axType || !newName) return refuse('projects:renameElement needs (name, axType, newName)')
+  if (!RENAME_SUPPORTED_TYPES.some((type) => sameName(type, axType))) {
+    return {
+      ok: false,
+      unsupported: true,
+      reason: `rename is unsupported for ${axType} — the type has no modeled writer in @tarn-forge/xml-metadata (it reads as Unknown); rename it by hand in Explorer`,
+    }
+  }
+  const invalid = validateName(newName)
+  if (invalid) return refuse(`invalid new element name: ${invalid}`)
+  return sameName(name, newName) ? refuse('the new name equals the current name — nothing to do') : undefined
+}
+
+async function removeOldFile(path: string) {
+  try {
+    await unlink(path)
+  } catch (error) {
+    throw new Error(
+      `the renamed file was written but the old file could not be removed (${messageOf(error)}) — rolled back`,
+      { cause: error },
+    )
+  }
+}

@@ -1,0 +1,48 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { decode } from '@tarn-forge/xml-metadata/object-tree'
+import { contentEnd, type ElementSpan, scanXml } from '@tarn-forge/xml-metadata/scan-xml'
+import { escapeText } from '@tarn-forge/xml-metadata/write-xml'
+import { parseXpp } from '@tarn-forge/xpp-parser'
+
+const CDATA_START = '<![CDATA['
+const CDATA_OR_REFERENCE = /<!\[CDATA\[(.*?)\]\]>|&#?\w+;/gs
+
+/** Replaces the name after `class` or `interface` in an element's XML, if it is the old name. Nothing else changes. */
+export function renameDeclaration(xml: string, oldName: string, newName: string): string {
+  const span = findDeclaration(xml)
+  if (!span || span.selfClosed) return xml
+  const content = xml.slice(span.openEnd, contentEnd(xml, span))
+  const { root } = parseXpp(decodeInPlace(content))
+  const [declaration] = root.descendants('class_declaration', 'interface_declaration')
+  const name = declaration?.field('name')
+  if (!name || !sameName(name.text, oldName)) return xml
+
+  const before = content.slice(0, name.startOffset)
+  const isInCdata = before.lastIndexOf(CDATA_START) > before.lastIndexOf(']]>')
+  return (
+    xml.slice(0, span.openEnd + name.startOffset) +
+    (isInCdata ? newName : escapeText(newName)) +
+    xml.slice(span.openEnd + name.endOffset)
+  )
+}
+
+/** Forms and queries store their declaration as a method. */
+function findDeclaration(xml: string): ElementSpan | undefined {
+  const child = (parent: ElementSpan | undefined, name: string) =>
+    parent?.children.find(({ tag }) => tag === name)
+  const sourceCode = child(scanXml(xml), 'SourceCode')
+  const method = child(sourceCode, 'Methods')?.children.find((candidate) => {
+    const name = child(candidate, 'Name')
+    return name && sameName(xml.slice(name.openEnd, contentEnd(xml, name)).trim(), 'classDeclaration')
+  })
+  return child(sourceCode, 'Declaration') ?? child(method, 'Source')
+}
+
+/** Decodes XML content and pads it with spaces, so that offsets in the X++ are also offsets in the content. */
+function decodeInPlace(content: string): string {
+  return content.replace(CDATA_OR_REFERENCE, (markup, cdata?: string) => {
+    const text =
+      cdata === undefined ? decode(markup, 0, markup.length) : ' '.repeat(CDATA_START.length) + cdata
+    return text.padEnd(markup.length)
+  })
+}

@@ -1,0 +1,53 @@
+import type { AotService } from '../../aot/aot-service'
+import { fieldsOf, optionalString } from '../../bridge/arguments'
+import { getActiveProfile } from '../../environment/metadata-root'
+import type { HostContext } from '../../host-context'
+import type { ElementOps, ElementOpsDependencies } from './element-ops'
+
+interface Dependencies
+  extends Pick<AotService, 'getAotRoot' | 'lookupElementInfo' | 'reindexFiles' | 'reindexAot'>,
+    Pick<ElementOpsDependencies, 'enqueueEdit' | 'forgetFullCompile'> {
+  getCurrentWorkspace(): { root: string | null }
+}
+
+const UNAVAILABLE_UNDER_UDE =
+  'element rename/delete targets the local packages store — unavailable under a UDE environment profile'
+
+/** Serves the renaming and deletion of elements. The XML library and the X++ parser load on first use. */
+export function registerElementOps(
+  { shell, router, settings, status }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>,
+  deps: Dependencies,
+): void {
+  let ops: Promise<ElementOps> | undefined
+  function loadOps() {
+    ops ??= import('./element-ops').then(({ createElementOps }) =>
+      createElementOps({
+        aotRoot: deps.getAotRoot,
+        workspaceRoot: () => deps.getCurrentWorkspace().root,
+        lookupElement: (name, axType) => deps.lookupElementInfo(name, axType).catch(() => null),
+        mutationUnavailable: () =>
+          getActiveProfile(settings).kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
+        trash: shell.moveToRecycleBin,
+        reindexFiles: deps.reindexFiles,
+        reindexAll: deps.reindexAot,
+        enqueueEdit: deps.enqueueEdit,
+        forgetFullCompile: deps.forgetFullCompile,
+        broadcast: router.broadcast,
+        log: (line) => status.logLine('aot', line),
+      }),
+    )
+    return ops
+  }
+
+  router.handle('projects:renameElement', async (_from, request) =>
+    (await loadOps()).renameElement(readRequest(request)),
+  )
+  router.handle('projects:deleteElement', async (_from, request) =>
+    (await loadOps()).deleteElement(readRequest(request)),
+  )
+}
+
+function readRequest(request: unknown) {
+  const text = (field: string) => optionalString(fieldsOf(request)[field]) ?? ''
+  return { name: text('name'), axType: text('axType'), newName: text('newName') }
+}

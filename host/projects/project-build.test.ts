@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest'
+import { handleProjectBuild } from './project-build'
+import { planProjectSyncScope, shapeElementScope } from './project-build-scope'
+
+const refs = (...items: string[]) =>
+  items.map((item) => ({ axType: item.split(' ')[0]!, name: item.split(' ')[1]!, folder: '' }))
+
+async function build(model: string | null, syncDbOnBuild = false, unavailableReason: string | null = null) {
+  const runBuild = vi.fn(async (_request: unknown) => ({ unavailableReason }))
+  const result = await handleProjectBuild({
+    getContext: () =>
+      model === null ? null : { name: 'P', model, syncDbOnBuild, elements: refs('AxTable T') },
+    listPackages: async () => [
+      { name: 'Suite', modules: ['Foundation', 'Sales'] },
+      { name: 'Sales', modules: [] },
+    ],
+    runBuild,
+  })
+  return { result, request: runBuild.mock.calls[0]?.[0] }
+}
+
+test.each([
+  ['sales', 'Sales', false, {}],
+  ['FOUNDATION', 'Suite', true, { syncDatabase: true }],
+  ['Unknown', 'Unknown', false, {}],
+])('a project of model %s builds the package %s', async (model, packageName, sync, options) => {
+  expect(await build(model, sync, 'no compiler')).toEqual({
+    result: { ok: true },
+    request: { modules: [packageName], options, elements: { projectName: 'P', refs: refs('AxTable T') } },
+  })
+})
+
+test('a build is refused without a project, without a model and while another one runs', async () => {
+  const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
+  expect(await build(null)).toEqual({ result: refusal('no active project') })
+  expect(await build(' ')).toEqual({ result: refusal('"P" has no Model') })
+  expect((await build('Sales', false, 'a build is already running')).result).toEqual(refusal('Cancel Build'))
+})
+
+test('supported elements become sorted compiler flags', () => {
+  expect(shapeElementScope(refs('AxEnum E', 'AxClass A', 'AxClass a', 'AxClass A', 'AXTABLE T'))).toEqual({
+    args: ['-tables=T', '-classes=a,A', '-enums'],
+    counts: { tables: 1, classes: 3, queries: 0, forms: 0, enums: 1 },
+    unsupported: [],
+    widened: false,
+  })
+})
+
+test.each([
+  [refs(), 'the project has no elements'],
+  [
+    refs('AxTable T', 'AxView V', 'AxMap M', 'AxView W'),
+    '3 project element(s) of type(s) AxMap, AxView cannot',
+  ],
+])('the compile widens to the model for %j', (elements, reason) => {
+  expect(shapeElementScope(elements)).toMatchObject({
+    args: [],
+    widened: true,
+    reason: expect.stringContaining(reason),
+  })
+})
+
+test('the sync covers only tables, views and table extensions', () => {
+  expect(planProjectSyncScope(refs('AxClass C')).kind).toBe('none')
+  expect(planProjectSyncScope(refs('AxTable B', 'axtable a', 'AxTable B', 'AxTableExtension T.X'))).toEqual({
+    kind: 'partial',
+    scope: { scope: 'project', tables: ['a', 'B'], views: [], tableExtensions: ['T.X'] },
+  })
+})

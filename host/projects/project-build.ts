@@ -1,0 +1,52 @@
+import { type IpcResult, refuse } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
+import type { ModelFolderEntry } from '../aot/channels'
+import { listModelFolders } from '../aot/roots'
+import type { BuildRequest, BuildState } from '../build/channels'
+import type { HostContext } from '../host-context'
+import type { ActiveProjectContext } from './channels'
+
+type BuiltProject = Pick<ActiveProjectContext, 'name' | 'model' | 'syncDbOnBuild' | 'elements'>
+
+interface Dependencies {
+  /** Reads the active project from its file. */
+  getContext(): BuiltProject | null | Promise<BuiltProject | null>
+  /** Resolves when the run has ended, or at once if it is refused. */
+  runBuild(request: BuildRequest): Promise<Pick<BuildState, 'unavailableReason'>>
+}
+
+export function startProjectBuildService(
+  { router, status }: Pick<HostContext, 'router' | 'status'>,
+  { getAotRoot, ...deps }: Dependencies & { getAotRoot(): string },
+): void {
+  const listPackages = () => listModelFolders(getAotRoot(), (line) => status.logLine('compile', line))
+  router.handle('projects:build', () => handleProjectBuild({ ...deps, listPackages }))
+}
+
+/** Builds the active project. A build that ran is `ok` whatever its outcome, which the build service reports. */
+export async function handleProjectBuild(
+  deps: Dependencies & { listPackages(): Promise<ModelFolderEntry[]> },
+): Promise<IpcResult> {
+  const project = await deps.getContext()
+  if (!project)
+    return refuse('no active project — create or select one in the Projects view, then Build Project')
+  const { name, model, syncDbOnBuild, elements } = project
+  if (!model.trim())
+    return refuse(`project "${name}" has no Model property — set the project's model before building`)
+
+  const { unavailableReason } = await deps.runBuild({
+    modules: [packageOfModel(await deps.listPackages(), model.trim()) ?? model],
+    options: syncDbOnBuild ? { syncDatabase: true } : {},
+    elements: { projectName: name, refs: elements.map((ref) => ({ ...ref })) },
+  })
+  return unavailableReason === 'a build is already running'
+    ? refuse('a build is already running — wait for it or cancel it first (Run → Cancel Build)')
+    : { ok: true }
+}
+
+function packageOfModel(packages: ModelFolderEntry[], model: string): string | undefined {
+  const found =
+    packages.find(({ name }) => sameName(name, model)) ??
+    packages.find(({ modules }) => modules.some((folder) => sameName(folder, model)))
+  return found?.name
+}
