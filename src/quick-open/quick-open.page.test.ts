@@ -107,7 +107,7 @@ test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
   expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
-  await page.evaluate(() => push('build.onState', buildState({ building: true })))
+  await page.evaluate((state) => push('build.onState', state), buildState({ building: true }))
   await page.keyboard.type(' ')
   await page.keyboard.press('Enter')
   expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([
