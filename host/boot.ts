@@ -8,6 +8,7 @@ import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
+import { startBuildService } from './build/start'
 import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
 import { startDebugService } from './debug/start'
 import { startDesignerService } from './designer/start'
@@ -93,9 +94,11 @@ export async function boot(shell: DesktopShell): Promise<void> {
     workspace,
     autoSave,
     chooseAotRoot,
-    cancelBuild() {},
+    cancelBuild: () => build.cancel(),
     openWindow: windows.open,
   })
+  const { updateRunMenuState } = menu
+  const build = startBuildService(host, { aot, workbenchWindows: windows.loaded, updateRunMenuState })
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
   startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })

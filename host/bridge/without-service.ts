@@ -5,8 +5,6 @@ const REASON = 'this build has no such service yet'
 
 /** Responses for services that aren't built yet. Remove a service's entries when it is added. */
 const unavailable: Readonly<Record<string, unknown>> = {
-  'build:start': { building: false, module: null, lastResult: null, unavailableReason: REASON },
-  'build:state': { building: false, module: null, lastResult: null, unavailableReason: REASON },
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
   'deployLedger:reveal': refuse('no deployment ledger yet'),
   'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },

@@ -1,3 +1,7 @@
+import type { BuildTask, ToolDiagnostic } from '@tarn-forge/compile-bridge/types'
+
+export type { BuildTask }
+
 /** A flag is on only when it is `true`. The last five make a run extended, as does a second package. */
 export interface BuildOptions {
   /** Compiles only what changed, unless sources were deleted since the last full compile. */
@@ -26,31 +30,11 @@ export interface BuildRequest {
   elements?: BuildElementScope
 }
 
-export interface BuildDiagnostic {
-  /** Only "error" and "warning" are counted. */
-  severity: string
-  /** A path or a `dynamics://` location, as the tool reported it. */
-  file?: string
-  /** 1-based, like `column`. */
-  line?: number
-  column?: number
-  message: string
-  code?: string
-  /** "environment" marks a diagnostic about a referenced module, which is never counted. */
-  scope?: string
+export interface BuildDiagnostic extends ToolDiagnostic {
   /** "xppc", "xppbp", "reportsc" or "LabelC". */
   source: string
   /** The package that was being built. */
   module: string
-}
-
-/** A TODO comment that the compiler reported. */
-export interface BuildTask {
-  file?: string
-  line?: number
-  column?: number
-  message: string
-  source: string
 }
 
 export type BuildStage = 'compile' | 'bp' | 'reports' | 'labels' | 'sync'

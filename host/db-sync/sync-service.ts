@@ -93,6 +93,6 @@ async function checkPrerequisites(model: string, deps: SyncServiceDeps): Promise
   return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'
 }
 
-function describeCounts({ tables, views, tableExtensions }: ProjectSyncScope): string {
+export function describeCounts({ tables, views, tableExtensions }: ProjectSyncScope): string {
   return `${tables.length} table(s), ${views.length} view(s), ${tableExtensions.length} table extension(s)`
 }

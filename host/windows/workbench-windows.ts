@@ -8,6 +8,8 @@ import type { Splash } from '../splash/splash'
 interface WorkbenchWindows {
   /** Opens a workbench window. Resolves when its page has loaded; rejects when it can't be loaded. */
   open(): Promise<ShellWindow>
+  /** The open workbench windows whose page has loaded. The splash is not among them. */
+  loaded(): ShellWindow[]
 }
 
 const CRASH_NOTICE: MessageOptions = {
@@ -24,8 +26,10 @@ export function createWorkbenchWindows(
 ): WorkbenchWindows {
   const address = selfTest ? `${shell.pageAddress}?selftest=1` : shell.pageAddress
   const preload = bridgeScript({ platform: process.platform, runtime: process.versions.node })
+  const loaded = new WeakSet<ShellWindow>()
 
   return {
+    loaded: () => shell.windows().filter((window) => loaded.has(window)),
     async open() {
       const window = await shell.openWindow({
         width: 1280,
@@ -59,6 +63,7 @@ export function createWorkbenchWindows(
         window.destroy()
         throw error
       }
+      loaded.add(window)
       return window
     },
   }

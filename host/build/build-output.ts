@@ -1,0 +1,50 @@
+import type { BuildOutputChunk } from './channels'
+
+export type BuildOutput = ReturnType<typeof createBuildOutput>
+
+/** A tool can write thousands of chunks a second, and each push costs a message per window and a log write. */
+const BATCH_INTERVAL_MS = 50
+
+/** The build's output stream. Tool output is batched; everything arrives in the order it was written. */
+export function createBuildOutput(push: (chunk: BuildOutputChunk) => void, logLine: (line: string) => void) {
+  let batch = ''
+  let timer: NodeJS.Timeout | undefined
+
+  function flush() {
+    clearTimeout(timer)
+    timer = undefined
+    if (batch === '') return
+    const text = batch
+    batch = ''
+    push({ text, heartbeat: false })
+    logLine(text.trimEnd())
+  }
+
+  function write(text: string, heartbeat = false) {
+    flush()
+    push({ text, heartbeat })
+  }
+
+  const line = (text: string) => write(`\n${framed(text)}\n`)
+
+  return {
+    /** Writes a tool's output, which also goes to the log. */
+    tool(text: string) {
+      batch += text
+      timer ??= setTimeout(flush, BATCH_INTERVAL_MS)
+    },
+    /** Writes a status line. */
+    line,
+    /** Writes a status line and logs it, or `logText` in its place. */
+    loggedLine(text: string, logText = framed(text)) {
+      line(text)
+      logLine(logText)
+    },
+    heartbeat: (text: string) => write(`${text}\n`, true),
+  }
+}
+
+/** Sets a status line apart from the tools' output. */
+export function framed(text: string): string {
+  return `--- ${text} ---`
+}

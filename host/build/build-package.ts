@@ -1,0 +1,268 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { extractTodoTasks } from '@tarn-forge/compile-bridge'
+import type {
+  CompileOptions,
+  CompileResult,
+  StageTool,
+  StageToolOptions,
+  ToolchainInfo,
+  ToolResult,
+} from '@tarn-forge/compile-bridge/types'
+import { describeCounts } from '../db-sync/sync-service'
+import type { SyncResult, SyncScope } from '../db-sync/sync-types'
+import { planProjectSyncScope } from '../projects/project-build-scope'
+import type { StalenessCheck } from './build-markers'
+import type { BuildOutput } from './build-output'
+import type {
+  BuildElementScope,
+  BuildOptions,
+  BuildPackageOutcome,
+  BuildStage,
+  BuildStageOutcome,
+} from './channels'
+import { countDiagnostics, type Findings } from './findings'
+import { legacyPackageSummary, stageSummary } from './summary-lines'
+
+/** What the stages call to do their work. */
+export interface StageRunners {
+  runCompiler(options: CompileOptions): Promise<CompileResult>
+  runStage(tool: StageTool, options: StageToolOptions): Promise<ToolResult>
+  runSync(model: string, signal: AbortSignal, scope: SyncScope): Promise<SyncResult>
+  staleness: {
+    check(packagesPath: string, module: string): Promise<StalenessCheck>
+    recordFullCompile(packagesPath: string, module: string): Promise<void>
+  }
+}
+
+/** One package's turn in a run. */
+export interface PackageJob {
+  /** The package's entry in the run record, which is updated in place as the stages start and end. */
+  entry: BuildPackageOutcome
+  options: BuildOptions
+  extended: boolean
+  /** The compiler arguments that select a project's elements; empty to compile the whole package. */
+  elementArgs: string[]
+  /** The project whose elements limit the database sync. */
+  project?: BuildElementScope
+  toolchain: ToolchainInfo & { xppcPath: string }
+  /** When the run's time budget ends, as a `Date.now()` value. */
+  deadline: number
+  signal: AbortSignal
+  runners: StageRunners
+  output: BuildOutput
+  findings: Findings
+  onStageStarted(): void
+}
+
+/** The limit of one compile, however much of the run's budget is left. */
+const DEFAULT_TIMEOUT_MS = 20 * 60_000
+
+/** The stages after the compile, in order, with the option that turns each on. */
+const OPTIONAL_STAGES = [
+  ['bp', 'runBpChecks'],
+  ['reports', 'buildReports'],
+  ['labels', 'buildLabels'],
+  ['sync', 'syncDatabase'],
+] as const
+
+const STAGE_TOOLS = {
+  bp: { tool: 'xppbp', path: 'xppbpPath', label: 'BP checks', source: 'xppbp' },
+  reports: { tool: 'reportsc', path: 'reportscPath', label: 'reports', source: 'reportsc' },
+  labels: { tool: 'labelc', path: 'labelcPath', label: 'labels', source: 'LabelC' },
+} as const
+
+export function plannedStages(options: BuildOptions): BuildStageOutcome[] {
+  const optional = OPTIONAL_STAGES.filter(([, flag]) => options[flag]).map(([stage]) => stage)
+  const stages: BuildStage[] = ['compile', ...optional]
+  return stages.map((stage) => ({
+    stage,
+    status: 'pending',
+    errors: 0,
+    warnings: 0,
+    durationMs: 0,
+    exitCode: null,
+  }))
+}
+
+/** Runs the package's stages in order, until one fails or is cancelled. */
+export async function buildPackage(job: PackageJob): Promise<void> {
+  const startedAt = Date.now()
+  job.entry.status = await runStages(job)
+  job.entry.durationMs = Date.now() - startedAt
+}
+
+async function runStages(job: PackageJob): Promise<BuildPackageOutcome['status']> {
+  for (const stage of job.entry.stages) {
+    if (stage.stage === 'compile') await compile(job, stage)
+    else if (job.signal.aborted) stage.status = 'cancelled'
+    else if (stage.stage === 'sync') await syncDatabase(job, stage)
+    else await runTool(job, stage, STAGE_TOOLS[stage.stage])
+    if (stage.status === 'failed' || stage.status === 'cancelled') return stage.status
+  }
+  return 'succeeded'
+}
+
+async function compile(job: PackageJob, stage: BuildStageOutcome) {
+  const { entry, options, elementArgs, extended, output, findings } = job
+  const { module } = entry
+  const isWholePackage = elementArgs.length === 0
+  const incremental = options.incremental && isWholePackage && (await mayCompileIncrementally(job))
+  const extraArgs = [
+    ...(incremental ? ['-incremental'] : []),
+    ...(options.xref ? ['-xref'] : []),
+    ...elementArgs,
+  ]
+
+  startStage(job, stage)
+  const result = await invokeCompiler(job, extraArgs)
+  findings.collectDiagnostics(result.diagnostics, 'xppc', module)
+  if (extended)
+    findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
+  finishToolStage(stage, result)
+
+  const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
+  if (extended) output.line(`${module}: compile ${upToDate ? 'up to date' : stageSummary(stage)}`)
+  else output.line(legacyPackageSummary(stage, result, upToDate))
+  if (stage.status !== 'cancelled') entry.upToDate = upToDate
+
+  if (stage.status === 'succeeded') {
+    if (isWholePackage && !incremental)
+      await job.runners.staleness.recordFullCompile(job.toolchain.packagesPath, module)
+    return
+  }
+  for (const later of entry.stages.slice(1))
+    later.status = stage.status === 'failed' ? 'skipped' : 'cancelled'
+  if (extended && stage.status === 'failed') output.line(`${module}: later stages skipped (compile failed)`)
+}
+
+async function mayCompileIncrementally({ entry: { module }, runners, toolchain, output }: PackageJob) {
+  const check = await runners.staleness.check(toolchain.packagesPath, module)
+  if (check.kind === 'deleted') {
+    output.loggedLine(
+      `warning: ${module}: source files deleted since the last full compile ` +
+        `(${check.previousCount} → ${check.currentCount}) — forcing a FULL build`,
+    )
+  }
+  return check.kind === 'ok'
+}
+
+async function invokeCompiler(job: PackageJob, extraArgs: string[]): Promise<CompileResult> {
+  if (job.signal.aborted) return unfinishedRun('cancelled by user')
+  const common = toolOptions(job)
+  return catchToolFailure(job, () =>
+    job.runners.runCompiler({
+      ...common,
+      xppcPath: job.toolchain.xppcPath,
+      extraArgs: extraArgs.length > 0 ? extraArgs : undefined,
+      timeoutMs: Math.min(DEFAULT_TIMEOUT_MS, common.timeoutMs),
+    }),
+  )
+}
+
+async function runTool(
+  job: PackageJob,
+  stage: BuildStageOutcome,
+  { tool, path, label, source }: (typeof STAGE_TOOLS)[keyof typeof STAGE_TOOLS],
+) {
+  const { module } = job.entry
+  const exePath = job.toolchain[path]
+  if (!exePath) {
+    stage.status = 'unavailable'
+    return job.output.line(`${module}: ${label} unavailable (${tool} not found under the toolchain bin)`)
+  }
+  if (Date.now() >= job.deadline) {
+    stage.status = 'skipped'
+    return
+  }
+  startStage(job, stage)
+  job.output.line(`${module}: running ${label} (${tool})`)
+  const result = await catchToolFailure(job, () =>
+    job.runners.runStage(tool, { ...toolOptions(job), exePath }),
+  )
+  job.findings.collectDiagnostics(result.diagnostics, source, module)
+  finishToolStage(stage, result)
+  job.output.line(`${module}: ${label} ${stageSummary(stage)}`)
+}
+
+async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
+  const { project, output, signal } = job
+  const { module } = job.entry
+  const plan = project && planProjectSyncScope(project.refs)
+  if (plan?.kind === 'none') {
+    stage.status = 'skipped'
+    return output.line(`${module}: database sync skipped — ${plan.reason}`)
+  }
+  const scope: SyncScope = plan?.scope ?? { scope: 'full' }
+  startStage(job, stage)
+  const description = plan ? `project scope (${describeCounts(plan.scope)})` : 'full'
+  output.line(`${module}: synchronizing database (${description})`)
+  const startedAt = Date.now()
+  const result = await job.runners.runSync(module, signal, scope)
+  stage.durationMs = Date.now() - startedAt
+
+  if (signal.aborted) {
+    finishStage(stage, { status: 'cancelled', exitCode: -1 })
+    output.line(`${module}: database sync cancelled`)
+  } else if (result.ok) {
+    finishStage(stage, { status: 'succeeded', exitCode: 0 })
+    output.line(`${module}: database sync succeeded`)
+  } else {
+    finishStage(stage, { status: 'failed', errors: 1, exitCode: 1 })
+    output.line(`${module}: database sync FAILED — ${result.reason || 'unknown reason'}`)
+  }
+}
+
+function toolOptions({ entry, toolchain, deadline, signal, output }: PackageJob) {
+  return {
+    moduleName: entry.module,
+    modelStorePath: toolchain.packagesPath,
+    // The staleness check can use up the rest of the budget, and a tool must never run without a limit.
+    timeoutMs: Math.max(1, deadline - Date.now()),
+    signal,
+    onOutput: output.tool,
+  }
+}
+
+/** Turns an exception into a failed run, so that it fails the stage and not the whole queue. */
+async function catchToolFailure<Result>({ output }: PackageJob, run: () => Promise<Result>) {
+  const startedAt = Date.now()
+  try {
+    return await run()
+  } catch (error) {
+    const result = unfinishedRun(messageOf(error), Date.now() - startedAt)
+    output.tool(`${result.stderr}\n`)
+    return result
+  }
+}
+
+function unfinishedRun(reason: string, durationMs = 0): CompileResult {
+  return {
+    exitCode: -1,
+    stdout: '',
+    stderr: `compile-bridge: ${reason}`,
+    diagnostics: [],
+    diagnosticsSource: 'stdout',
+    xppcElapsedSeconds: null,
+    durationMs,
+  }
+}
+
+function startStage(job: PackageJob, stage: BuildStageOutcome) {
+  stage.status = 'active'
+  job.onStageStarted()
+}
+
+function finishStage(stage: BuildStageOutcome, fields: Partial<BuildStageOutcome>) {
+  Object.assign(stage, fields)
+}
+
+function finishToolStage(
+  stage: BuildStageOutcome,
+  { diagnostics, exitCode, stderr, durationMs }: ToolResult,
+) {
+  const { errors, warnings } = countDiagnostics(diagnostics)
+  const cancelled = exitCode === -1 && /cancelled by user/i.test(stderr)
+  // The tools can exit 0 after reporting errors.
+  const ending = exitCode !== 0 || errors > 0 ? 'failed' : 'succeeded'
+  finishStage(stage, { status: cancelled ? 'cancelled' : ending, errors, warnings, durationMs, exitCode })
+}

@@ -1,0 +1,298 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
+import { isNonEmptyString } from '../bridge/arguments'
+import type { HostContext } from '../host-context'
+import type { LroOutcome } from '../operations/channels'
+import { createLongRunningOperation } from '../operations/long-running-operation'
+import { shapeElementScope } from '../projects/project-build-scope'
+import type { CompileSummary } from '../status/channels'
+import { type BuildModelGraph, orderBuildUnits } from './build-order'
+import { createBuildOutput, framed } from './build-output'
+import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
+import type {
+  BuildElementScope,
+  BuildOptions,
+  BuildOutputChunk,
+  BuildPackageOutcome,
+  BuildRequest,
+  BuildResult,
+  BuildRun,
+  BuildState,
+} from './channels'
+import { countDiagnostics, createFindings } from './findings'
+import { COMPILE_CANCELLED, compilePlanSummary, summaryLine, toSeconds } from './summary-lines'
+
+export interface BuildService {
+  getState(): BuildState
+  /**
+   * Runs a request to its end and returns the state; never rejects. While another build is running, it returns at
+   * once with `BUILD_ALREADY_RUNNING` as `unavailableReason`.
+   */
+  buildRun(request: BuildRequest): Promise<BuildState>
+  /** Does nothing when idle. */
+  cancel(): void
+  /** Adds a tool's output to the build's output and to the log. */
+  toolOutput(text: string): void
+}
+
+export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' | 'operations'> {
+  detectToolchain(): ToolchainInfo
+  /** Selects the advice for a missing compiler. */
+  isUdeProfile(): boolean
+  /** Returns the number of documents saved. */
+  saveDirtyDocuments(): Promise<number>
+  /** Returns null when there is no index. */
+  readReferences(): Promise<BuildModelGraph | null>
+  logLine(line: string): void
+  onState(state: BuildState): void
+  onOutput(chunk: BuildOutputChunk): void
+  /** Called after each run that reached its queue, before its last state is published; `onDone` after that. */
+  onFinished(summary: CompileSummary): void
+  onDone(result: BuildResult): void
+}
+
+/** What all packages of a run share. */
+type Queue = Omit<PackageJob, 'entry' | 'elementArgs' | 'deadline'>
+type Ending = { outcome: LroOutcome; summary: string }
+
+export const BUILD_ALREADY_RUNNING = 'a build is already running'
+/** The time budget of all packages of a run together. */
+export const DEFAULT_QUEUE_TIMEOUT_MS = 60 * 60_000
+/** The compiler can be silent for minutes, so the output shows regularly that the build is still running. */
+const HEARTBEAT_INTERVAL_MS = 30_000
+
+const NO_COMPILER = 'xppc.exe not found — builds only run on a D365 F&O dev VM (or set --packages)'
+const NO_UDE_COMPILER =
+  "xppc.exe not found under the UDE metadata root's bin folder — the UDE metadata must include the platform toolchain"
+const NO_INDEX = 'metadata index unavailable — building in requested order (dependency DAG not read)'
+
+/** Runs one build at a time: saves the editors, orders the packages and builds each, publishing its state. */
+export function createBuildService(deps: BuildServiceDeps): BuildService {
+  const { logLine } = deps
+  const operation = createLongRunningOperation({
+    channel: 'compile',
+    kind: 'build',
+    log: deps.log,
+    registry: deps.operations,
+  })
+  const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
+  let state: BuildState = {
+    building: false,
+    module: null,
+    available: true,
+    unavailableReason: null,
+    lastResult: null,
+    diagnostics: [],
+  }
+
+  function update(change: Partial<BuildState>) {
+    state = { ...state, ...change }
+  }
+
+  /** Only the run record changes in place; the state's other parts are replaced. */
+  function snapshot(): BuildState {
+    return state.run ? { ...state, run: structuredClone(state.run) } : state
+  }
+
+  /** The lists can be many megabytes and no page shows them before the end, so only the last push has them. */
+  function emitState() {
+    const emptyLists = state.building && { diagnostics: [], ...(state.tasks && { tasks: [] }) }
+    notify(deps.onState, { ...snapshot(), ...emptyLists })
+  }
+
+  async function buildRun(request: BuildRequest): Promise<BuildState> {
+    const modules = request.modules.filter(isNonEmptyString)
+    const begun = operation.begin(modules.join(', '))
+    if (!begun.ok) return { ...snapshot(), unavailableReason: BUILD_ALREADY_RUNNING }
+    const { handle } = begun
+    const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
+    operation.finish(handle, outcome, summary)
+    return snapshot()
+  }
+
+  async function run(
+    { modules, options = {}, elements }: BuildRequest,
+    signal: AbortSignal,
+  ): Promise<Ending> {
+    const extended = isExtendedRun(modules, options)
+    const record: BuildRun = { options: { ...options }, orderingNote: null, packages: [] }
+    const { available, unavailableReason, lastResult } = state
+    state = {
+      building: true,
+      module: modules[0] ?? null,
+      available,
+      unavailableReason,
+      lastResult,
+      diagnostics: [],
+    }
+    if (extended) update({ run: record, tasks: [] })
+    emitState()
+    logLine(`build started: ${modules.join(', ') || '(none)'}`)
+
+    await saveDocuments()
+    const { xppcPath, ...tools } = deps.detectToolchain()
+    if (!xppcPath) return endUnavailable()
+    update({ available: true, unavailableReason: null })
+
+    const elementArgs = elements ? announceProjectScope(elements, modules) : []
+    const ordered = extended ? await orderPackages(modules, record, tools.models) : modules
+    record.packages = ordered.map((module) => ({ module, status: 'pending', stages: plannedStages(options) }))
+    const queue: Queue = {
+      options,
+      extended,
+      project: modules.length === 1 ? elements : undefined,
+      toolchain: { ...tools, xppcPath },
+      signal,
+      runners: deps,
+      output,
+      findings: createFindings(),
+      onStageStarted: () => extended && emitState(),
+    }
+    // A project's elements belong to its own package, not to the referenced ones that are built with it.
+    const durationMs = await runQueue(queue, record.packages, (module) =>
+      module === modules[0] ? elementArgs : [],
+    )
+    return endQueue(queue, record.packages, durationMs)
+  }
+
+  async function saveDocuments() {
+    const saved = await deps.saveDirtyDocuments().catch(() => {
+      logLine('save-before-build hook failed — continuing without saving')
+      return 0
+    })
+    const line = `saved ${saved} dirty file(s) before build`
+    if (saved > 0) output.loggedLine(line, line)
+  }
+
+  /** Returns the compiler arguments that select the project's elements, if the compile can be limited to them. */
+  function announceProjectScope({ projectName, refs }: BuildElementScope, modules: string[]): string[] {
+    if (modules.length > 1) {
+      output.loggedLine(
+        `note: project "${projectName}": element scope ignored — multi-package builds always compile whole models`,
+      )
+    }
+    if (modules.length !== 1) return []
+    const plan = shapeElementScope(refs)
+    output.loggedLine(`project build "${projectName}": ${compilePlanSummary(plan, refs.length)}`)
+    return plan.args
+  }
+
+  async function orderPackages(requested: string[], record: BuildRun, availableFolders: string[]) {
+    const graph = await deps.readReferences()
+    if (!graph) {
+      record.orderingNote = NO_INDEX
+      output.loggedLine(`note: ${NO_INDEX}`, NO_INDEX)
+      return requested
+    }
+    const includeReferenced = record.options.buildReferencedPackages
+    const order = orderBuildUnits({ ...graph, requested, includeReferenced, availableFolders })
+    const { ordered, addedFromClosure, note } = order
+    record.orderingNote = note
+    if (note) output.loggedLine(`note: ${note}`, `build ordering: ${note}`)
+    if (addedFromClosure.length > 0) output.line(`referenced packages added: ${addedFromClosure.join(', ')}`)
+    return ordered
+  }
+
+  /** Returns the queue's duration in milliseconds. */
+  async function runQueue(
+    queue: Queue,
+    packages: BuildPackageOutcome[],
+    elementArgsOf: (module: string) => string[],
+  ) {
+    const startedAt = Date.now()
+    const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
+    const heartbeat = setInterval(
+      () => output.heartbeat(`... building ${state.module} (${toSeconds(Date.now() - startedAt)}s)`),
+      HEARTBEAT_INTERVAL_MS,
+    )
+    try {
+      for (const entry of packages) {
+        if (queue.signal.aborted) entry.status = 'cancelled'
+        else if (Date.now() >= deadline) entry.status = 'skipped'
+        else {
+          entry.status = 'active'
+          update({ module: entry.module })
+          if (queue.extended) emitState()
+          await buildPackage({ ...queue, entry, deadline, elementArgs: elementArgsOf(entry.module) })
+          update({ diagnostics: queue.findings.diagnostics() })
+          if (queue.extended) update({ tasks: queue.findings.tasks() })
+        }
+        if (queue.extended) emitState()
+      }
+    } finally {
+      clearInterval(heartbeat)
+    }
+    return Date.now() - startedAt
+  }
+
+  function endQueue({ extended }: Queue, packages: BuildPackageOutcome[], durationMs: number): Ending {
+    const has = (wanted: BuildPackageOutcome['status']) => packages.some(({ status }) => status === wanted)
+    const cancelled = has('cancelled')
+    const firstModule = packages[0]?.module ?? ''
+    const compilerExitCode = extended ? null : (packages[0]?.stages[0]?.exitCode ?? null)
+    const { errors, warnings, envCount } = countDiagnostics(state.diagnostics)
+    const result: BuildResult = {
+      module: extended ? `${packages.length} package(s)` : firstModule,
+      errors,
+      warnings,
+      envCount,
+      durationMs,
+      exitCode: compilerExitCode ?? (has('failed') ? 1 : cancelled ? -1 : 0),
+      upToDate:
+        !cancelled && errors === 0 && packages.length > 0 && packages.every(({ upToDate }) => upToDate),
+    }
+    update({ building: false, lastResult: result })
+
+    // A plain run's summary is written by its compile, unless it was cancelled before that.
+    const summary = extended ? summaryLine(packages, result) : ''
+    if (extended) output.loggedLine(summary)
+    else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
+    notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs })
+    emitState()
+    notify(deps.onDone, result)
+    const ending = has('failed') || has('skipped') ? 'failed' : 'succeeded'
+    return { outcome: cancelled ? 'cancelled' : ending, summary: summary && framed(summary) }
+  }
+
+  function endUnavailable(): Ending {
+    const reason = deps.isUdeProfile() ? NO_UDE_COMPILER : NO_COMPILER
+    update({ building: false, module: null, available: false, unavailableReason: reason })
+    output.loggedLine(`Build unavailable: ${reason}`, `build unavailable: ${reason}`)
+    emitState()
+    return { outcome: 'unavailable', summary: reason }
+  }
+
+  function endWithInternalError(error: unknown): Ending {
+    const reason = `internal error: ${messageOf(error)}`
+    update({ building: false, module: null })
+    output.loggedLine(`Build FAILED — ${reason}`, `build failed with an ${reason}`)
+    emitState()
+    return { outcome: 'failed', summary: reason }
+  }
+
+  return {
+    getState: snapshot,
+    buildRun,
+    cancel() {
+      if (!operation.busy) return
+      const module = state.module ?? ''
+      output.loggedLine(`build cancelled by user (${module})`, `build cancelled by user: ${module}`)
+      operation.cancel(module)
+    },
+    toolOutput: output.tool,
+  }
+}
+
+function isExtendedRun(modules: string[], options: BuildOptions): boolean {
+  return modules.length > 1 || options.buildReferencedPackages === true || plannedStages(options).length > 1
+}
+
+/** A listener that throws must not fail the build. */
+function notify<Value>(listener: (value: Value) => void, value: Value) {
+  try {
+    listener(value)
+  } catch (error) {
+    reportUnexpected(error)
+  }
+}

@@ -1,0 +1,85 @@
+import { detectToolchain, runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
+import type { AotService } from '../aot/aot-service'
+import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
+import { createSyncService } from '../db-sync/sync-service'
+import { getActiveProfile } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import {
+  detectDeletions,
+  forgetFullCompile,
+  loadBuildMarkers,
+  markersPathFor,
+  recordFullCompile,
+} from './build-markers'
+import { createBuildService } from './build-service'
+import type { BuildState } from './channels'
+import { defaultReadReferences } from './read-references'
+import { startSaveBeforeBuild } from './save-before-build'
+import { normalizeBuildStartPayload } from './start-payload'
+
+interface Dependencies {
+  aot: Pick<AotService, 'getAotRoot' | 'isReady' | 'aotIndexRequest'>
+  workbenchWindows(): ShellWindow[]
+  updateRunMenuState(state: BuildState): void
+}
+
+export function startBuildService(
+  { shell, router, settings, status, log, operations }: HostContext,
+  { aot, workbenchWindows, updateRunMenuState }: Dependencies,
+) {
+  const logLine = (line: string) => status.logLine('compile', line)
+  const profileKind = () => getActiveProfile(settings).kind
+  const isUdeProfile = () => profileKind() === 'ude'
+  const markersFile = markersPathFor(shell.dataFolder)
+
+  const { xppcPath, packagesPath } = detectToolchain()
+  status.compileToolchain(xppcPath, packagesPath || null)
+
+  // The build has a sync service of its own, so that it and a standalone sync don't refuse each other.
+  const sync = createSyncService({
+    log,
+    operations,
+    root: aot.getAotRoot,
+    profileKind,
+    isElevated: isElevatedReal,
+    hasD365Tools: hasD365ToolsReal,
+    onOutput: (text) => toolOutput(text),
+  })
+
+  const { toolOutput, ...service } = createBuildService({
+    log,
+    operations,
+    logLine,
+    isUdeProfile,
+    // A UDE has no development VM; its compiler comes with the downloaded metadata.
+    detectToolchain: () => detectToolchain(isUdeProfile() ? aot.getAotRoot() : undefined),
+    saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
+    readReferences: () => defaultReadReferences(aot, logLine),
+    runCompiler,
+    runStage: runStageTool,
+    runSync(model, signal, scope) {
+      signal.addEventListener('abort', sync.cancel)
+      return sync.run({ model, scope }).finally(() => signal.removeEventListener('abort', sync.cancel))
+    },
+    staleness: {
+      check: (packagesPath, module) => detectDeletions(loadBuildMarkers(markersFile), packagesPath, module),
+      recordFullCompile: (packagesPath, module) => recordFullCompile(markersFile, packagesPath, module),
+    },
+    onState(state) {
+      router.broadcast('build:state', state)
+      updateRunMenuState(state)
+    },
+    onOutput: (chunk) => router.broadcast('build:output', chunk),
+    onFinished: status.compileFinished,
+    onDone: (result) => router.broadcast('build:done', result),
+  })
+  router.handle('build:state', () => service.getState())
+  router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
+
+  return {
+    ...service,
+    /** Makes the package's next compile a full one. */
+    forgetFullCompile: (module: string) => forgetFullCompile(markersFile, module),
+  }
+}
