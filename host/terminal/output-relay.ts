@@ -10,7 +10,7 @@ export interface OutputRelay {
 }
 
 /** Fast programs produce thousands of tiny chunks a second, and every push costs the page a task of its own. */
-const BATCH_INTERVAL_MS = 16
+const BATCH_INTERVAL_MS = 8
 /** In characters. A longer backlog would delay keystrokes and the visible effect of Ctrl+C. */
 const MAX_UNACKNOWLEDGED = 400_000
 

@@ -45,23 +45,44 @@ export function createEmulator(host: HTMLElement, onInput: (data: string) => voi
   // The emulator has sent the pasted text to the shell; it must not also be inserted into the hidden text area.
   terminal.textarea?.addEventListener('paste', (event) => event.preventDefault())
 
+  // Output that arrives while earlier output is being parsed is joined, so that more of it can be skipped.
+  let queued = ''
+  let queuedCallbacks: (() => void)[] = []
+  let isParsing = false
+
   return {
-    write(data, onParsed) {
-      // Up to one screen of lines moves the cursor to the bottom; the rest replaces the screen and the scrollback.
-      const output = skipUnseenLines(data, SCROLLBACK_LINES + 2 * terminal.rows)
-      for (let start = 0; start < output.length; start += SLICE_LENGTH) {
-        const end = start + SLICE_LENGTH
-        terminal.write(output.slice(start, end), end >= output.length ? onParsed : undefined)
-      }
-    },
+    write,
     // Unlike `terminal.reset`, the escape sequence takes effect after the output that is still queued.
-    reset: () => terminal.write(FULL_RESET),
+    reset: () => write(FULL_RESET),
     fit() {
       fitAddon.fit()
       return { columns: terminal.cols, rows: terminal.rows }
     },
     focus: () => terminal.focus(),
     dispose: () => terminal.dispose(),
+  }
+
+  function write(data: string, onParsed?: () => void) {
+    queued += data
+    if (onParsed) queuedCallbacks.push(onParsed)
+    if (!isParsing) parseQueued()
+  }
+
+  function parseQueued() {
+    // Up to one screen of lines moves the cursor to the bottom; the rest replaces the screen and the scrollback.
+    const output = skipUnseenLines(queued, SCROLLBACK_LINES + 2 * terminal.rows)
+    const callbacks = queuedCallbacks
+    queued = ''
+    queuedCallbacks = []
+    isParsing = output !== ''
+    const finish = () => {
+      for (const callback of callbacks) callback()
+      parseQueued()
+    }
+    for (let start = 0; start < output.length; start += SLICE_LENGTH) {
+      const end = start + SLICE_LENGTH
+      terminal.write(output.slice(start, end), end >= output.length ? finish : undefined)
+    }
   }
 
   function isShellKey(event: KeyboardEvent) {
