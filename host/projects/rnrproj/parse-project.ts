@@ -5,10 +5,16 @@ import {
 } from '@tarn-forge/common/project-rules'
 import { findElements, readAttr, readProperty } from './markup'
 import { DEFAULT_FRAMEWORK_VERSION, type ProjectData, type PropertyTag } from './project-data'
+import { splitProjectDocument } from './split-project-document'
 
 /** Never throws: whatever is missing or unreadable gets its default. */
 export function parseProject(text: string): ProjectData {
-  const read = (tag: PropertyTag, fallback = '') => readProperty(text, tag) ?? fallback
+  // Edits go to the top-level groups, so a copy elsewhere, such as in a <Target>, must not hide their values.
+  const groups = (splitProjectDocument(text)?.segments ?? [])
+    .flatMap((segment) => (segment.tag === 'propertygroup' ? segment.text : []))
+    .join('')
+  const read = (tag: PropertyTag, fallback = '') =>
+    readProperty(groups, tag) ?? readProperty(text, tag) ?? fallback
   const unlessBlank = (value: string) => (value.trim() ? value : null)
   return {
     guid: read('ProjectGuid'),

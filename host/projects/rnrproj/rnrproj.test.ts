@@ -81,6 +81,7 @@ test.each([
     'a comment in an item',
     '<ItemGroup><XppElement Include="A" AxType="T"><!-- keep --></XppElement></ItemGroup>',
   ],
+  ['a nested property', '<Target><XppModel>Old</XppModel></Target><PropertyGroup></PropertyGroup>'],
   ['an unclosed element', '<Target><Exec />'],
   ['an unclosed comment', '<!-- keep'],
   ['a stray end tag', '</Oops><ItemGroup></ItemGroup>'],
