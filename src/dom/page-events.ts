@@ -1,4 +1,4 @@
-import type { BuildDiagnostic, BuildTask } from '../problems/problem'
+import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 
 /**
  * The window events through which menus, commands and buttons reach the view that handles them,

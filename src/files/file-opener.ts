@@ -70,6 +70,9 @@ export function createFileOpener(
       if (line > 0) reveal(line, 1)
     },
 
+    /** Moves the active editor's cursor, scrolls to it and focuses the editor. */
+    reveal,
+
     async openToSide(relPath: string): Promise<void> {
       const source = await readSource(relPath)
       const beside = editorGroups.groups()[1]

@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startBookmarks } from '../bookmarks/start'
+import { startBuild } from '../build/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startDebug } from '../debug/start'
@@ -42,6 +43,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startSearch,
   startModels,
   startProblems,
+  startBuild,
   startTerminal,
   startCheatSheet,
   startDesigner,

@@ -1,3 +1,4 @@
+import type { BuildDiagnostic } from '../../host/build/channels'
 import type { XppDiagnostic } from '../../host/language/channels'
 
 /** A diagnostic from the language server or a build. Lines and columns start at 1. */
@@ -11,27 +12,6 @@ export interface Problem {
   file?: string
   line?: number
   column?: number
-}
-
-export interface BuildDiagnostic {
-  /** "error", "warning" or another text. */
-  severity: string
-  file?: string
-  line?: number
-  column?: number
-  message: string
-  code?: string | number
-  source?: string
-  /** "environment" for a finding in a referenced module. */
-  scope?: string
-}
-
-export interface BuildTask {
-  file?: string
-  line?: number
-  column?: number
-  message: string
-  source: string
 }
 
 export interface ProblemCounts {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 import type { XppDiagnostic } from '../../host/language/channels'
 import { openPageWith } from '../testing/open-page-with'
-import type { BuildDiagnostic, BuildTask } from './problem'
 import type * as problemsView from './problems-view'
 
 declare const { createProblemsView }: typeof problemsView
@@ -42,7 +42,7 @@ const publish = (
     `file:///c%3A/aot/${file}`,
     found,
   )
-const build = (diagnostics: BuildDiagnostic[], tasks: BuildTask[] = []) =>
+const build = (diagnostics: Partial<BuildDiagnostic>[], tasks: BuildTask[] = []) =>
   page.evaluate((detail) => window.dispatchEvent(new CustomEvent('xpp:build-diagnostics', { detail })), {
     diagnostics,
     tasks,
@@ -101,7 +101,12 @@ test('only what is open in this window is listed', async () => {
 })
 
 test('build problems, tasks and problems of referenced modules are listed separately', async () => {
-  const elsewhere = { severity: 'error', message: 'not ours', file: 'x.xml', scope: 'environment' }
+  const elsewhere: Partial<BuildDiagnostic> = {
+    severity: 'error',
+    message: 'not ours',
+    file: 'x.xml',
+    scope: 'environment',
+  }
   await build([elsewhere])
   expect([await summary(), await rows()]).toEqual(['No problems detected', []])
 

@@ -1,5 +1,6 @@
 import './problems-view.css'
 import { isRecord } from '@tarn-forge/common/is-record'
+import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 import type { XppDiagnostic } from '../../host/language/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -10,8 +11,6 @@ import { rowGroup, rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
   addCounts,
-  type BuildDiagnostic,
-  type BuildTask,
   countProblems,
   locationText,
   type Problem,

@@ -1,0 +1,101 @@
+import './build-drawer.css'
+import type { BuildRequest, BuildState } from '../../host/build/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { dispatch } from '../dom/page-events'
+import type { WorkbenchLayout } from '../layout/workbench-layout'
+import { toolButton } from '../widgets/buttons'
+import { createLogView } from '../widgets/log-view'
+import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { createToolbar } from '../widgets/toolbar'
+import { type BuildLocation, renderBuildProblems } from './build-problems'
+
+export interface BuildDrawer {
+  /** Starts a build with an empty output, and resolves when it has ended or was refused. */
+  runBuild(request: BuildRequest): Promise<void>
+}
+
+const PANEL_ID = 'output'
+const ALREADY_RUNNING = 'a build is already running'
+
+/** Adds the OUTPUT tab, which shows the output and the problems of every build, whichever window started it. */
+export function createBuildDrawer(
+  layout: Pick<WorkbenchLayout, 'registerPanel' | 'showPanelTab'>,
+  jumpToBuildLocation: (location: BuildLocation) => void,
+): BuildDrawer {
+  const output = createLogView('Build output')
+  output.element.id = 'build-output'
+  const problems = h('div', {
+    id: 'build-problems',
+    role: 'group',
+    ariaLabel: 'Build problems',
+    hidden: true,
+  })
+  addRowKeys(problems)
+  const tabs = createToolbar('Build views', [
+    toolButton('Output', {
+      className: 'build-tab',
+      onclick: () => showArea(output.element),
+      ondblclick() {
+        root.hidden = true
+      },
+    }),
+    toolButton('Problems', { className: 'build-tab', onclick: () => showArea(problems) }),
+  ])
+  tabs.id = 'build-tabs'
+  const root = h('div', { id: 'build-drawer', hidden: true }, tabs, output.element, problems)
+  layout.registerPanel(PANEL_ID, 'Output', root)
+
+  let isBuilding = false
+  let finishedBuilds = 0
+  bridge.build.onOutput(({ text }) => output.append(text))
+  bridge.build.onState((state) => {
+    // The later stages of a build must not take the user away from another tab of the panel.
+    if (state.building && (!isBuilding || root.hidden)) showBuildDrawer()
+    isBuilding = state.building
+    if (!isBuilding) finishedBuilds++
+    showState(state)
+  })
+  return { runBuild }
+
+  async function runBuild(request: BuildRequest) {
+    // The host will refuse this request, and the running build's output is still needed.
+    if (!isBuilding) output.clear()
+    showBuildDrawer()
+    const finishedBefore = finishedBuilds
+    const state = await bridge.build.start(request)
+    if (state.unavailableReason === ALREADY_RUNNING) {
+      appendBuildOutput(`build not started: ${ALREADY_RUNNING} — wait for it or cancel it first`)
+      return
+    }
+    if (!state.available) {
+      output.clear()
+      appendBuildOutput(state.unavailableReason ?? 'build unavailable')
+    }
+    // The last push normally had the same state, and a long list is expensive to show twice.
+    if (finishedBuilds === finishedBefore) showState(state)
+  }
+
+  function showBuildDrawer() {
+    root.hidden = false
+    layout.showPanelTab(PANEL_ID)
+  }
+
+  function appendBuildOutput(line: string) {
+    output.append(`${line}\n`)
+  }
+
+  function showArea(area: HTMLElement) {
+    for (const element of [output.element, problems]) element.hidden = element !== area
+  }
+
+  function showState(state: BuildState) {
+    publishBuildDiagnostics(state)
+    const rows = state.building ? [] : renderBuildProblems(state, jumpToBuildLocation)
+    keepRowFocus(problems, () => problems.replaceChildren(...rows))
+  }
+}
+
+function publishBuildDiagnostics({ building, diagnostics, tasks = [] }: BuildState) {
+  dispatch('xpp:build-diagnostics', building ? { diagnostics: [], tasks: [] } : { diagnostics, tasks })
+}

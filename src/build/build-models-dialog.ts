@@ -1,0 +1,111 @@
+import type { BuildOptions, BuildRequest } from '../../host/build/channels'
+import { bridge } from '../bridge'
+import { formButton } from '../widgets/buttons'
+import { createChecklist } from '../widgets/checklist'
+import { createCheckboxField, fieldGroup } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+interface BuildOptionRow {
+  /** A row without a key is disabled. */
+  key?: keyof BuildOptions
+  label: string
+  tooltip: string
+}
+
+const BUILD_OPTION_ROWS: BuildOptionRow[] = [
+  {
+    key: 'incremental',
+    label: 'Incremental build (-incremental)',
+    tooltip:
+      'Compile only elements changed since the last full compile. A deleted source file forces a FULL build automatically (delete-staleness guard).',
+  },
+  {
+    key: 'xref',
+    label: 'Build cross reference data (-xref)',
+    tooltip: 'Update the cross reference database as part of this build.',
+  },
+  {
+    key: 'runBpChecks',
+    label: 'Run best practice checks (xppbp)',
+    tooltip:
+      'Best-practice checks as a build stage after the compile; results land in PROBLEMS tagged xppbp.',
+  },
+  {
+    key: 'buildReports',
+    label: 'Build reports (reportsc)',
+    tooltip: 'Report RDL generation as a build stage.',
+  },
+  {
+    key: 'buildLabels',
+    label: 'Build labels (LabelC)',
+    tooltip: 'Label assembly generation as a build stage.',
+  },
+  {
+    key: 'buildReferencedPackages',
+    label: 'Build referenced packages',
+    tooltip:
+      'Transitive closure over the model dependency graph (descriptor ModuleReferences), dependencies first.',
+  },
+  {
+    key: 'syncDatabase',
+    label: 'Synchronize database',
+    tooltip:
+      "Full database sync as a build stage: runs per built package after its stages, only when that package's compile succeeded. Requires an elevated tarnforge with d365fo.tools on a onebox VM (no UDE equivalent).",
+  },
+  { label: 'Build Pre-Compiled Forms', tooltip: 'No CLI surface on this toolchain (U2) — unavailable.' },
+  { label: 'Build Aggregate Measurements', tooltip: 'No CLI surface on this toolchain (U3) — unavailable.' },
+]
+
+/** Lets the user choose models and options. Resolves when the dialog is shown. */
+export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => void): Promise<void> {
+  const names = await listBuildModelNames()
+  const models = createChecklist({
+    id: 'build-model-list',
+    label: 'Models',
+    emptyText: 'No models found.',
+    onChange: updateBuildButton,
+  })
+  models.setItems(
+    names.map((value) => ({ value, checked: names.length === 1, className: 'build-model-row' })),
+  )
+
+  const optionFields = BUILD_OPTION_ROWS.map(({ key, label, tooltip }) => {
+    const field = createCheckboxField(label, { title: tooltip, disabled: !key })
+    field.element.classList.add('build-option-row')
+    return { key, ...field }
+  })
+  const optionGroup = fieldGroup('Options', ...optionFields.map(({ element }) => element))
+  optionGroup.id = 'build-options'
+
+  const buildButton = formButton('Build', { id: 'scaffold-ok', primary: true, onclick: build })
+  updateBuildButton()
+  const dialog = openModalDialog({
+    id: 'scaffold-overlay',
+    title: 'Build Models',
+    content: [models.element, optionGroup],
+    buttons: [buildButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
+    closeOn: [],
+    submitOnEnter: true,
+    hasStatusLine: false,
+    ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
+  })
+
+  function updateBuildButton() {
+    buildButton.disabled = models.checkedValues().length === 0
+  }
+
+  function build() {
+    const options: BuildOptions = {}
+    for (const { key, control } of optionFields) if (key && control.checked) options[key] = true
+    dialog.close()
+    onBuild({ modules: models.checkedValues(), options })
+  }
+}
+
+/** Returns the model folders on disk or, if there are none, the indexed models; sorted by character code. */
+async function listBuildModelNames(): Promise<string[]> {
+  const folders = await bridge.aot.listModels()
+  if (folders.length > 0) return folders.map(({ name }) => name).sort()
+  const { modelTypes } = await bridge.aot.summary()
+  return [...new Set(modelTypes.map(({ model }) => model))].sort()
+}
