@@ -29,6 +29,7 @@ import { startMetadataConfigService } from './metadata-configs/start'
 import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
+import { startProjectService } from './projects/start'
 import { startReportPreviewService } from './report-preview/start'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsService } from './settings/start'
@@ -106,7 +107,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
-  startActiveModelService(host, { getActiveProject: () => null })
+  const projects = startProjectService(host, { ...workspace, getAotRoot, aotIndexRequest })
+  startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)

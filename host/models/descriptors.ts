@@ -72,16 +72,31 @@ export async function scanModels(root: string): Promise<ModelScan> {
   return { models, damaged, rootEntries: entries.map(({ name }) => name) }
 }
 
-/** Returns the publisher in the model's descriptor, or null if there is none. Linked packages are included. */
-export async function readModelPublisher(root: string, model: string): Promise<string | null> {
+/** Yields the valid descriptors with a wanted name, in listing order. It includes linked package folders. */
+export async function* readModels(
+  root: string,
+  isWanted = (_name: string) => true,
+): AsyncGenerator<ModelRecord> {
   const { parseModelDescriptor } = await loadDescriptorFormat()
+  let sliceStart = performance.now()
   for (const entry of listOrEmpty(root)) {
-    if (entry.name.startsWith('.')) continue
-    const file = listDescriptors(root, entry.name).find(({ name }) => sameName(name, model))
-    if (!file) continue
-    const descriptor = parseModelDescriptor(readOrEmpty(join(root, file.descriptorPath)), file.descriptorPath)
-    if (descriptor) return descriptor.publisher ?? null
+    if (entry.isFile() || entry.name.startsWith('.')) continue
+    for (const file of listDescriptors(root, entry.name).filter(({ name }) => isWanted(name))) {
+      const descriptor = parseModelDescriptor(
+        readOrEmpty(join(root, file.descriptorPath)),
+        file.descriptorPath,
+      )
+      if (descriptor) yield toRecord(file, descriptor)
+    }
+    if (performance.now() - sliceStart < TIME_SLICE_MS) continue
+    await setImmediate()
+    sliceStart = performance.now()
   }
+}
+
+/** Reads only this model's descriptor. */
+export async function findModel(root: string, model: string): Promise<ModelRecord | null> {
+  for await (const record of readModels(root, (name) => sameName(name, model))) return record
   return null
 }
 

@@ -1,14 +1,7 @@
 import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { ProjectElementRef, StartupObjectType } from '@tarn-forge/common/project-rules'
 
-/** Refers to an element by type and name, never by file path. */
-export interface ProjectElementRef {
-  axType: string
-  name: string
-  /** A logical folder with "\" separators; "" is the project root. */
-  folder: string
-}
-
-type StartupObjectType = '' | 'Form' | 'Class' | 'Output menu item'
+export type { ProjectElementRef }
 
 interface ProjectIdentity {
   /** The file name without ".rnrproj". */

@@ -1,12 +1,13 @@
-import type { Dirent } from 'node:fs'
+import { type Dirent, existsSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
+import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { isInside } from '../disk/inside'
 
 const PROJECT_SUFFIX = /\.rnrproj$/i
 const SKIPPED_FOLDER = /^(\.|(bin|node_modules)$)/i
 
-export const { compare: compareNames } = new Intl.Collator()
+export const NO_WORKSPACE = 'no workspace folder is open'
 
 /** Returns the sorted absolute paths of the project files in the workspace folder and its direct subfolders. */
 export async function scanProjectFiles(root: string): Promise<string[]> {
@@ -21,7 +22,7 @@ export async function scanProjectFiles(root: string): Promise<string[]> {
       return projectFilesAmong(folder, await listOrEmpty(folder))
     }),
   )
-  return [...files, ...nested.flat()].sort(compareNames)
+  return [...files, ...nested.flat()].sort(compareProjectNames)
 }
 
 export function isProjectFile(path: string): boolean {
@@ -42,6 +43,16 @@ export function resolveProjectPath(root: string, relPath: string): string | null
   if (!relPath.trim() || relPath.split(/[\\/]/).includes('..')) return null
   const absPath = resolve(root, relPath)
   return isInside(root, absPath) ? absPath : null
+}
+
+/** Like `resolveProjectPath`, but also returns null if there is no such file. */
+export function findProjectFile(root: string, relPath: string): string | null {
+  const absPath = resolveProjectPath(root, relPath)
+  return absPath !== null && isFile(absPath) ? absPath : null
+}
+
+export function isFile(path: string): boolean {
+  return existsSync(path) && statSync(path).isFile()
 }
 
 function projectFilesAmong(folder: string, entries: Dirent[]): string[] {

@@ -14,6 +14,17 @@ export function refuse(reason: string): { ok: false; reason: string } {
   return { ok: false, reason }
 }
 
+/** Runs the work and returns its result, or what it throws as a refusal. */
+export async function refuseOnError<R extends { ok: boolean }>(
+  work: () => R | Promise<R>,
+): Promise<R | ReturnType<typeof refuse>> {
+  try {
+    return await work()
+  } catch (error) {
+    return refuse(messageOf(error))
+  }
+}
+
 export function failedWith(error: unknown): { ok: false; error: string } {
   return { ok: false, error: messageOf(error) }
 }

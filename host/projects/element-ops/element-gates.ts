@@ -7,7 +7,7 @@ import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { isInside } from '../../disk/inside'
 import { isReadOnly } from '../../disk/regular-file'
-import { readModelPublisher } from '../../models/descriptors'
+import { findModel } from '../../models/descriptors'
 
 export interface GateDependencies {
   /** "" while there is no metadata root. */
@@ -54,7 +54,7 @@ export async function resolveAndGate(
     )
   }
 
-  const publisher = await readModelPublisher(root, element.model)
+  const publisher = (await findModel(root, element.model))?.publisher ?? null
   if (isMicrosoftModel(element.model, publisher)) {
     return refuse(
       `"${name}" belongs to the Microsoft model "${element.model}" (publisher ${publisher || '(unknown — Application* prefix)'}) — Microsoft elements are read-only in Tarnforge`,

@@ -1,0 +1,80 @@
+import { errorCode } from '@tarn-forge/common/error-code'
+import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { replaceFile } from '../disk/replace-file'
+import { readTextFileVerbatim } from '../disk/text-file'
+import type { ProjectsChangedEvent } from './channels'
+import type { ModelGraph, ProjectServiceDeps } from './project-deps'
+import { resolvePublisherLayer } from './project-models'
+import { isFile, NO_WORKSPACE, projectNameOfFile, resolveProjectPath } from './project-paths'
+import {
+  emptyProjectData,
+  isMergeableProjectDocument,
+  mergeProject,
+  type ProjectData,
+  parseProject,
+} from './rnrproj'
+
+export interface ProjectEdit {
+  name: string
+  data: ProjectData
+  graph: ModelGraph
+  /** Merges the changed fields into the file and notifies every window. Call it at most once. */
+  save(kind: ProjectsChangedEvent['kind'], changes: Partial<ProjectData>): Promise<void>
+}
+
+/**
+ * Loads a project and runs `edit` with exclusive access to its file. A file that can't be rewritten safely is
+ * refused, and so is anything that `edit` throws.
+ */
+export function editProject<T>(
+  deps: ProjectServiceDeps,
+  relPath: string,
+  edit: (project: ProjectEdit) => Promise<IpcResult<T>>,
+): Promise<IpcResult<T>> {
+  return refuseOnError<IpcResult<T>>(() => {
+    const root = deps.workspaceRoot()
+    if (root === null) return refuse(NO_WORKSPACE)
+    const path = resolveProjectPath(root, relPath)
+    if (path === null) return refuse(`invalid project path: ${relPath}`)
+
+    return deps.enqueueEdit(path, async () => {
+      const graph = await deps.modelGraph()
+      if (!isFile(path)) return refuse(`project file not found: ${relPath}`)
+      const text = await readMergeableProject(path)
+      if (text === null)
+        return refuse(
+          `${relPath} is not a mergeable MSBuild project document — ` +
+            'it was left untouched (fix it by hand, or delete and re-create the project)',
+        )
+      const data = parseProject(text)
+      return edit({
+        name: projectNameOfFile(path),
+        data,
+        graph,
+        async save(kind, changes) {
+          const merged = mergeProject(text, {
+            ...data,
+            ...changes,
+            ...(await resolvePublisherLayer(data.model, graph, deps.aotRoot())),
+            guid: data.guid || emptyProjectData().guid,
+          })
+          if (merged === null) throw new Error('internal: document became unmergeable')
+          await replaceFile(path, merged)
+          deps.changed(kind)
+        },
+      })
+    })
+  })
+}
+
+/** Returns the text with its byte-order mark, or null if a rewrite would damage the file. */
+async function readMergeableProject(path: string): Promise<string | null> {
+  try {
+    const text = await readTextFileVerbatim(path)
+    return isMergeableProjectDocument(text) ? text : null
+  } catch (error) {
+    // Only errors of the file system have a code; the others mean that the content is not UTF-8 text.
+    if (errorCode(error)) throw error
+    return null
+  }
+}

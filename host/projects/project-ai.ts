@@ -1,0 +1,89 @@
+// A project's folder for the chat: its sessions, and the responses that the user saved as artifacts.
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { compareProjectNames } from '@tarn-forge/common/project-rules'
+import { createFiles } from '../disk/create-files'
+import { isInside } from '../disk/inside'
+import type { ProjectArtifact } from './channels'
+import type { ProjectServiceDeps } from './project-deps'
+import { relativeProjectPath } from './project-paths'
+import { getActiveProjectContext } from './project-state'
+import { diskSeedFs, seedProjectFolder } from './seed-project-folder'
+
+const MAX_SLUG_LENGTH = 60
+
+const projectAiRoot = (projectFolder: string) => join(projectFolder, '.tarnforge', 'ai')
+const artifactsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'artifacts')
+
+/** Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. */
+export async function ensureProjectAiFolder(projectFolder: string): Promise<void> {
+  const aiRoot = projectAiRoot(projectFolder)
+  await seedProjectFolder(
+    projectFolder,
+    { name: basename(projectFolder), model: '' },
+    { ...diskSeedFs, write: (path, text) => isInside(aiRoot, path) && diskSeedFs.write(path, text) },
+  ).catch(() => {
+    // A read-only project can still be listed, and a write reports its own failure.
+  })
+}
+
+/** Saves the content as a new Markdown file of the active project. */
+export function writeArtifact(
+  deps: ProjectServiceDeps,
+  { name = '', content }: { name?: string; content?: string },
+): Promise<IpcResult<{ path: string }>> {
+  return refuseOnError(async () => {
+    const context = getActiveProjectContext(deps)
+    if (!context) return refuse('no active project — artifacts live inside a project folder')
+    if (content === undefined) return refuse('projects:writeArtifact needs a content string')
+    if (/\.\.|[/\\]/.test(name)) return refuse(`invalid artifact name: ${name.trim()}`)
+
+    const folder = dirname(context.absPath)
+    await ensureProjectAiFolder(folder)
+    const timestamp = new Date().toISOString().replace(/[:.]/g, '-')
+    const path = await createNumberedFile(
+      join(artifactsDirOf(folder), `${artifactSlug(name)}-${timestamp}`),
+      content,
+    )
+    deps.changed('artifact')
+    return { ok: true, path }
+  })
+}
+
+/** Without an active project or a readable folder, there are none. */
+export async function listArtifacts(deps: ProjectServiceDeps): Promise<ProjectArtifact[]> {
+  const context = getActiveProjectContext(deps)
+  if (!context) return []
+  const folder = dirname(context.absPath)
+  await ensureProjectAiFolder(folder)
+  const artifactsDir = artifactsDirOf(folder)
+  const names = await readdir(artifactsDir).catch(() => [])
+  return names
+    .filter((name) => /\.md$/i.test(name))
+    .sort(compareProjectNames)
+    .map((name) => ({ name, relPath: relativeProjectPath(folder, join(artifactsDir, name)) }))
+}
+
+/** The slug has only letters, digits and hyphens, so it can't leave the artifacts folder. */
+function artifactSlug(name: string): string {
+  const trimHyphens = (text: string) => text.replace(/^-|-$/g, '')
+  const slug = trimHyphens(name.toLowerCase().replace(/[^a-z0-9]+/g, '-'))
+  return trimHyphens(slug.slice(0, MAX_SLUG_LENGTH)) || 'artifact'
+}
+
+/** Creates the first free one of "base.md", "base-2.md" and so on, and returns its path. */
+async function createNumberedFile(base: string, content: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const path = number === 1 ? `${base}.md` : `${base}-${number}.md`
+    try {
+      await createFiles([{ path, content }])
+      return path
+    } catch (error) {
+      // EEXIST also occurs when a file is in the place of a folder, which no other name would solve.
+      if (errorCode(error) !== 'EEXIST' || !existsSync(path)) throw error
+    }
+  }
+}

@@ -1,0 +1,33 @@
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+import type { ElementQuery, IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
+import type { FolderChange } from '../explorer/channels'
+import type { ProjectsChangedEvent } from './channels'
+import type { EnqueueEdit } from './edit-queue'
+
+export interface ModelGraph {
+  ready: boolean
+  models: IndexModelRow[]
+}
+
+/** Everything that the project service needs from outside. The service caches none of it. */
+export interface ProjectServiceDeps {
+  workspaceRoot(): string | null
+  /** "" while there is no metadata root. */
+  aotRoot(): string
+  /** Relative to the workspace folder, with "/". */
+  getActiveProjectSetting(): string | null
+  setActiveProjectSetting(relPath: string | null): void
+  /** Never rejects: an unusable index gives an empty graph that is not ready. */
+  modelGraph(): Promise<ModelGraph>
+  /** Returns the match of each query, in one request. Never rejects: an unusable index matches nothing. */
+  lookupElements(queries: ElementQuery[]): Promise<(IndexElementRow | null)[]>
+  enqueueEdit: EnqueueEdit
+  /** Notifies every window. */
+  changed(kind: ProjectsChangedEvent['kind']): void
+  folderChanged(change: FolderChange): void
+  confirmDelete(message: string, detail: string): Promise<boolean>
+  confirmAdopt(message: string, detail: string): Promise<boolean>
+  /** Makes the folder the workspace folder. */
+  adoptWorkspace(folder: string): ErrorResult
+  moveToRecycleBin(path: string): Promise<void>
+}

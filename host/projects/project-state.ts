@@ -1,0 +1,82 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { buildProjectTree } from '@tarn-forge/common/project-rules'
+import type {
+  ActiveProjectContext,
+  ActiveProjectDetail,
+  ProjectElementNode,
+  ProjectSummary,
+  ProjectsState,
+} from './channels'
+import type { ProjectServiceDeps } from './project-deps'
+import { resolvePublisherLayer } from './project-models'
+import { resolveProjectPath } from './project-paths'
+import { discoverProjects, type ProjectFile, readProject } from './read-project'
+
+const STARTUP_ELIGIBLE_TYPES = ['axform', 'axclass', 'axmenuitemoutput']
+
+export async function getState(deps: ProjectServiceDeps): Promise<ProjectsState> {
+  const workspaceRoot = deps.workspaceRoot()
+  if (workspaceRoot === null) return { ok: true, workspaceRoot, projects: [], active: null }
+
+  const stored = deps.getActiveProjectSetting()
+  const projects = await discoverProjects(workspaceRoot)
+  const state: ProjectsState = { ok: true, workspaceRoot, projects: projects.map(summarize), active: null }
+  if (stored === null) return state
+
+  const discovered = projects.find(({ relPath }) => sameName(relPath, stored))
+  // A project that was opened explicitly can be deeper than discovery looks.
+  const active = discovered ?? readStoredProject(workspaceRoot, stored)
+  if (!active) return { ...state, activeMissing: stored }
+  if (!discovered) state.projects.push(summarize(active))
+  return { ...state, active: await buildActiveModel(deps, active) }
+}
+
+/** Reads only the project file, so it is cheap enough to call whenever the project is needed. */
+export function getActiveProjectContext(deps: ProjectServiceDeps): ActiveProjectContext | null {
+  const root = deps.workspaceRoot()
+  const stored = deps.getActiveProjectSetting()
+  const project = root !== null && stored !== null && readStoredProject(root, stored)
+  if (!project) return null
+  return { absPath: project.absPath, ...propertiesOf(project), elements: project.data.elements }
+}
+
+function readStoredProject(root: string, relPath: string): ProjectFile | null {
+  const absPath = resolveProjectPath(root, relPath)
+  return absPath === null ? null : readProject(root, absPath)
+}
+
+async function buildActiveModel(
+  deps: ProjectServiceDeps,
+  project: ProjectFile,
+): Promise<ActiveProjectDetail> {
+  const { model, elements } = project.data
+  const [graph, rows] = await Promise.all([
+    deps.modelGraph(),
+    deps.lookupElements(elements.map(({ name, axType }) => ({ name, type: axType, model }))),
+  ])
+  const nodes = elements.map(
+    (ref, index): ProjectElementNode => ({
+      ...ref,
+      filePath: rows[index]?.file_path ?? null,
+      startupEligible: STARTUP_ELIGIBLE_TYPES.includes(ref.axType.toLowerCase()),
+    }),
+  )
+  const { root, folders } = buildProjectTree(nodes)
+  return {
+    ...propertiesOf(project),
+    ...(await resolvePublisherLayer(model, graph, deps.aotRoot())),
+    rootElements: root,
+    folders,
+    unresolved: nodes.filter(({ filePath }) => filePath === null).length,
+    indexReady: graph.ready,
+  }
+}
+
+function propertiesOf({ name, relPath, data }: ProjectFile) {
+  const { model, startupObjectType, startupObject, company, partition, syncDbOnBuild } = data
+  return { name, relPath, model, startupObjectType, startupObject, company, partition, syncDbOnBuild }
+}
+
+function summarize({ name, relPath, data }: ProjectFile): ProjectSummary {
+  return { name, relPath, model: data.model, elementCount: data.elements.length }
+}

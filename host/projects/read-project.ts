@@ -1,0 +1,35 @@
+import { setImmediate } from 'node:timers/promises'
+import { readTextIfExists } from '../disk/regular-file'
+import { projectNameOfFile, relativeProjectPath, scanProjectFiles } from './project-paths'
+import { type ProjectData, parseProject } from './rnrproj'
+
+export interface ProjectFile {
+  absPath: string
+  relPath: string
+  name: string
+  data: ProjectData
+}
+
+/** Returns the readable projects of the workspace folder. */
+export async function discoverProjects(root: string): Promise<ProjectFile[]> {
+  const projects: ProjectFile[] = []
+  for (const absPath of await scanProjectFiles(root)) {
+    const project = readProject(root, absPath)
+    if (project) projects.push(project)
+    await setImmediate()
+  }
+  return projects
+}
+
+/** Returns null if the file can't be read. Any readable file parses as a project. */
+export function readProject(root: string, absPath: string): ProjectFile | null {
+  let text: string | null
+  try {
+    text = readTextIfExists(absPath)
+  } catch {
+    return null // A locked file counts as missing, so that it doesn't hide the other projects.
+  }
+  if (text === null) return null
+  const relPath = relativeProjectPath(root, absPath)
+  return { absPath, relPath, name: projectNameOfFile(absPath), data: parseProject(text) }
+}

@@ -1,0 +1,180 @@
+import { resolve } from 'node:path'
+import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import type { AotService } from '../aot/aot-service'
+import { fieldsOf, optionalString } from '../bridge/arguments'
+import type { Router } from '../bridge/router'
+import { isInside } from '../disk/inside'
+import type { HostContext } from '../host-context'
+import { textSetting } from '../settings/envelope'
+import type { WorkspaceService } from '../workspace/start'
+import type { ActiveProjectContext, ElementAddRequest, ElementToAdd, ProjectProperties } from './channels'
+import { createProject, createProjectAt } from './create-project'
+import { createEditQueue } from './edit-queue'
+import { listArtifacts, writeArtifact } from './project-ai'
+import { addElement, addElements, removeElement, renameFolder } from './project-contents'
+import type { ProjectServiceDeps } from './project-deps'
+import { createProjectDialogs } from './project-dialogs'
+import { deleteProject, openProjectFile, setActive } from './project-lifecycle'
+import { listProjectModels } from './project-models'
+import { setProperties } from './project-properties'
+import { getActiveProjectContext, getState } from './project-state'
+import { getUiState, setUiState } from './project-ui-state'
+
+type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
+  Pick<WorkspaceService, 'getCurrentWorkspace' | 'setWorkspaceFolder'>
+
+export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit' | 'changed'> {
+  /** Null if no project is active or its file can't be read. */
+  getActiveProjectContext(): ActiveProjectContext | null
+  addElement(request: ElementAddRequest): Promise<IpcResult>
+}
+
+/** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
+export function startProjectService(
+  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest'>,
+  { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder }: Dependencies,
+): ProjectService {
+  const { shell, router, settings } = host
+  const workspaceRoot = () => getCurrentWorkspace().root
+  const dialogs = createProjectDialogs(host, workspaceRoot)
+  const deps: ProjectServiceDeps = {
+    workspaceRoot,
+    aotRoot: getAotRoot,
+    getActiveProjectSetting() {
+      const relPath = textSetting(settings.load(), 'activeProject')
+      return relPath?.trim() ? relPath : null
+    },
+    setActiveProjectSetting: (relPath) =>
+      settings.update((all) => {
+        if (relPath === null) delete all.activeProject
+        else all.activeProject = relPath
+      }),
+    // The index service reports its own failures; projects stay usable without it.
+    modelGraph: () => aotIndexRequest('modelGraph').catch(() => ({ ready: false, models: [] })),
+    lookupElements: (queries) =>
+      aotIndexRequest('lookup', { queries }).then(
+        ({ elements }) => elements,
+        () => [],
+      ),
+    enqueueEdit: createEditQueue(),
+    changed: (kind) => router.broadcast('projects:changed', { kind }),
+    folderChanged: (change) => router.broadcast('fsops:changed', change),
+    confirmDelete: dialogs.confirmDelete,
+    confirmAdopt: dialogs.confirmAdopt,
+    adoptWorkspace: setWorkspaceFolder,
+    moveToRecycleBin: shell.moveToRecycleBin,
+  }
+
+  handleProjects(router, deps)
+  handleContents(router, deps)
+  router.handle('projects:openFile', async (from) => {
+    const path = await dialogs.chooseProjectFile(from)
+    return path ? openProjectFile(deps, path) : { ok: false, canceled: true }
+  })
+  router.handle('projects:chooseLocation', async (from) => {
+    const path = await dialogs.chooseLocation(from)
+    return path ? { ok: true, path } : { ok: false, canceled: true }
+  })
+  router.handle('projects:revealElement', (_from, filePath) =>
+    refuseOnError<IpcResult>(async () => {
+      if (typeof filePath !== 'string' || !filePath.trim() || filePath.includes('..'))
+        return refuse('projects:revealElement needs an AOT-relative file path')
+      const root = getAotRoot()
+      if (!root.trim()) return refuse('no AOT root is configured')
+      const path = resolve(root, filePath)
+      if (!isInside(root, path, true)) return refuse('path escapes the AOT root')
+      await shell.reveal(path)
+      return { ok: true }
+    }),
+  )
+
+  return {
+    enqueueEdit: deps.enqueueEdit,
+    changed: deps.changed,
+    getActiveProjectContext: () => getActiveProjectContext(deps),
+    addElement: (request) => addElement(deps, request),
+  }
+}
+
+function handleProjects(router: Router, deps: ProjectServiceDeps) {
+  router.handle('projects:state', () => getState(deps))
+  router.handle('projects:listModels', async () => listProjectModels(await deps.modelGraph(), deps.aotRoot()))
+  router.handle('projects:create', (_from, request) => {
+    const { name, model } = fieldsOf(request)
+    return createProject(deps, { name: text(name), model: text(model) })
+  })
+  router.handle('projects:createAt', (_from, request) => {
+    const { name, model, location, seedAi } = fieldsOf(request)
+    return createProjectAt(deps, {
+      name: text(name),
+      model: text(model),
+      location: text(location),
+      seedAi: seedAi !== false,
+    })
+  })
+  router.handle('projects:setActive', (_from, relPath) => setActive(deps, text(relPath)))
+  router.handle('projects:delete', (_from, relPath) =>
+    typeof relPath === 'string'
+      ? deleteProject(deps, relPath)
+      : refuse('projects:delete needs a project relPath'),
+  )
+}
+
+function handleContents(router: Router, deps: ProjectServiceDeps) {
+  router.handle('projects:setProperties', (_from, relPath, patch) =>
+    typeof relPath === 'string'
+      ? setProperties(deps, relPath, projectProperties(patch))
+      : refuse('projects:setProperties needs a project relPath'),
+  )
+  router.handle('projects:addElement', (_from, request) =>
+    addElement(deps, { relPath: optionalString(fieldsOf(request).relPath), ...elementToAdd(request) }),
+  )
+  router.handle('projects:addElements', (_from, request) => {
+    const { relPath, elements } = fieldsOf(request)
+    return addElements(deps, {
+      relPath: optionalString(relPath),
+      elements: Array.isArray(elements) ? elements.map(elementToAdd) : [],
+    })
+  })
+  router.handle('projects:removeElement', (_from, relPath, name, axType) =>
+    typeof relPath === 'string' && typeof name === 'string' && typeof axType === 'string'
+      ? removeElement(deps, relPath, name, axType)
+      : refuse('projects:removeElement needs (relPath, name, axType)'),
+  )
+  router.handle('projects:renameFolder', (_from, relPath, from, to) =>
+    typeof relPath === 'string' && typeof from === 'string' && typeof to === 'string'
+      ? renameFolder(deps, relPath, from, to)
+      : refuse('projects:renameFolder needs (relPath, from, to)'),
+  )
+  router.handle('projects:uiState', (_from, request) => {
+    const { relPath, set } = fieldsOf(request)
+    const project = optionalString(relPath)
+    return set === undefined ? getUiState(deps, project) : setUiState(deps, project, fieldsOf(set))
+  })
+  router.handle('projects:writeArtifact', (_from, request) => {
+    const { name, content } = fieldsOf(request)
+    return writeArtifact(deps, { name: optionalString(name), content: optionalString(content) })
+  })
+  router.handle('projects:listArtifacts', async () => ({ ok: true, artifacts: await listArtifacts(deps) }))
+}
+
+/** A missing field counts as empty, so that the operation gives its own, more helpful refusal. */
+function text(value: unknown): string {
+  return optionalString(value) ?? ''
+}
+
+function elementToAdd(value: unknown): ElementToAdd {
+  const { name, axType, folder } = fieldsOf(value)
+  return { name: text(name), axType: optionalString(axType), folder: optionalString(folder) }
+}
+
+function projectProperties(value: unknown): ProjectProperties {
+  const { startupObjectType, startupObject, company, partition, syncDbOnBuild } = fieldsOf(value)
+  const setsStartup = startupObjectType !== undefined || startupObject !== undefined
+  return {
+    ...(setsStartup && { startupObjectType: text(startupObjectType), startupObject: text(startupObject) }),
+    company: optionalString(company),
+    partition: optionalString(partition),
+    syncDbOnBuild: typeof syncDbOnBuild === 'boolean' ? syncDbOnBuild : undefined,
+  }
+}
