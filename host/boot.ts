@@ -29,6 +29,8 @@ import { startMetadataConfigService } from './metadata-configs/start'
 import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
+import { registerElementOps } from './projects/element-ops/start'
+import { startProjectBuildService } from './projects/project-build'
 import { startProjectService } from './projects/start'
 import { startReportPreviewService } from './report-preview/start'
 import { createSettingsFile } from './settings/settings-file'
@@ -108,6 +110,17 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDebugService(host, menu)
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   const projects = startProjectService(host, { ...workspace, getAotRoot, aotIndexRequest })
+  registerElementOps(host, {
+    ...aot,
+    getCurrentWorkspace,
+    enqueueEdit: projects.enqueueEdit,
+    forgetFullCompile: build.forgetFullCompile,
+  })
+  startProjectBuildService(host, {
+    getAotRoot,
+    getContext: projects.getActiveProjectContext,
+    runBuild: build.buildRun,
+  })
   startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })

@@ -21,8 +21,8 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
-  /** Makes the next build of the package a full one. It never rejects. */
-  forgetFullCompile(packageName: string): unknown
+  /** Makes the next build of the package a full one. */
+  forgetFullCompile(packageName: string): void
   broadcast: Router['broadcast']
 }
 
@@ -97,7 +97,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       renamed: { from: absPath, to: target },
     })
     // The number of sources is unchanged, so an incremental build would keep the old element's compiled output.
-    await deps.forgetFullCompile(relPath.split('/')[0]!)
+    deps.forgetFullCompile(relPath.split('/')[0]!)
     const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, newName)
     deps.broadcast('projects:changed', { kind: 'element-rename' })
     return { ok: true, newPath, refsUpdated }
