@@ -1,0 +1,277 @@
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { AotService } from '../aot/aot-service'
+import { createIndexRequests } from '../aot/index-requests'
+import type { DesktopShell } from '../shell/desktop-shell'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { startWorkspaceService } from '../workspace/start'
+import type { ProjectsState } from './channels'
+import { parseProject } from './rnrproj'
+import { startProjectService } from './start'
+
+const PROJECT = 'Zoo/Zoo.rnrproj'
+const NUMBERED = Array.from({ length: 10 }, (_, index) => `Class${index}`)
+const BARE_PROJECT = '<Project>\n  <PropertyGroup><XppModel>Fleet</XppModel></PropertyGroup>\n</Project>\n'
+
+const descriptor = (name: string) => [
+  `${name}/Descriptor/${name}.xml`,
+  `<AxModelInfo><Layer>14</Layer><Name>${name}</Name><Publisher>Contoso</Publisher></AxModelInfo>`,
+]
+const element = (type: string, name: string, model = 'Fleet', body = '') => [
+  `${model}/${model}/${type}/${name}.xml`,
+  `<${type}><Name>${name}</Name>${body}</${type}>`,
+]
+const METADATA = Object.fromEntries([
+  descriptor('Fleet'),
+  descriptor('Other'),
+  element('AxTable', 'Foo'),
+  element('AxForm', 'Foo'),
+  element('AxClass', 'Job', 'Fleet', '<Method><Name>main</Name></Method>'),
+  element('AxClass', 'Alien', 'Other'),
+  ...NUMBERED.map((name) => element('AxClass', name)),
+])
+const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
+
+/** Runs the index worker's requests in this thread. */
+async function startIndex(root: string): Promise<AotService['aotIndexRequest']> {
+  const pending: ((result: never) => void)[] = []
+  const requests = createIndexRequests({
+    post: (message) => 'result' in message && pending[message.id]?.(message.result as never),
+    end() {},
+  })
+  const request: AotService['aotIndexRequest'] = (method, args) =>
+    new Promise((resolve) => void requests.receive({ ...args, method, id: pending.push(resolve) - 1 }))
+  await request('index', { root })
+  onTestFinished(async () => void (await request('shutdown')))
+  return request
+}
+
+async function setUp({ files = {}, indexed = true, shell = {} as Partial<DesktopShell> } = {}) {
+  const aotRoot = tempFolder(METADATA)
+  const root = tempFolder({ [PROJECT]: BARE_PROJECT, ...files })
+  const host = testHost({ activeProject: PROJECT }, shell)
+  const workspace = startWorkspaceService(host)
+  workspace.setWorkspaceFolder(root)
+  const service = startProjectService(host, {
+    ...workspace,
+    getAotRoot: () => aotRoot,
+    aotIndexRequest: indexed ? await startIndex(aotRoot) : () => Promise.reject(new Error('index not ready')),
+  })
+  const file = join(root, PROJECT)
+  return {
+    ...service,
+    aotRoot,
+    root,
+    file,
+    settings: host.settings,
+    call: (name: string, ...args: unknown[]) => host.request(`projects:${name}`, ...args),
+    state: () => host.request('projects:state') as Promise<ProjectsState>,
+    stored: () => parseProject(readFileSync(file, 'utf8')),
+    events: () => host.pushes.filter(([channel]) => channel === 'projects:changed').map(([, event]) => event),
+  }
+}
+
+test('projects are discovered one level deep, and a deeper one is listed while it is active', async () => {
+  const paths = ['A.RNRPROJ', 'BIN/B.rnrproj', '.git/C.rnrproj', 'x/y/Deep.rnrproj']
+  const { call, state, root, getActiveProjectContext } = await setUp({
+    files: Object.fromEntries(paths.map((path) => [path, BARE_PROJECT])),
+  })
+  const names = async () => (await state()).projects.map(({ name }) => name)
+  expect(await names()).toEqual(['A', 'Zoo'])
+  expect(await call('setActive', 'x/../A.RNRPROJ')).toEqual(refusal('not found in the workspace'))
+  await call('setActive', 'x/y/Deep.rnrproj')
+  expect(await names()).toEqual(['A', 'Zoo', 'Deep'])
+  expect(getActiveProjectContext()).toMatchObject({ name: 'Deep', model: 'Fleet' })
+
+  rmSync(join(root, 'x'), { recursive: true })
+  expect(await state()).toMatchObject({ active: null, activeMissing: 'x/y/Deep.rnrproj' })
+  expect(getActiveProjectContext()).toBeNull()
+  await call('setActive', 5)
+  expect(await state()).not.toHaveProperty('activeMissing')
+})
+
+test('without the index, models come from the descriptors, including linked packages', async () => {
+  const { call, state, aotRoot } = await setUp({ indexed: false })
+  const elsewhere = tempFolder(Object.fromEntries([descriptor('Linked')]))
+  symlinkSync(join(elsewhere, 'Linked'), join(aotRoot, 'Linked'), 'junction')
+  expect(await call('listModels')).toEqual({ ok: true, models: ['Fleet', 'Linked', 'Other'], source: 'disk' })
+  expect(await call('create', { name: ' A..B ', model: 'linked' })).toEqual({ ok: true })
+  expect((await state()).active).toMatchObject({
+    relPath: 'A..B/A..B.rnrproj',
+    model: 'Linked',
+    publisher: 'Contoso',
+    indexReady: false,
+  })
+  expect(await call('addElement', { name: 'Foo' })).toEqual(refusal('index (index not ready) — element'))
+})
+
+test('creating refuses bad input, and adopts a folder outside the workspace', async () => {
+  const { call, state, aotRoot, root, events } = await setUp()
+  const request = { name: 'New', model: 'Fleet', location: root }
+  for (const [change, reason] of [
+    [{ location: 1 }, 'pick a location'],
+    [{ name: 'ZOO' }, 'already exists in this workspace'],
+    [{ name: '../x' }, 'cannot contain'],
+    [{ location: aotRoot }, 'inside the AOT packages root'],
+    [{ model: 'Nope' }, 'model "Nope" was not found (index scan)'],
+  ] as const)
+    expect(await call('createAt', { ...request, ...change })).toEqual(refusal(reason))
+  expect(events()).toEqual([])
+
+  expect(await call('createAt', request)).toMatchObject({ ok: true, adopted: false })
+  const location = tempFolder({ 'Far/README.md': 'mine' })
+  const folder = join(location, 'Far')
+  expect(await call('createAt', { ...request, name: 'Far', location, seedAi: false })).toEqual({
+    ok: true,
+    path: join(folder, 'Far.rnrproj'),
+    adopted: true,
+  })
+  expect(readdirSync(folder).sort()).toEqual(['.gitignore', 'Far.rnrproj', 'README.md'])
+  expect(await state()).toMatchObject({ workspaceRoot: folder, active: { relPath: 'Far.rnrproj' } })
+})
+
+test('opening a project outside the workspace asks before it switches', async () => {
+  const folder = tempFolder({ 'Far.rnrproj': BARE_PROJECT })
+  const showMessage = vi.fn().mockResolvedValueOnce(1).mockResolvedValue(0)
+  const { call, state, root } = await setUp({
+    shell: { showMessage, chooseFile: async () => join(folder, 'Far.rnrproj') },
+  })
+  expect(await call('openFile')).toMatchObject({ canceled: true })
+  expect(await state()).toMatchObject({ workspaceRoot: root, active: { name: 'Zoo' } })
+  expect(await call('openFile')).toEqual({ ok: true, adopted: true })
+  expect(await state()).toMatchObject({ workspaceRoot: folder, active: { name: 'Far' } })
+  expect(await call('openFile')).toEqual({ ok: true, adopted: false })
+  expect(showMessage).toHaveBeenCalledTimes(2)
+})
+
+test('without a recycle bin, a project is deleted only after a second confirmation', async () => {
+  const showMessage = vi.fn().mockResolvedValueOnce(0).mockResolvedValueOnce(1).mockResolvedValue(0)
+  const { call, file, settings, events } = await setUp({
+    shell: { showMessage, moveToRecycleBin: () => Promise.reject(new Error('no bin')) },
+  })
+  expect(await call('delete', PROJECT)).toMatchObject({ canceled: true })
+  expect(showMessage.mock.lastCall?.[0]).toMatchObject({
+    message: 'The Recycle Bin is unavailable. Delete "Zoo" permanently?',
+  })
+  expect(existsSync(file)).toBe(true)
+  expect(await call('delete', PROJECT)).toEqual({ ok: true })
+  expect(existsSync(file)).toBe(false)
+  expect(settings.load()).not.toHaveProperty('activeProject')
+  expect(events()).toEqual([{ kind: 'delete' }])
+})
+
+test('a batch adds a table and a form of one name, reports the rest, and notifies once', async () => {
+  const { call, state, events } = await setUp()
+  const elements = [
+    { name: 'foo', axType: 'AxForm', folder: '/Data/Sub/' },
+    { name: 'Foo' },
+    { name: 'Foo', axType: 'AxForm' },
+    { name: 'Alien' },
+    { name: 'Fo' },
+    { name: 'Job', folder: '..' },
+  ]
+  const failed = [
+    'belongs to model "Other"',
+    'not in the metadata index —',
+    'invalid project folder ".."',
+  ].map((reason) => ({ reason: expect.stringContaining(reason) }))
+  expect(await call('addElements', { elements })).toMatchObject({ ok: true, added: 2, already: 1, failed })
+  expect(await call('addElement', { name: 'Foo', folder: 'X' })).toEqual({ ok: true, already: true })
+  expect(events()).toEqual([{ kind: 'element-add' }])
+  expect((await state()).active).toMatchObject({
+    rootElements: [{ filePath: 'Fleet/Fleet/AxTable/Foo.xml', startupEligible: false }],
+    folders: [
+      { path: 'Data\\Sub', elements: [{ filePath: 'Fleet/Fleet/AxForm/Foo.xml', startupEligible: true }] },
+    ],
+    unresolved: 0,
+  })
+})
+
+test('overlapping edits lose nothing, and keep the byte-order mark and the GUID', async () => {
+  const { call, stored, file } = await setUp({ files: { [PROJECT]: `\uFEFF${BARE_PROJECT}` } })
+  await Promise.all(NUMBERED.map((name) => call('addElement', { name })))
+  const { guid, elements } = stored()
+  expect(elements.map(({ name }) => name)).toEqual(NUMBERED)
+  await call('removeElement', PROJECT, 'class0', 'axclass')
+  expect(guid).toHaveLength(38)
+  expect(stored()).toMatchObject({ guid, publisher: 'Contoso', elements: elements.slice(1) })
+  expect(readFileSync(file, 'utf8')).toMatch(/^\uFEFF<Project>/)
+})
+
+test.each([
+  ['cut off', Buffer.from(BARE_PROJECT.slice(0, -8)), 0o644, 'not a mergeable'],
+  ['not UTF-8', Buffer.from(`<!-- é -->${BARE_PROJECT}`, 'latin1'), 0o644, 'not a mergeable'],
+  ['read-only', Buffer.from(BARE_PROJECT), 0o444, 'read-only'],
+])('a project file that is %s is left untouched', async (_, bytes, mode, reason) => {
+  const { call, file, events } = await setUp()
+  writeFileSync(file, bytes)
+  chmodSync(file, mode)
+  expect(await call('addElement', { name: 'Foo' })).toEqual(refusal(reason))
+  expect(await call('setProperties', PROJECT, { company: 'x' })).toEqual(refusal(reason))
+  expect(readFileSync(file)).toEqual(bytes)
+  expect(events()).toEqual([])
+})
+
+test.each([
+  ['A', 'X/Y', ['X\\Y', 'X\\Y\\B', 'AB']],
+  ['A', '', ['', 'B', 'AB']],
+  ['a', 'X', ['A', 'A\\B', 'AB']],
+])('renaming folder %s to "%s" gives %j', async (from, to, expected) => {
+  const { call, stored } = await setUp()
+  const elements = ['A', 'A/B', 'AB'].map((folder, index) => ({ name: NUMBERED[index], folder }))
+  await call('addElements', { elements })
+  expect(await call('renameFolder', PROJECT, from, to)).toMatchObject({ ok: true })
+  expect(stored().elements.map(({ folder }) => folder)).toEqual(expected)
+})
+
+test.each([
+  ['Form', 'Foo', { ok: true }],
+  ['Class', 'Job', { ok: true }],
+  ['Class', 'Nope', { ok: true, warning: expect.stringContaining('saved unverified') }],
+  ['Class', 'Class0', refusal('declares no main method')],
+  ['Class', 'Foo', refusal('is a AxTable')],
+  [undefined, 'Foo', refusal('must be set together')],
+])('startup object %s %s', async (startupObjectType, startupObject, expected) => {
+  const { call, stored } = await setUp()
+  const patch = { startupObjectType, startupObject, company: '$&' }
+  expect(await call('setProperties', PROJECT, patch)).toEqual(expected)
+  expect(stored()).toMatchObject(expected.ok ? patch : { startupObject: '', company: '' })
+})
+
+test('the view state keeps unknown members and survives a corrupt file', async () => {
+  const { call } = await setUp({ files: { 'Zoo/.tarnforge/project.json': '[1]' } })
+  expect(await call('uiState', {})).toEqual({ ok: true, state: {} })
+  await call('uiState', { set: { grouping: 'folder', other: 1 } })
+  await call('uiState', { relPath: PROJECT, set: { grouping: 'type' } })
+  expect(await call('uiState', {})).toEqual({ ok: true, state: { grouping: 'type', other: 1 } })
+})
+
+test('artifacts never overwrite each other, and only the AI folder is created for them', async () => {
+  const { call, root } = await setUp()
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-01-02T03:04:05Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const entries = () => readdirSync(join(root, 'Zoo')).sort()
+  expect(await call('writeArtifact', { name: '../evil', content: '' })).toEqual(
+    refusal('invalid artifact name'),
+  )
+  expect(entries()).toEqual(['Zoo.rnrproj'])
+
+  await Promise.all(['a', 'b'].map((content) => call('writeArtifact', { name: 'My Report!', content })))
+  const artifacts = ['-2', ''].map((suffix) => {
+    const name = `my-report-2026-01-02T03-04-05-000Z${suffix}.md`
+    return { name, relPath: `.tarnforge/ai/artifacts/${name}` }
+  })
+  expect(await call('listArtifacts')).toEqual({ ok: true, artifacts })
+  expect(entries()).toEqual(['.tarnforge', 'Zoo.rnrproj'])
+})
+
+test('only files inside the metadata root are revealed', async () => {
+  const reveal = vi.fn()
+  const { call, aotRoot, file } = await setUp({ indexed: false, shell: { reveal } })
+  expect(await call('revealElement', '../x')).toEqual(refusal('needs an AOT-relative file path'))
+  expect(await call('revealElement', file)).toEqual(refusal('path escapes the AOT root'))
+  expect(await call('revealElement', 'Fleet/x.xml')).toEqual({ ok: true })
+  expect(reveal.mock.calls).toEqual([[join(aotRoot, 'Fleet', 'x.xml')]])
+})
