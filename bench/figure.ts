@@ -1,3 +1,5 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+
 /** A benchmark result with its target and, optionally, a baseline measured in the same run. */
 export interface Figure {
   name: string
@@ -55,4 +57,17 @@ export function fastestTimes(...works: (() => unknown)[]): number[] {
     }
   }
   return fastest
+}
+
+/** How long `work` blocks the event loop at most, in milliseconds: the median of five runs. */
+export async function longestBlock(work: () => Promise<unknown>): Promise<number> {
+  const blocks: number[] = []
+  for (let run = 0; run < 5; run++) {
+    const delays = monitorEventLoopDelay({ resolution: 1 })
+    delays.enable()
+    await work()
+    delays.disable()
+    blocks.push(delays.max / 1e6)
+  }
+  return median(blocks)
 }

@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { basename, resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMessage, IndexWorkerMethods } from '../host/aot/index-protocol'
+import { bundlePrograms } from './bundle-programs'
 import { type Figure, type Measure, median, medianTime, percentile } from './figure'
 import { metadataFolder } from './metadata-folder'
 
@@ -277,12 +277,9 @@ interface Programs {
   baselines: string
 }
 
-async function buildPrograms(): Promise<Programs> {
-  const bundler = pathToFileURL(resolve('scripts', 'bundle.mjs')).href
-  const { bundleForNode } = (await import(bundler)) as {
-    bundleForNode: (entries: Record<string, string>, outDir: string) => Promise<void>
-  }
-  const folder = resolve('dist', 'bench', 'index')
-  await bundleForNode({ worker: 'host/aot/index-worker.ts', baselines: 'bench/index-baselines.ts' }, folder)
-  return { worker: join(folder, 'worker.mjs'), baselines: join(folder, 'baselines.mjs') }
+function buildPrograms(): Promise<Programs> {
+  return bundlePrograms('index', {
+    worker: 'host/aot/index-worker.ts',
+    baselines: 'bench/index-baselines.ts',
+  })
 }

@@ -1,10 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import { scanModels } from '../host/models/descriptors'
 import { buildReferenceGraph } from '../host/models/reference-graph'
-import { type Figure, type Measure, median } from './figure'
+import { type Figure, longestBlock, type Measure, median } from './figure'
 import { runInWindow } from './run-in-window'
 import { inTempFolder } from './temp-folder'
 
@@ -57,8 +56,9 @@ export const measure: Measure = () =>
         aim: 100,
       }),
     )
+    const scanWithClosures = async () => buildReferenceGraph((await scanModels(aotRoot)).models)
     const name = 'longest host block during a scan with all closures'
-    return [...dialogs, { name, value: await longestBlock(aotRoot), unit: 'ms', aim: FRAME_MS }]
+    return [...dialogs, { name, value: await longestBlock(scanWithClosures), unit: 'ms', aim: FRAME_MS }]
   })
 
 /** Each model references the ones before it, so the last one's closure contains all others. */
@@ -77,16 +77,4 @@ function writeModels(root: string) {
     mkdirSync(join(root, name, 'Descriptor'), { recursive: true })
     writeFileSync(join(root, name, 'Descriptor', `${name}.xml`), serializeModelDescriptor(fields))
   }
-}
-
-async function longestBlock(root: string): Promise<number> {
-  const blocks: number[] = []
-  for (let run = 0; run < 5; run++) {
-    const delays = monitorEventLoopDelay({ resolution: 1 })
-    delays.enable()
-    await buildReferenceGraph((await scanModels(root)).models)
-    delays.disable()
-    blocks.push(delays.max / 1e6)
-  }
-  return median(blocks)
 }
