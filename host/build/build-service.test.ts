@@ -1,0 +1,337 @@
+import type {
+  CompileOptions,
+  CompileResult,
+  ToolchainInfo,
+  ToolDiagnostic,
+} from '@tarn-forge/compile-bridge/types'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
+import type { BuildRequest, BuildState } from './channels'
+
+const TOOLCHAIN: ToolchainInfo = {
+  xppcPath: '/store/bin/xppc',
+  packagesPath: '/store',
+  models: ['A', 'B', 'C'],
+  xppbpPath: '/store/bin/xppbp',
+  reportscPath: null,
+  labelcPath: '/store/bin/labelc',
+}
+/** A references B, which references C. */
+const GRAPH = {
+  models: TOOLCHAIN.models.map((name) => ({
+    name,
+    module: name,
+    descriptorPath: `${name}/Descriptor/${name}.xml`,
+  })),
+  references: [
+    { model: 'A', referencedModule: 'B' },
+    { model: 'B', referencedModule: 'C' },
+  ],
+}
+const ERROR: ToolDiagnostic = { severity: 'error', message: 'broken' }
+const WARNING: ToolDiagnostic = { severity: 'warning', message: 'odd' }
+const TABLE = { axType: 'AxTable', name: 'T' }
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function toolResult(fields: Partial<CompileResult> = {}): CompileResult {
+  const empty = { stdout: '', stderr: '', diagnostics: [], diagnosticsSource: 'stdout' as const }
+  return { ...empty, exitCode: 0, xppcElapsedSeconds: 7, durationMs: 2400, ...fields }
+}
+
+function setUp(overrides: Partial<BuildServiceDeps> = {}) {
+  const { log, operations } = testHost()
+  const finished = vi.spyOn(operations, 'noteFinished')
+  const chunks: string[] = []
+  const pushed: BuildState[] = []
+  const deps = {
+    log,
+    operations,
+    detectToolchain: () => TOOLCHAIN,
+    isUdeProfile: () => false,
+    saveDirtyDocuments: async () => 0,
+    readReferences: async () => GRAPH,
+    runCompiler: vi.fn(async () => toolResult()),
+    runStage: vi.fn(async () => toolResult()),
+    runSync: vi.fn(async () => ({ ok: true as const })),
+    staleness: {
+      check: async () => ({ kind: 'ok', sourceFileCount: 1 }),
+      recordFullCompile: vi.fn(async () => {}),
+    },
+    logLine() {},
+    onState: (state) => void pushed.push(state),
+    onOutput: ({ text }) => void chunks.push(text),
+    onFinished: vi.fn(),
+    onDone: vi.fn(),
+    ...overrides,
+  } satisfies BuildServiceDeps
+  return {
+    ...createBuildService(deps),
+    deps,
+    pushed,
+    /** The output, with the frames of status lines removed. */
+    lines: () => chunks.map((text) => text.replace(/^\n--- (.*) ---\n$/, '$1')),
+    outcome: () => finished.mock.lastCall?.[1],
+    compiles: () =>
+      vi.mocked(deps.runCompiler).mock.calls.map(([options]) => [options.moduleName, options.extraArgs]),
+  }
+}
+
+/** One string per package: its name and status, then the statuses of its stages. */
+function statuses({ run }: BuildState) {
+  return run?.packages.map(
+    ({ module, status, stages }) => `${module} ${status}: ${stages.map((stage) => stage.status)}`,
+  )
+}
+
+test.each<[Partial<CompileResult>, string, string]>([
+  [{ diagnostics: [WARNING] }, 'succeeded', 'Build succeeded — 1 warning(s) — compiled in 7s'],
+  [{ xppcElapsedSeconds: null }, 'succeeded', 'Build succeeded — 0 warning(s) — compiled in 2s'],
+  [
+    { xppcElapsedSeconds: 0 },
+    'succeeded',
+    'Build succeeded — 0 files compiled (model up to date; xppc elapsed 00:00:00)',
+  ],
+  [
+    { diagnostics: [{ ...ERROR, scope: 'environment' }] },
+    'succeeded',
+    'Build succeeded — 0 warning(s) — compiled in 7s',
+  ],
+  [
+    { diagnostics: [ERROR, WARNING], xppcElapsedSeconds: 0 },
+    'failed',
+    'Build FAILED — 1 error(s), 1 warning(s)',
+  ],
+  [{ exitCode: -1 }, 'failed', 'Build FAILED — xppc exited with code -1 — 0 error(s), 0 warning(s)'],
+  [
+    { exitCode: -1, stderr: 'Cancelled by user' },
+    'cancelled',
+    'Build cancelled by user — the compile did not finish',
+  ],
+])('a plain run whose compiler returns %j has %s', async (fields, outcome, line) => {
+  const build = setUp({ runCompiler: async () => toolResult(fields) })
+  const state = await build.buildRun({ modules: ['', 'A'], options: { xref: true } })
+  expect([build.outcome(), build.lines()]).toEqual([outcome, [line]])
+  expect(state.lastResult).toMatchObject({
+    module: 'A',
+    exitCode: fields.exitCode ?? 0,
+    upToDate: line.includes('up to date'),
+  })
+  expect(build.pushed.map((pushed) => [pushed.building, Object.keys(pushed).length])).toEqual([
+    [true, 6],
+    [false, 6],
+  ])
+  expect(build.deps.staleness.recordFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 1 : 0)
+})
+
+test('an extended run builds in reference order, goes on after a failed stage, and pushes its lists last', async () => {
+  const todo: ToolDiagnostic = {
+    severity: 'info',
+    code: 'TaskListItem',
+    message: 'tidy',
+    file: 'dynamics://Class/X',
+    line: 3,
+  }
+  const build = setUp({
+    saveDirtyDocuments: async () => 2,
+    runCompiler: async ({ moduleName }) =>
+      toolResult({ diagnostics: moduleName === 'C' ? [ERROR, todo] : [todo] }),
+    async runStage(tool, { moduleName }) {
+      if (moduleName === 'B') throw new Error('no memory')
+      return toolResult({ diagnostics: tool === 'labelc' ? [WARNING] : [] })
+    },
+  })
+  const options = {
+    buildReferencedPackages: true,
+    runBpChecks: true,
+    buildReports: true,
+    buildLabels: true,
+    syncDatabase: true,
+  }
+  const state = await build.buildRun({ modules: ['A'], options })
+
+  expect(statuses(state)).toEqual([
+    'C failed: failed,skipped,skipped,skipped,skipped',
+    'B failed: succeeded,failed,pending,pending,pending',
+    'A succeeded: succeeded,succeeded,unavailable,succeeded,succeeded',
+  ])
+  expect(build.lines()).toEqual([
+    'saved 2 dirty file(s) before build',
+    'referenced packages added: B, C',
+    'C: compile FAILED — 1 error(s), 0 warning(s)',
+    'C: later stages skipped (compile failed)',
+    'B: compile succeeded — 0 warning(s)',
+    'B: running BP checks (xppbp)',
+    'compile-bridge: no memory\n',
+    'B: BP checks FAILED — 0 error(s), 0 warning(s)',
+    'A: compile succeeded — 0 warning(s)',
+    'A: running BP checks (xppbp)',
+    'A: BP checks succeeded — 0 warning(s)',
+    'A: reports unavailable (reportsc not found under the toolchain bin)',
+    'A: running labels (labelc)',
+    'A: labels succeeded — 1 warning(s)',
+    'A: synchronizing database (full)',
+    'A: database sync succeeded',
+    'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s)',
+  ])
+  expect(state.lastResult).toMatchObject({ module: '3 package(s)', errors: 1, warnings: 1, exitCode: 1 })
+  expect(state.diagnostics.at(-1)).toEqual({ ...WARNING, source: 'LabelC', module: 'A' })
+  expect(state.tasks).toHaveLength(1)
+  expect(build.pushed.pop()).toEqual(state)
+  expect(build.pushed.flatMap(({ diagnostics, tasks }) => [diagnostics, tasks].flat())).toEqual([])
+  expect(statuses(build.pushed[2]!)?.[0]).toBe('C active: active,pending,pending,pending,pending')
+})
+
+test('a cancel during the save starts no tool, and a second start meanwhile is refused', async () => {
+  const build = setUp()
+  build.cancel()
+  const running = build.buildRun({ modules: ['A'] })
+  const refused = build.buildRun({ modules: ['B'] })
+  build.cancel()
+  expect(await refused).toMatchObject({
+    building: true,
+    module: 'A',
+    unavailableReason: 'a build is already running',
+  })
+  expect(await running).toMatchObject({
+    unavailableReason: null,
+    lastResult: { exitCode: -1, upToDate: false },
+  })
+  expect([build.outcome(), build.compiles(), build.lines()]).toEqual([
+    'cancelled',
+    [],
+    ['build cancelled by user (A)', 'Build cancelled by user — the compile did not finish'],
+  ])
+})
+
+test.each([
+  [false, 'A failed: succeeded,failed', 'A: database sync FAILED — not elevated', 1],
+  [true, 'A cancelled: succeeded,cancelled', 'A: database sync cancelled', -1],
+])('a sync that does not succeed (cancelled: %s)', async (cancels, status, line, exitCode) => {
+  const build = setUp({
+    async runSync() {
+      if (cancels) build.cancel()
+      return { ok: false, reason: 'not elevated' }
+    },
+  })
+  const state = await build.buildRun({ modules: ['A'], options: { syncDatabase: true } })
+  expect([statuses(state), build.lines().at(-2)]).toEqual([[status], line])
+  expect(state.lastResult).toMatchObject({ errors: 0, exitCode })
+})
+
+test('a silent compile gets heartbeats, and a spent budget skips the rest', async () => {
+  const runCompiler = vi.fn(async ({ onOutput }: CompileOptions) => {
+    for (const text of ['one ', 'batch']) onOutput?.(text)
+    await new Promise((resolve) => setTimeout(resolve, DEFAULT_QUEUE_TIMEOUT_MS))
+    return toolResult()
+  })
+  const build = setUp({ runCompiler, readReferences: async () => null })
+  const running = build.buildRun({ modules: ['A', 'B'], options: { runBpChecks: true } })
+  await vi.advanceTimersByTimeAsync(DEFAULT_QUEUE_TIMEOUT_MS)
+  expect(statuses(await running)).toEqual(['A succeeded: succeeded,skipped', 'B skipped: pending,pending'])
+  expect(build.lines().slice(0, 3)).toEqual([
+    'note: metadata index unavailable — building in requested order (dependency DAG not read)',
+    'one batch',
+    '... building A (30s)\n',
+  ])
+  expect(build.lines().at(-1)).toBe('Build STOPPED — queue timeout budget exhausted — 1 package(s) skipped')
+  expect([build.outcome(), runCompiler.mock.lastCall?.[0].timeoutMs, vi.getTimerCount()]).toEqual([
+    'failed',
+    1_200_000,
+    0,
+  ])
+})
+
+test.each<[string, () => ToolchainInfo, RegExp]>([
+  [
+    'unavailable',
+    () => ({ ...TOOLCHAIN, xppcPath: null }),
+    /^Build unavailable: xppc.exe not found — builds/,
+  ],
+  [
+    'failed',
+    () => {
+      throw new Error('boom')
+    },
+    /^Build FAILED — internal error: boom$/,
+  ],
+])(
+  'a run that ends %s before its queue keeps the last result, and the next one starts',
+  async (outcome, detect, line) => {
+    const detectToolchain = vi.fn(() => TOOLCHAIN)
+    const build = setUp({ detectToolchain, saveDirtyDocuments: () => Promise.reject(new Error('no window')) })
+    const { lastResult } = await build.buildRun({ modules: ['A'] })
+    detectToolchain.mockImplementationOnce(detect)
+    const available = outcome !== 'unavailable'
+    expect(await build.buildRun({ modules: ['B'] })).toMatchObject({
+      building: false,
+      module: null,
+      available,
+      lastResult,
+    })
+    expect([build.outcome(), build.lines().at(-1)]).toEqual([outcome, expect.stringMatching(line)])
+    expect(build.deps.onDone).toHaveBeenCalledOnce()
+    expect(await build.buildRun({ modules: ['B'] })).toMatchObject({
+      available: true,
+      lastResult: { module: 'B' },
+    })
+  },
+)
+
+test.each<[string, Partial<BuildRequest>, unknown[], string]>([
+  [
+    'selects its elements',
+    {},
+    [['C', ['-tables=T']]],
+    'element-scoped compile of 1 element(s) — 1 table(s), 0 class(es)',
+  ],
+  [
+    'widens for a view',
+    { elements: { projectName: 'P', refs: [{ axType: 'AxView', name: 'V' }] } },
+    [['C', ['-incremental']]],
+    '1 project element(s) of type(s) AxView',
+  ],
+  [
+    'is ignored for two packages',
+    { modules: ['C', 'B'] },
+    [
+      ['C', ['-incremental']],
+      ['B', ['-incremental']],
+    ],
+    'scope ignored',
+  ],
+  [
+    'leaves referenced packages whole',
+    { modules: ['B'], options: { incremental: true, buildReferencedPackages: true } },
+    [
+      ['C', ['-incremental']],
+      ['B', ['-tables=T']],
+    ],
+    'project build "P"',
+  ],
+])('a project scope %s', async (_name, request, compiles, note) => {
+  const build = setUp()
+  const elements = { projectName: 'P', refs: [TABLE] }
+  await build.buildRun({ modules: ['C'], options: { incremental: true }, elements, ...request })
+  expect([build.compiles(), build.lines()[0]]).toEqual([compiles, expect.stringContaining(note)])
+  expect(build.deps.staleness.recordFullCompile).not.toHaveBeenCalled()
+})
+
+test("a project's sync covers only its tables, and is skipped without any", async () => {
+  const build = setUp()
+  const buildProject = (ref: typeof TABLE) =>
+    build.buildRun({
+      modules: ['C'],
+      options: { syncDatabase: true },
+      elements: { projectName: 'P', refs: [ref] },
+    })
+  expect(statuses(await buildProject({ axType: 'AxClass', name: 'K' }))).toEqual([
+    'C succeeded: succeeded,skipped',
+  ])
+  await buildProject(TABLE)
+  expect(vi.mocked(build.deps.runSync).mock.calls.map(([, , scope]) => scope)).toEqual([
+    { scope: 'project', tables: ['T'], views: [], tableExtensions: [] },
+  ])
+})
