@@ -33,6 +33,7 @@ import { registerElementOps } from './projects/element-ops/start'
 import { startProjectBuildService } from './projects/project-build'
 import { startProjectService } from './projects/start'
 import { startReportPreviewService } from './report-preview/start'
+import { startScaffoldService } from './scaffold/start'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsService } from './settings/start'
 import type { DesktopShell } from './shell/desktop-shell'
@@ -121,7 +122,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getContext: projects.getActiveProjectContext,
     runBuild: build.buildRun,
   })
-  startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
+  const activeModel = startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
+  startScaffoldService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)

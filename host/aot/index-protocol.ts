@@ -52,7 +52,7 @@ export interface IndexSummary {
   models?: IndexModelRow[]
 }
 
-interface ModelGraphReply {
+export interface ModelGraphReply {
   ready: boolean
   models: IndexModelRow[]
   references: IndexModelReference[]

@@ -17,6 +17,7 @@ import type { ModelsPushes, ModelsRequests } from '../models/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { ReportPreviewRequests } from '../report-preview/channels'
+import type { ScaffoldRequests } from '../scaffold/channels'
 import type { SettingsPushes, SettingsRequests } from '../settings/channels'
 import type { StatusPushes, StatusRequests } from '../status/channels'
 import type { TerminalPushes, TerminalRequests, TerminalSends } from '../terminal/channels'
@@ -47,6 +48,7 @@ interface Requests
     OperationsRequests,
     ProjectsRequests,
     ReportPreviewRequests,
+    ScaffoldRequests,
     SettingsRequests,
     StatusRequests,
     UpdateRequests,

@@ -20,7 +20,7 @@ export function buildHandlerSignature(request: unknown): IpcResult<{ signature: 
       targetName,
       delegate,
       targetKind: targetKind === 'table' ? 'table' : 'class',
-      params: Array.isArray(delegateParams) ? delegateParams.filter(isParameter) : [],
+      params: Array.isArray(delegateParams) ? delegateParams.filter(isParameter) : undefined,
     })
     return { ok: true, signature }
   } catch (error) {

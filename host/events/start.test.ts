@@ -64,7 +64,7 @@ test('a handler is generated for a framework event and for a delegate with its p
   }
   expect(await ask({ source: 'framework', eventName: 'onInserted' })).toEqual([
     '[DataEventHandler(tableStr(Rental), DataEventType::Inserted)]',
-    '    public static void Rental_onInserted(Common _sender)',
+    '    public static void Rental_onInserted(Common _sender, DataEventArgs _args)',
   ])
   const delegateParams = [{ type: 'Amount', name: '_amount' }]
   expect(await ask({ source: 'delegate', delegate: 'priced', targetKind: 'table', delegateParams })).toEqual([

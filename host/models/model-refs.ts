@@ -21,10 +21,12 @@ export function suggestExtensionReference(
   if (!elementModel) throw new Error(`cannot resolve the owning model of "${elementFilePath}"`)
 
   const index = indexReferences(models)
-  const covered = [model.name, ...index.moduleClosure(moduleOf(model)).map(index.ownerOf)]
-  if (includesName(covered, elementModel)) return { elementModel, missing: [], addable: [] }
   const owner = findModel(models, elementModel)
-  const closesCycle = index.cycleRefusal(model, owner ? moduleOf(owner) : elementModel) !== undefined
+  const elementModule = owner ? moduleOf(owner) : elementModel
+  // A reference covers every model of a module, and a module needs none to itself.
+  const covered = [moduleOf(model), ...index.moduleClosure(moduleOf(model))]
+  if (includesName(covered, elementModule)) return { elementModel, missing: [], addable: [] }
+  const closesCycle = index.cycleRefusal(model, elementModule) !== undefined
   return { elementModel, missing: [elementModel], addable: closesCycle ? [] : [elementModel] }
 }
 

@@ -36,9 +36,10 @@ test('a table handler declares the record', () => {
   expect(
     frameworkEventHandlerStub({ family: 'table', event: 'onValidatedWrite', targetName: 'CustTable' }),
   ).toBe(`[DataEventHandler(tableStr(CustTable), DataEventType::ValidatedWrite)]
-    public static void CustTable_onValidatedWrite(Common _sender, ValidateEventArgs _args)
+    public static void CustTable_onValidatedWrite(Common _sender, DataEventArgs _args)
     {
         CustTable custTable = _sender as CustTable;
+        ValidateEventArgs eventArgs = _args as ValidateEventArgs;
         // handle onValidatedWrite
     }`)
 })
@@ -47,7 +48,7 @@ test.each<[Omit<FrameworkHandlerStubOptions, 'targetName'>, string, string]>([
   [
     { family: 'table', event: 'oninserted', methodName: 'added' },
     'DataEventHandler(tableStr(Fleet), DataEventType::Inserted)',
-    'added(Common _sender)',
+    'added(Common _sender, DataEventArgs _args)',
   ],
   [
     { family: 'form', event: 'onClosing' },
@@ -94,5 +95,5 @@ test('a delegate handler takes the parameters of its delegate', () => {
   expect(
     delegateHandlerStub({ targetName: 'Fleet', delegate: 'moved', targetKind: 'table', params: [] }),
   ).toContain(`[SubscribesTo(tableStr(Fleet), delegateStr(Fleet, moved))]
-    public static void Fleet_moved(Common _sender, DataEventArgs _args)`)
+    public static void Fleet_moved()`)
 })

@@ -35,6 +35,7 @@ export interface DelegateHandlerStubOptions {
   delegate: string
   targetKind?: 'class' | 'table'
   methodName?: string
+  /** The delegate's own parameters; absent if they aren't known. */
   params?: readonly { type: string; name: string }[]
 }
 
@@ -136,12 +137,17 @@ export function frameworkEventHandlerStub(options: FrameworkHandlerStubOptions):
     formControl: { names: `formControlStr(${target}, ${control})`, sender: 'FormControl', owner: control },
   }[info.family]
 
-  const cast = `${target} ${variableName(target)} = _sender as ${target};`
+  const isTable = info.family === 'table'
+  const { argsType } = event
+  // All data events share one delegate type, so the handler has to cast its arguments.
+  const parameterType = isTable ? 'DataEventArgs' : argsType
+  const casts = [`${target} ${variableName(target)} = _sender as ${target};`]
+  if (argsType) casts.push(`${argsType} eventArgs = _args as ${argsType};`)
   return handlerText(
     `${info.attribute}(${names}, ${info.enumType}::${event.eventType})`,
     options.methodName ?? `${owner}_${event.name}`,
-    `${sender} _sender${event.argsType ? `, ${event.argsType} _args` : ''}`,
-    [...(info.family === 'table' ? [cast] : []), `// handle ${event.name}`],
+    `${sender} _sender${parameterType ? `, ${parameterType} _args` : ''}`,
+    [...(isTable ? casts : []), `// handle ${event.name}`],
   )
 }
 
@@ -151,7 +157,7 @@ export function delegateHandlerStub(options: DelegateHandlerStubOptions): string
   return handlerText(
     `SubscribesTo(${targetKind === 'table' ? 'tableStr' : 'classStr'}(${target}), delegateStr(${target}, ${delegate}))`,
     methodName ?? `${target}_${delegate}`,
-    params?.length ? parameterList(params) : 'Common _sender, DataEventArgs _args',
+    params ? parameterList(params) : 'Common _sender, DataEventArgs _args',
     [`// handle ${delegate}`],
   )
 }

@@ -1,2 +1,6 @@
+export * from './choose-handler'
 export * from './framework-events'
+export * from './generators'
 export * from './method-stubs'
+export * from './pretty-xml'
+export * from './signature'

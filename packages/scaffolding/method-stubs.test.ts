@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { cocWrapper, eventHandlerStub, parseSignature, prePostHandlerStub } from './method-stubs'
+import { cocWrapper, eventHandlerStub, prePostHandlerStub } from './method-stubs'
+import { parseSignature } from './signature'
 
 test('a signature over several lines is parsed', () => {
   expect(
@@ -47,7 +48,7 @@ test('a data event of a table is handled after its method', () => {
   ).toBe(`[PostHandlerFor(tableStr(CustTable), tableMethodStr(CustTable, update))]
     public static void CustTable_post_update(XppPrePostArgs _args)
     {
-        CustTable custTable = _args.getRecord() as CustTable;
+        CustTable custTable = _args.getThis() as CustTable;
         // post-handler for CustTable.update
     }`)
 })
@@ -58,7 +59,6 @@ test('a delegate of a class is subscribed to', () => {
   ).toBe(`[SubscribesTo(classStr(Fleet), delegateStr(Fleet, moved))]
     public static void Fleet_moved(Common _sender, DataEventArgs _args)
     {
-        Fleet fleet = _sender;
         // handle moved
     }`)
 })

@@ -1,16 +1,6 @@
-export interface SignatureParam {
-  type: string
-  name: string
-  defaultValue?: string
-}
-
-export interface ParsedSignature {
-  modifiers: string[]
-  returnType: string
-  name: string
-  params: SignatureParam[]
-  argNames: string[]
-}
+import { includesName } from '@tarn-forge/common/model-rules'
+import { uniqueName } from '@tarn-forge/xml-metadata/designer/names'
+import { MODIFIERS, parseSignature } from './signature'
 
 export interface CocWrapperOptions {
   position?: 'pre' | 'post' | 'wrap'
@@ -30,52 +20,33 @@ export interface PrePostHandlerStubOptions {
   targetKind?: 'class' | 'table'
 }
 
-const MODIFIERS = new Set(
-  'public private protected internal static final abstract display edit server client'.split(' '),
-)
-
-const TABLE_METHOD_OF_EVENT: Record<string, string> = {
-  oninserting: 'insert',
-  oninserted: 'insert',
-  onupdating: 'update',
-  onupdated: 'update',
-  ondeleting: 'delete',
-  ondeleted: 'delete',
-}
-
-/** Parses the header of an X++ method. Throws if the text isn't one. */
-export function parseSignature(signature: string): ParsedSignature {
-  const text = signature.trim().replace(/\s+/g, ' ')
-  const match = /^(.+?) (\w+) ?\((.*)\)$/.exec(text)
-  if (!match) throw new Error(`not a method signature: ${signature}`)
-
-  const [, head, name, list] = match
-  const words = head!.split(' ')
-  const returnType = words.filter((word) => !MODIFIERS.has(word)).join(' ')
-  if (!returnType) throw new Error(`missing return type in signature: ${signature}`)
-
-  const params = splitParameters(list!).map(parseParameter)
-  return {
-    modifiers: words.filter((word) => MODIFIERS.has(word)),
-    returnType,
-    name: name!,
-    params,
-    argNames: params.map((param) => param.name),
-  }
-}
+const TABLE_METHOD_OF_EVENT = new Map<string, Pick<PrePostHandlerStubOptions, 'method' | 'phase'>>([
+  ['oninserting', { method: 'insert', phase: 'pre' }],
+  ['oninserted', { method: 'insert', phase: 'post' }],
+  ['onupdating', { method: 'update', phase: 'pre' }],
+  ['onupdated', { method: 'update', phase: 'post' }],
+  ['ondeleting', { method: 'delete', phase: 'pre' }],
+  ['ondeleted', { method: 'delete', phase: 'post' }],
+])
 
 /** A chain-of-command wrapper for the method with this signature, for use in an extension class. */
 export function cocWrapper(signature: string, { position = 'wrap' }: CocWrapperOptions = {}): string {
   const { modifiers, returnType, name, params, argNames } = parseSignature(signature)
-  const returnsNothing = returnType.toLowerCase() === 'void'
+  // X++ ignores case, but `parseSignature` leaves a modifier such as "Public" in the return type.
+  const valueType = returnType
+    .split(' ')
+    .filter((word) => !MODIFIERS.has(word.toLowerCase()))
+    .join(' ')
+  const returnsNothing = valueType.toLowerCase() === 'void'
+  const result = uniqueName('ret', (taken) => includesName(argNames, taken))
   const call = `next ${name}(${argNames.join(', ')});`
 
   // The platform refuses a wrapper that repeats the default values.
   const header = `${[...modifiers, returnType].join(' ')} ${name}(${parameterList(params)})`
-  const body = [returnsNothing ? call : `${returnType} ret = ${call}`]
+  const body = [returnsNothing ? call : `${valueType} ${result} = ${call}`]
   if (position !== 'post') body.unshift('// pre-processing: runs before the chain')
   if (position !== 'pre') body.push('// post-processing: runs after the chain')
-  if (!returnsNothing) body.push('return ret;')
+  if (!returnsNothing) body.push(`return ${result};`)
   return methodText(header, body)
 }
 
@@ -84,14 +55,14 @@ export function eventHandlerStub(options: EventHandlerStubOptions): string {
   const { targetClass: target, delegate, targetKind = 'class', methodName } = options
 
   if (targetKind === 'table') {
-    const method = TABLE_METHOD_OF_EVENT[delegate.toLowerCase()] ?? delegate
+    const { method, phase } = tableMethodOfEvent(delegate) ?? { method: delegate, phase: 'post' }
     return handlerText(
-      `PostHandlerFor(tableStr(${target}), tableMethodStr(${target}, ${method}))`,
-      methodName ?? `${target}_post_${method}`,
+      `${handlerAttribute(phase)}(tableStr(${target}), tableMethodStr(${target}, ${method}))`,
+      methodName ?? `${target}_${phase}_${method}`,
       'XppPrePostArgs _args',
       [
-        `${target} ${variableName(target)} = _args.getRecord() as ${target};`,
-        `// post-handler for ${target}.${method}`,
+        `${target} ${variableName(target)} = _args.getThis() as ${target};`,
+        `// ${phase}-handler for ${target}.${method}`,
       ],
     )
   }
@@ -99,14 +70,19 @@ export function eventHandlerStub(options: EventHandlerStubOptions): string {
     `SubscribesTo(classStr(${target}), delegateStr(${target}, ${delegate}))`,
     methodName ?? `${target}_${delegate}`,
     'Common _sender, DataEventArgs _args',
-    [`${target} ${variableName(target)} = _sender;`, `// handle ${delegate}`],
+    [`// handle ${delegate}`],
   )
+}
+
+/** Returns the table method behind one of the six insert, update and delete events, and when the event occurs. */
+export function tableMethodOfEvent(event: string) {
+  return TABLE_METHOD_OF_EVENT.get(event.toLowerCase())
 }
 
 /** A handler that runs before or after a method of a class or table. */
 export function prePostHandlerStub(options: PrePostHandlerStubOptions): string {
   const { targetClass: target, method, phase, targetKind = 'class' } = options
-  const attribute = phase === 'pre' ? 'PreHandlerFor' : 'PostHandlerFor'
+  const attribute = handlerAttribute(phase)
   const isTable = targetKind === 'table'
   const names = isTable
     ? `tableStr(${target}), tableMethodStr(${target}, ${method})`
@@ -131,29 +107,10 @@ export function variableName(type: string): string {
   return type.charAt(0).toLowerCase() + type.slice(1)
 }
 
+function handlerAttribute(phase: string): string {
+  return phase === 'pre' ? 'PreHandlerFor' : 'PostHandlerFor'
+}
+
 function methodText(header: string, body: string[]): string {
   return [header, '    {', ...body.map((line) => `        ${line}`), '    }'].join('\n')
-}
-
-/** Splits at the commas between parameters, not at those inside a default value such as `[1, 2]`. */
-function splitParameters(list: string): string[] {
-  const tokens = list.match(/"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|./gs) ?? []
-  const parts = ['']
-  let depth = 0
-  for (const token of tokens) {
-    if ('([{'.includes(token)) depth++
-    if (')]}'.includes(token)) depth--
-    if (token === ',' && depth === 0) parts.push('')
-    else parts[parts.length - 1] += token
-  }
-  return parts.map((part) => part.trim()).filter((part) => part !== '')
-}
-
-function parseParameter(text: string): SignatureParam {
-  const equals = text.indexOf('=')
-  const declaration = equals < 0 ? text : text.slice(0, equals)
-  const defaultValue = equals < 0 ? '' : text.slice(equals + 1).trim()
-  const words = declaration.split(' ').filter((word) => word !== '')
-  const name = words.pop() ?? ''
-  return { type: words.join(' '), name, ...(defaultValue && { defaultValue }) }
 }

@@ -1,5 +1,17 @@
 import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 
+/** Initial values for the dialog or wizard that creates an object. */
+export interface WizardPrefill {
+  /** The package folder. */
+  model?: string
+  /** The folder inside the package. */
+  module?: string
+  targetName?: string
+  extensionName?: string
+  /** The folder of the active project that the new element is listed in. */
+  folder?: string
+}
+
 /**
  * The window events through which menus, commands and buttons reach the view that handles them,
  * each with its detail; `undefined` for those without one.
@@ -24,7 +36,7 @@ export interface PageEvents {
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
-  'xpp:new-object': { kind: string; wizardId?: string; prefill?: unknown }
+  'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill }
   'xpp:project-new': undefined
   'xpp:project-open': undefined
   'xpp:welcome-open-chat': undefined

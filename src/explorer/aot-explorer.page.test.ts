@@ -211,21 +211,21 @@ test.each([
   ])
 })
 
-test('the element menu of an enum, without projects and wizards', async () => {
+test('the element menu of an enum, without projects', async () => {
   await click('Fleet')
   await click('AxEnum (1500)')
   await click('Fuel', 'right')
   expect(await menu()).toEqual([
     'Open Fuel',
     'Open Designer for Fuel',
-    '(New Class Extension for Fuel)',
-    '(New CoC Method Wrapper for Fuel)',
-    '(New Event Handler for Fuel)',
-    '(New Table Extension for Fuel)',
+    'New Class Extension for Fuel',
+    'New CoC Method Wrapper for Fuel',
+    'New Event Handler for Fuel',
+    'New Table Extension for Fuel',
     '(Create Extension in Project)',
   ])
   await click('AxEnum (1500)', 'right')
-  expect(await menu()).toEqual(['(New Enum (Wizard)…)'])
+  expect(await menu()).toEqual(['New Enum (Wizard)…'])
 })
 
 test('a table with an active project can be extended in it and added to projects of its model', async () => {
@@ -257,7 +257,7 @@ test('a table with an active project can be extended in it and added to projects
   await click('AxTable (1)')
   await click('Car', 'right')
   expect((await menu()).slice(6)).toEqual([
-    '(Create Extension in Project "Zoo")',
+    'Create Extension in Project "Zoo"',
     'Add to Zoo (active)',
     'Add to Zoo (active) ▸ Table folder',
     'Add to Ant',

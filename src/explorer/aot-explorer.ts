@@ -12,12 +12,12 @@ import { fileBaseName } from '../editor/file-uri'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
 import { eventsNode, isEventCapableType } from './element-events'
-import { createElementMenus, type ElementActions } from './element-menu'
+import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
 import { createWorkspaceTree } from './workspace-tree'
 
-interface ExplorerHost extends ElementActions {
+interface ExplorerHost {
   /** Opens a file by its path relative to the metadata root. */
   openAtLine(relPath: string, line?: number): Promise<unknown>
   /** Opens a file by its path relative to the workspace folder. */
@@ -43,7 +43,7 @@ const RESCAN_COOLDOWN_FACTOR = 50
 export function createAotExplorer(host: ExplorerHost) {
   const tree = createTree('AOT')
   tree.element.id = 'aot-tree'
-  const menus = createElementMenus(open, host)
+  const menus = createElementMenus(open)
   const latestSearch = createLatest()
   const latestSummary = createLatest()
   let summary: IndexSummary | undefined

@@ -1,17 +1,11 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { bridge } from '../bridge'
-import { dispatch, type PageEvents } from '../dom/page-events'
+import { dispatch, type PageEvents, type WizardPrefill } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
 import { showExplorerMenu } from './explorer-menu'
-import { addToProjectRows, type CreateExtension, createExtensionRow } from './project-rows'
+import { addToProjectRows, createExtensionRow } from './project-rows'
 import { webClientRows } from './web-links'
-
-/** The actions behind the menu items. An item whose action is missing is disabled. */
-export interface ElementActions {
-  newObject?(request: PageEvents['xpp:new-object']): void
-  createExtension?: CreateExtension
-}
 
 const DESIGNER_TYPES = ['AxTable', 'AxEnum', 'AxEdt', 'AxForm']
 
@@ -58,16 +52,13 @@ const EXTENSION_KINDS_BY_TYPE: Record<string, string[]> = {
 }
 
 /** The context menus of the AOT tree's element and type nodes. */
-export function createElementMenus(open: (relPath: string) => void, actions: ElementActions) {
+export function createElementMenus(open: (relPath: string) => void) {
   const latest = createLatest()
 
   return {
     showTypeMenu(model: string, type: string, x: number, y: number) {
-      const prefill = async () => {
-        const found = await bridge.aot.elements({ model, type, limit: 1 }).catch(() => null)
-        const sibling = found?.elements[0]
-        return sibling ? prefillFromRelPath(sibling.file_path) : { model, module: '' }
-      }
+      // Looked up while the menu is open, so that the dialog doesn't wait for the host.
+      const prefill = prefillForType(model, type)
       const rows = [
         ...Object.entries(WIZARDS[type] ?? {}).map(([wizardId, label]) =>
           newObjectRow(`${label} (Wizard)…`, { kind: 'wizard', wizardId }, prefill),
@@ -87,7 +78,7 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
       const others = await Promise.all([
         bridge.activeModel
           .get()
-          .then((anchor) => [createExtensionRow(element, anchor, actions.createExtension)])
+          .then((anchor) => [createExtensionRow(element, anchor)])
           .catch(() => []),
         addToProjectRows(element).catch(() => []),
         webClientRows(element),
@@ -97,38 +88,41 @@ export function createElementMenus(open: (relPath: string) => void, actions: Ele
         { label: `Open ${name}`, run: () => open(file_path) },
         ...(DESIGNER_TYPES.includes(type)
           ? [
-              actionRow(`Open Designer for ${name}`, () =>
-                dispatch('xpp:open-designer', { relPath: file_path }),
-              ),
+              {
+                label: `Open Designer for ${name}`,
+                run: () => dispatch('xpp:open-designer', { relPath: file_path }),
+              },
             ]
           : []),
         ...EXTENSIONS.map(([kind, label]) =>
-          newObjectRow(`${label} for ${name}`, { kind }, async () => ({
-            ...prefillFromRelPath(file_path),
-            targetName: name,
-          })),
+          newObjectRow(
+            `${label} for ${name}`,
+            { kind },
+            { ...prefillFromRelPath(file_path), targetName: name },
+          ),
         ),
         ...others.flat(),
       ])
     },
   }
+}
 
-  function newObjectRow(
-    label: string,
-    request: PageEvents['xpp:new-object'],
-    prefill: () => Promise<unknown>,
-  ): MenuRow {
-    const { newObject } = actions
-    return actionRow(label, newObject && (async () => newObject({ ...request, prefill: await prefill() })))
-  }
+function newObjectRow(
+  label: string,
+  request: PageEvents['xpp:new-object'],
+  prefill: WizardPrefill | Promise<WizardPrefill>,
+): MenuRow {
+  return { label, run: async () => dispatch('xpp:new-object', { ...request, prefill: await prefill }) }
+}
+
+async function prefillForType(model: string, type: string): Promise<WizardPrefill> {
+  const found = await bridge.aot.elements({ model, type, limit: 1 }).catch(() => null)
+  const sibling = found?.elements[0]
+  return sibling ? prefillFromRelPath(sibling.file_path) : { model, module: '' }
 }
 
 /** Returns the model and module folders of an element, as defaults for a new sibling element. */
 function prefillFromRelPath(relPath: string): { model: string; module: string } {
   const [model = '', module = ''] = relPath.split(/[\\/]/)
   return { model, module }
-}
-
-function actionRow(label: string, run: (() => void) | undefined): MenuRow {
-  return { label, run, enabled: run !== undefined }
 }

@@ -1,16 +1,12 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
 import type { ProjectSummary } from '../../host/projects/channels'
 import { bridge } from '../bridge'
+import { createExtensionInActiveProject } from '../scaffold/create-extension'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
-
-/** Generates an extension of the element into the active project. */
-export type CreateExtension = (
-  element: Pick<IndexElementRow, 'name' | 'type' | 'file_path'>,
-  anchor: { activeModel: string; projectName?: string },
-) => void
 
 /** Limits the project items so that they don't crowd out the rest of the menu. */
 const MAX_MENU_PROJECTS = 8
@@ -23,7 +19,6 @@ const plainType = (type: string) => type.replace(/^Ax/, '')
 export function createExtensionRow(
   element: IndexElementRow,
   { source, activeModel, projectName }: ActiveModelAnchor,
-  createExtension?: CreateExtension,
 ): MenuRow {
   const { type } = element
   const model = source === 'project' ? activeModel : null
@@ -49,11 +44,10 @@ export function createExtensionRow(
     }
   return {
     label: `${label} ${project}`,
-    enabled: createExtension !== undefined,
     tooltip:
       `generates an empty ${plainType(type).toLowerCase()} extension into model ${model}, adds it to project ` +
       `${project} and opens it — a missing model reference is offered as a one-click fix first`,
-    run: () => createExtension?.(element, { activeModel: model, ...(projectName && { projectName }) }),
+    run: () => void createExtensionInActiveProject(element, { activeModel: model }).catch(reportUnexpected),
   }
 }
 

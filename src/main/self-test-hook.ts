@@ -2,6 +2,7 @@ import type * as Monaco from 'monaco-editor/editor.js'
 import type { EditorGroups } from '../editor/editor-groups'
 import type { CodeEditor, TextModel } from '../editor/editor-types'
 import type { TabStrip } from '../editor/tab-strip'
+import { createExtensionInActiveProject } from '../scaffold/create-extension'
 import type { Workbench } from '../workbench/workbench'
 
 /** The page objects that the self-test's scripts drive directly. */
@@ -14,6 +15,7 @@ interface SelfTestHook {
   breadcrumbsEl: HTMLElement
   openInTab: EditorGroups['openInActiveGroup']
   attachDocument(editorApi: typeof Monaco, model: TextModel, uri: string): void
+  createExtensionInActiveProject: typeof createExtensionInActiveProject
 }
 
 declare global {
@@ -34,5 +36,6 @@ export function publishSelfTestHook({ monaco, editorGroups, opener, languageDocu
     breadcrumbsEl: document.getElementById('editor-breadcrumbs')!,
     openInTab: opener.openInTab,
     attachDocument: (_, model) => languageDocuments.attachDocument(model),
+    createExtensionInActiveProject,
   }
 }

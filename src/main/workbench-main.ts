@@ -15,6 +15,7 @@ import { startOnboarding } from '../onboarding/start'
 import { startOutline } from '../outline/start'
 import { startProblems } from '../problems/start'
 import { startQuickOpen } from '../quick-open/start'
+import { startScaffold } from '../scaffold/start'
 import { startSourceControl } from '../scm/start'
 import { startSearch } from '../search/start'
 import { startSettings } from '../settings/start'
@@ -42,6 +43,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startSourceControl,
   startSearch,
   startModels,
+  startScaffold,
   startProblems,
   startBuild,
   startTerminal,

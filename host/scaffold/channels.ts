@@ -1,0 +1,33 @@
+import type { ScaffoldFieldSpec } from '@tarn-forge/scaffolding'
+
+export type ScaffoldKind = 'tableExtension' | 'classExtension' | 'cocWrapper' | 'eventHandler'
+
+export interface ScaffoldRequest {
+  kind: ScaffoldKind
+  /** The package folder. While there is an active model, its folders replace this and `module`. */
+  model: string
+  /** The folder inside the package that holds `AxClass`, `AxTable` and so on. */
+  module: string
+  targetName: string
+  /** Not used for an event handler. */
+  extensionName?: string
+  fields?: ScaffoldFieldSpec[]
+  /** Required for "cocWrapper". */
+  signature?: string
+  /** Required for "eventHandler". */
+  delegate?: string
+  /** Defaults to the kind of the target in the index. */
+  targetKind?: 'table' | 'class'
+}
+
+export interface ScaffoldResult {
+  fileName: string
+  /** Relative to the metadata root, with the system's separator. */
+  relPath: string
+  fullPath: string
+}
+
+export interface ScaffoldRequests {
+  /** Rejects with the reason if nothing was written. */
+  'scaffold:generate': (request: ScaffoldRequest) => ScaffoldResult
+}

@@ -1,0 +1,87 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { elementModelOfFile, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
+import type { IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
+import type { ActiveModelService } from '../active-model/start'
+import type { AotService } from '../aot/aot-service'
+import type { ModelGraphReply } from '../aot/index-protocol'
+import { findExtensionTarget } from './extension-target'
+
+export interface ExtensionPlacementRequest {
+  requestedModel: string
+  requestedModule: string
+  targetName: string
+}
+
+export interface ExtensionPlacementInput extends ExtensionPlacementRequest {
+  activeModel: string | null
+  /** Null if the index doesn't contain the target. */
+  element: Pick<IndexElementRow, 'name' | 'file_path'> | null
+  graph: ModelGraphReply
+}
+
+/** `model` is the package folder to write into, and `module` the folder inside it. */
+export type ExtensionPlacementResult =
+  { ok: true; model: string; module: string } | { ok: false; reason: string }
+
+export type PlacementSources = ActiveModelService & Pick<AotService, 'aotIndexRequest'>
+
+const NO_INDEX = { element: null, graph: { ready: false, models: [], references: [] } }
+
+/** Checks a request against the active model and the index. A failing index results in a refusal. */
+export async function resolveExtensionPlacement(
+  request: ExtensionPlacementRequest,
+  { getActiveModelAnchor, aotIndexRequest }: PlacementSources,
+): Promise<ExtensionPlacementResult> {
+  const { activeModel } = getActiveModelAnchor()
+  if (activeModel === null) return decideExtensionPlacement({ ...request, activeModel, ...NO_INDEX })
+  const indexed = await Promise.all([
+    findExtensionTarget(aotIndexRequest, request.targetName),
+    aotIndexRequest('modelGraph'),
+  ]).then(
+    ([element, graph]) => ({ element, graph }),
+    () => NO_INDEX,
+  )
+  return decideExtensionPlacement({ ...request, activeModel, ...indexed })
+}
+
+/** Decides whether the active model may extend the element, and into which folders the extension goes. */
+export function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlacementResult {
+  const { activeModel, requestedModel, requestedModule, targetName, element, graph } = input
+  if (activeModel === null) return { ok: true, model: requestedModel, module: requestedModule }
+  if (!element) {
+    return refuse(
+      `cannot verify the extension precondition: "${targetName}" is not in the metadata index` +
+        `${graph.ready ? '' : ' (index not ready)'} — wait for indexing to finish or unset the active development model`,
+    )
+  }
+
+  const modelNames = new Set(graph.models.map(({ name }) => name.toLowerCase()))
+  const elementModel = elementModelOfFile(element.file_path, modelNames)
+  if (!includesName(extensibleModels(graph, activeModel), elementModel)) {
+    // The extension dialog parses the two names out of this text, to offer the missing reference.
+    return refuse(
+      `extension rejected: the active development model "${activeModel}" does not reference model ` +
+        `"${elementModel}" of element "${element.name}" — add a model reference to "${elementModel}" in ` +
+        `${activeModel}'s descriptor (Update model parameters), or unset the active development model. ` +
+        'No file was written.',
+    )
+  }
+
+  const row = findModel(graph.models, activeModel)
+  const model = row?.descriptor_path.split(/[\\/]/).find(Boolean) ?? activeModel
+  const module = (row && modelFolder(row, model)) || (requestedModule.trim() ? requestedModule : activeModel)
+  return { ok: true, model, module }
+}
+
+function extensibleModels({ models, references }: ModelGraphReply, activeModel: string): string[] {
+  const row = findModel(models, activeModel)
+  // A module needs no reference to itself.
+  const siblings = row ? models.filter((model) => sameName(moduleOf(model), moduleOf(row))) : []
+  return [activeModel, ...siblings.map(({ name }) => name), ...modelReferenceClosure(references, activeModel)]
+}
+
+/** In the platform's layout the module is the package itself, and each of its models has a folder in it. */
+function modelFolder({ name, module }: IndexModelRow, packageFolder: string): string | null {
+  return module && sameName(module, packageFolder) ? name : module
+}

@@ -1,0 +1,76 @@
+import { join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { AotService } from '../aot/aot-service'
+import { createFiles } from '../disk/create-files'
+import { resolveInside } from '../disk/inside'
+import type { ScaffoldRequest, ScaffoldResult } from './channels'
+import { findExtensionTarget } from './extension-target'
+import { generateElement, type TargetFacts } from './generate-element'
+import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
+import { checkNames, readScaffoldRequest } from './scaffold-request'
+
+export type ScaffoldSources = PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>
+
+/** Checks, generates and writes one extension. Rejects with the reason if nothing was written. */
+export async function scaffold(
+  value: unknown,
+  sources: ScaffoldSources,
+  log: (line: string) => void,
+): Promise<ScaffoldResult> {
+  const { getAotRoot, reindexFiles } = sources
+  const request = readScaffoldRequest(value)
+  const { model: requestedModel, module: requestedModule, targetName } = request
+  const root = getAotRoot()
+  if (!root) throw new Error('there is no metadata folder to write into')
+
+  const [placement, target] = await Promise.all([
+    resolveExtensionPlacement({ requestedModel, requestedModule, targetName }, sources),
+    describeTarget(request, sources),
+  ])
+  // The placement was checked against the index of the previous root.
+  if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
+  if (!placement.ok) {
+    log(`scaffold rejected: ${placement.reason}`)
+    throw new Error(placement.reason)
+  }
+
+  const result = await generateAndWrite(
+    root,
+    { ...request, model: placement.model, module: placement.module },
+    target,
+  )
+  const { relPath, fullPath } = result
+  reindexFiles([relPath]).then(
+    () => log(`indexed new element ${relPath}`),
+    (error) => log(`reindex of ${relPath} failed: ${messageOf(error)}`),
+  )
+  console.log(`[scaffold] wrote ${fullPath}`)
+  return result
+}
+
+async function generateAndWrite(
+  root: string,
+  request: ScaffoldRequest,
+  target: TargetFacts,
+): Promise<ScaffoldResult> {
+  checkNames(request)
+  const { fileName, xml } = generateElement(request, target)
+  const typeFolder = request.kind === 'tableExtension' ? 'AxTableExtension' : 'AxClass'
+  const relPath = join(request.model, request.module, typeFolder, fileName)
+  const fullPath = resolveInside(root, relPath)
+  await createFiles([{ path: fullPath, content: xml }])
+  return { fileName, relPath, fullPath }
+}
+
+/** Extensions can be written before the index is ready; the target then counts as a class without delegates. */
+async function describeTarget(
+  { kind, targetName: name, targetKind }: ScaffoldRequest,
+  { aotIndexRequest }: ScaffoldSources,
+): Promise<TargetFacts> {
+  if (kind === 'tableExtension') return { kind: 'table', delegates: [] }
+  const [element, declared] = await Promise.all([
+    findExtensionTarget(aotIndexRequest, name).catch(() => null),
+    kind === 'eventHandler' ? aotIndexRequest('delegates', { name }).catch(() => null) : null,
+  ])
+  return { kind: targetKind ?? element?.kind ?? 'class', delegates: declared?.delegates ?? [] }
+}

@@ -1,0 +1,13 @@
+import type { HostContext } from '../host-context'
+import type { ScaffoldSources } from './scaffold-service'
+
+/** Writes new table extensions, class extensions, chain-of-command wrappers and event handlers. */
+export function startScaffoldService(
+  { router, status }: Pick<HostContext, 'router' | 'status'>,
+  sources: ScaffoldSources,
+): void {
+  router.handle('scaffold:generate', async (_from, request) => {
+    const { scaffold } = await import('./scaffold-service')
+    return scaffold(request, sources, (line) => status.logLine('aot', line))
+  })
+}

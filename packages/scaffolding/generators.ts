@@ -1,0 +1,144 @@
+import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import { toPrettyXml } from './pretty-xml'
+import { methodNameOf } from './signature'
+
+export interface GeneratedFile {
+  /** The element's name and ".xml". The caller chooses the folder. */
+  fileName: string
+  xml: string
+  /** The methods as they were passed in. */
+  methodSources: string[]
+  /** "" for an element that isn't a class. */
+  declaration: string
+}
+
+export type ExtensionTargetKind = 'class' | 'table' | 'form'
+
+export interface ClassExtensionOptions {
+  targetClass: string
+  /** Defaults to "class". */
+  targetKind?: ExtensionTargetKind
+  extensionName?: string
+  methods?: readonly { source: string }[]
+}
+
+export interface EventHandlerClassOptions {
+  targetClass: string
+  className?: string
+  methodSource: string
+}
+
+export interface TableExtensionOptions {
+  tableName: string
+  extensionName?: string
+  fields: readonly ScaffoldFieldSpec[]
+}
+
+export interface ScaffoldFieldSpec {
+  name: string
+  /** "string", "int", "int64", "real", "boolean", "date" or "guid". The generator rejects any other. */
+  type: string
+  label?: string
+  edt?: string
+  stringSize?: number
+}
+
+const FIELD_CLASSES = new Map([
+  ['string', 'AxTableFieldString'],
+  ['int', 'AxTableFieldInt'],
+  ['int64', 'AxTableFieldInt64'],
+  ['real', 'AxTableFieldReal'],
+  ['boolean', 'AxTableFieldEnum'],
+  ['date', 'AxTableFieldDate'],
+  ['guid', 'AxTableFieldGuid'],
+])
+const DEFAULT_STRING_SIZE = 30
+
+export function classExtensionName(className: string): string {
+  return className.endsWith('_Extension') ? className : `${className}_Extension`
+}
+
+export function tableExtensionName(tableName: string, suffix = 'Extension'): string {
+  return `${tableName}.${suffix}`
+}
+
+export function generateClassExtension({
+  targetClass,
+  targetKind = 'class',
+  extensionName = classExtensionName(targetClass),
+  methods = [],
+}: ClassExtensionOptions): GeneratedFile {
+  const header = `[ExtensionOf(${targetKind}Str(${targetClass}))]\nfinal class ${extensionName}`
+  const sources = methods.map(({ source }) => source)
+  return generateClass(extensionName, header, sources)
+}
+
+export function generateEventHandler({
+  targetClass,
+  className = `${targetClass}EventHandler`,
+  methodSource,
+}: EventHandlerClassOptions): GeneratedFile {
+  return generateClass(className, `class ${className}`, [methodSource])
+}
+
+/** Throws for a field of an unknown type. */
+export function generateTableExtension({
+  tableName,
+  extensionName = tableExtensionName(tableName),
+  fields,
+}: TableExtensionOptions): GeneratedFile {
+  const xml = toPrettyXml({
+    AxTableExtension: {
+      '@_xmlns:i': XMLNS_I,
+      Name: extensionName,
+      FieldGroupExtensions: '',
+      FieldGroups: '',
+      FieldModifications: '',
+      Fields: { AxTableField: fields.map(fieldElement) },
+      FullTextIndexes: '',
+      Indexes: '',
+      Mappings: '',
+      PropertyModifications: '',
+      Relations: '',
+    },
+  })
+  return { fileName: `${extensionName}.xml`, xml, methodSources: [], declaration: '' }
+}
+
+function generateClass(name: string, header: string, methodSources: string[]): GeneratedFile {
+  const declaration = `\n${header}\n{\n}\n`
+  const methods = methodSources.map((source) => ({
+    Name: methodNameOf(source),
+    Source: { __cdata: indentMethod(source) },
+  }))
+  const xml = toPrettyXml({
+    AxClass: {
+      '@_xmlns:i': XMLNS_I,
+      Name: name,
+      SourceCode: { Declaration: { __cdata: declaration }, Methods: { Method: methods } },
+    },
+  })
+  return { fileName: `${name}.xml`, xml, methodSources, declaration }
+}
+
+function indentMethod(source: string): string {
+  const lines = source.trim().split('\n')
+  return `\n${lines.map((line) => (line.trim() ? `    ${line}` : '')).join('\n')}\n`
+}
+
+function fieldElement({ name, type, label, edt, stringSize }: ScaffoldFieldSpec): XmlNode {
+  const fieldClass = FIELD_CLASSES.get(type)
+  if (!fieldClass) {
+    const known = [...FIELD_CLASSES.keys()].join(', ')
+    throw new Error(`field "${name}" has the unknown type "${type}"; use one of ${known}`)
+  }
+  return {
+    '@_xmlns': '',
+    '@_i:type': fieldClass,
+    Name: name,
+    ExtendedDataType: edt || undefined,
+    Label: label || undefined,
+    StringSize: type === 'string' && !edt ? `${stringSize ?? DEFAULT_STRING_SIZE}` : undefined,
+    EnumType: type === 'boolean' ? 'NoYes' : undefined,
+  }
+}

@@ -1,0 +1,31 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { bridge } from '../bridge'
+import { dispatch } from '../dom/page-events'
+
+const INDEX_RETRY_DELAY_MS = 1500
+
+/** Shows a new element in the explorer and the editor, and adds it to the active project of its model. */
+export function showGeneratedElement(relPath: string, model: string, folder?: string): void {
+  dispatch('xpp:aot-reload')
+  dispatch('xpp:open-file', { relPath })
+  addGeneratedToActiveProject(relPath, model, folder).catch(() => {
+    // The element is written and open, and can be added to the project by hand.
+  })
+}
+
+/** Waits before a retry, to let the index take in a file that has just been written. */
+export function waitForIndex(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, INDEX_RETRY_DELAY_MS))
+}
+
+async function addGeneratedToActiveProject(relPath: string, model: string, folder?: string) {
+  const name = relPath.replace(/^.*[\\/]|\.xml$/gi, '')
+  const state = await bridge.projects.state()
+  if (!state.ok || !state.active || !sameName(state.active.model, model)) return
+
+  const request = { name, ...(folder && { folder }) }
+  const result = await bridge.projects.addElement(request)
+  if (result.ok || !/not in the metadata index/i.test(result.reason ?? '')) return
+  await waitForIndex()
+  await bridge.projects.addElement(request)
+}

@@ -1,0 +1,168 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ActiveModelAnchor } from '../../host/active-model/channels'
+import type { ScaffoldKind, ScaffoldRequest } from '../../host/scaffold/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import type { WizardPrefill } from '../dom/page-events'
+import { formButton } from '../widgets/buttons'
+import { createField, createTextField, type Field, fieldColumns } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+import { showGeneratedElement } from './generated-element'
+import { offerModelReferenceAfterFailure } from './model-reference-offer'
+import { parseScaffoldFields } from './scaffold-fields'
+
+type TextField = Field<HTMLInputElement | HTMLTextAreaElement>
+
+export const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
+  tableExtension: 'New Table Extension',
+  classExtension: 'New Class Extension',
+  cocWrapper: 'New CoC Method Wrapper',
+  eventHandler: 'New Event Handler',
+}
+
+const TARGET_LABELS: Record<ScaffoldKind, string> = {
+  tableExtension: 'Table to extend',
+  classExtension: 'Class to extend',
+  cocWrapper: 'Class to extend',
+  eventHandler: 'Class with the delegate',
+}
+
+/** Long enough to see where the file was written. */
+const CLOSE_DELAY_MS = 400
+
+export function isScaffoldKind(kind: unknown): kind is ScaffoldKind {
+  return typeof kind === 'string' && Object.hasOwn(scaffoldDialogTitles, kind)
+}
+
+export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = {}): void {
+  const form = createForm(kind, prefill)
+  /** Stays set after a success, so that a double click sends one request. */
+  let isSubmitted = false
+  const dialog = openModalDialog({
+    id: 'scaffold-overlay',
+    ids: { box: 'scaffold-dialog', status: 'scaffold-status', footer: 'scaffold-buttons' },
+    title: scaffoldDialogTitles[kind],
+    content: form.elements,
+    buttons: [
+      formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit }),
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
+    ],
+    closeOn: ['backdrop'],
+    submitOnEnter: true,
+    initialFocus: form.target.control,
+  })
+  bridge.activeModel.get().then(lockToActiveModel, () => {
+    // The folders stay editable; the host applies the active model in any case.
+  })
+
+  function lockToActiveModel(anchor: ActiveModelAnchor) {
+    if (!anchor.activeModel || !dialog.isOpen()) return
+    const title =
+      anchor.source === 'project'
+        ? `locked: the active project "${anchor.projectName ?? ''}" anchors scaffolding on its model`
+        : 'locked: the active development model is the extension target'
+    Object.assign(form.model.control, { value: anchor.activeModel, disabled: true, title })
+    const placeholder = '(resolved from the model descriptor)'
+    Object.assign(form.module.control, { value: '', disabled: true, placeholder })
+    dialog.parts.body.append(
+      h('p', { id: 'scaffold-active-model-note', className: 'scaffold-field note' }, activeModelNote(anchor)),
+    )
+  }
+
+  function submit() {
+    if (isSubmitted) return
+    isSubmitted = true
+    generate().catch(reportUnexpected)
+  }
+
+  async function generate(): Promise<void> {
+    dialog.status.show('generating...')
+    const request = form.read()
+    try {
+      const { relPath } = await bridge.scaffold.generate(request)
+      dialog.status.show(`wrote ${relPath}`, 'ok')
+      showGeneratedElement(relPath, request.model, prefill.folder)
+      setTimeout(dialog.close, CLOSE_DELAY_MS)
+    } catch (error) {
+      const message = messageOf(error)
+      if (dialog.isOpen() && (await offerModelReferenceAfterFailure(message, generate))) return
+      isSubmitted = false
+      dialog.showFailure(`error: ${message}`)
+    }
+  }
+}
+
+function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
+  const model = textField('Model folder', 'scaffold-model', prefill.model ?? 'ApplicationSuite')
+  const module = textField('Module folder', 'scaffold-module', prefill.module ?? 'Foundation')
+  const target = textField(TARGET_LABELS[kind], 'scaffold-target', prefill.targetName, 'SalesTable')
+  const defaultName =
+    kind === 'tableExtension'
+      ? `${prefill.targetName || '<Table>'}.Extension`
+      : `${prefill.targetName || '<Class>'}_Extension`
+  const name =
+    kind === 'eventHandler'
+      ? undefined
+      : textField('Extension name', 'scaffold-ext-name', prefill.extensionName, defaultName)
+  const detail = createDetailField(kind)
+  const rows = [target, name, detail].flatMap((field) => (field ? [field.element] : []))
+
+  function read(): ScaffoldRequest {
+    const extensionName = textOf(name)
+    return {
+      kind,
+      model: textOf(model),
+      module: textOf(module),
+      targetName: textOf(target),
+      ...(extensionName && { extensionName }),
+      ...(kind === 'tableExtension' && { fields: parseScaffoldFields(textOf(detail)) }),
+      ...(kind === 'cocWrapper' && { signature: textOf(detail) }),
+      ...(kind === 'eventHandler' && { delegate: textOf(detail) }),
+    }
+  }
+
+  return { elements: [fieldColumns(model.element, module.element), ...rows], model, module, target, read }
+}
+
+function createDetailField(kind: ScaffoldKind): TextField | undefined {
+  switch (kind) {
+    case 'tableExtension': {
+      const placeholder = 'myNotes:string:@Custom:Notes\nmyPriority:int'
+      const area = h('textarea', { id: 'scaffold-fields', rows: 4, spellcheck: false, placeholder })
+      return withFieldClass(createField('Fields (one per line: name:type[:@Label|:size])', area))
+    }
+    case 'cocWrapper':
+      return textField(
+        'Method signature to wrap',
+        'scaffold-signature',
+        '',
+        'protected void post(SalesId _salesId)',
+      )
+    case 'eventHandler':
+      return textField('Delegate', 'scaffold-delegate', '', 'onInserting')
+    case 'classExtension':
+      return undefined
+  }
+}
+
+function textField(label: string, id: string, value = '', placeholder = ''): TextField {
+  return withFieldClass(createTextField(label, { id, value, placeholder }))
+}
+
+function withFieldClass(field: TextField): TextField {
+  field.element.classList.add('scaffold-field')
+  return field
+}
+
+function textOf(field: TextField | undefined): string {
+  return field?.control.value.trim() ?? ''
+}
+
+function activeModelNote({ activeModel, source, projectName, projectRelPath }: ActiveModelAnchor): string {
+  const condition = `is refused unless ${activeModel} references the element's model.`
+  if (source !== 'project')
+    return `Writing into the active development model "${activeModel}" — generation ${condition}`
+  const project = `"${projectName ?? '?'}" (${projectRelPath ?? '?'})`
+  return `Writing into model "${activeModel}" — the model of the active project ${project}. Generation ${condition}`
+}

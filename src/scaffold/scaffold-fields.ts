@@ -1,0 +1,18 @@
+import type { ScaffoldFieldSpec } from '@tarn-forge/scaffolding'
+
+/** Parses lines of `name:type[:@Label|:size]`. The host validates the names and types. */
+export function parseScaffoldFields(text: string): ScaffoldFieldSpec[] {
+  return text
+    .split('\n')
+    .filter((line) => line.trim() !== '')
+    .map((line) => {
+      const [name = '', type = 'string', ...others] = line.split(':')
+      const rest = others.join(':').trim()
+      return {
+        name: name.trim(),
+        type: type.trim(),
+        ...(rest.startsWith('@') && { label: rest }),
+        ...(/^\d+$/.test(rest) && { stringSize: Number(rest) }),
+      }
+    })
+}
