@@ -1,9 +1,9 @@
 import type { ElementHandle } from 'puppeteer-core'
 import { beforeEach, expect, test } from 'vitest'
-import type { ActiveProjectDetail, ProjectSummary } from '../../host/projects/channels'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
+import { projectDetail } from '../testing/project-detail'
 import { searchHit as hit } from '../testing/search-hit'
 import type * as explorer from './aot-explorer'
 
@@ -235,24 +235,15 @@ test('a table with an active project can be extended in it and added to projects
     relPath: `${name}.rnrproj`,
     elementCount: 0,
   })
-  const detail = (summary: ProjectSummary): ActiveProjectDetail => ({
-    ...summary,
-    publisher: null,
-    layer: null,
-    startupObjectType: '',
-    startupObject: '',
-    company: '',
-    partition: '',
-    syncDbOnBuild: false,
-    rootElements: [],
-    folders: [],
-    unresolved: 0,
-    indexReady: true,
-  })
   await answer('aot.elements', { ready: true, elements: [element('Car', 'AxTable')] })
   await answer('activeModel.get', { activeModel: 'fleet', source: 'project', projectName: 'Zoo' })
   const projects = [project('Ant'), project('Bee', 'Other'), project('Zoo')]
-  await answer('projects.state', { ok: true, workspaceRoot: '/w', projects, active: detail(projects[2]!) })
+  await answer('projects.state', {
+    ok: true,
+    workspaceRoot: '/w',
+    projects,
+    active: projectDetail(projects[2]!),
+  })
   await click('Fleet')
   await click('AxTable (1)')
   await click('Car', 'right')
@@ -275,7 +266,7 @@ test('a table with an active project can be extended in it and added to projects
     ok: true,
     workspaceRoot: '/w',
     projects: [projects[1]!],
-    active: detail(projects[1]!),
+    active: projectDetail(projects[1]!),
   })
   await click('Car', 'right')
   expect(await menu()).toContain(

@@ -1,0 +1,135 @@
+import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { AotService } from '../aot/aot-service'
+import { createIndexRequests } from '../aot/index-requests'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import type { ScaffoldRequest, ScaffoldResult } from './channels'
+import { startScaffoldService } from './start'
+
+const descriptor = (folder: string, name: string, module: string, moduleReferences: string[] = []) => ({
+  [`${folder}/Descriptor/${name}.xml`]: serializeModelDescriptor({ name, module, moduleReferences }),
+})
+const element = (folder: string, type: string, name: string, body = '') => ({
+  [`${folder}/${type}/${name}.xml`]: `<${type}><Name>${name}</Name>${body}</${type}>`,
+})
+const delegate = '<Name>moved</Name><Source><![CDATA[delegate void moved(int _miles) {}]]></Source>'
+
+/** The service over a real index, which runs in this thread. */
+async function startScaffold(activeModel: string | null, { isIndexed = true } = {}) {
+  vi.spyOn(console, 'log').mockReturnValue()
+  const root = tempFolder({
+    ...descriptor('Suite', 'Base', 'Suite'),
+    ...descriptor('Fleet', 'Fleet', 'Fleet', ['Suite']),
+    ...descriptor('Fleet', 'FleetTests', 'Fleet'),
+    ...descriptor('Old', 'Old', 'Sources', ['Fleet']),
+    ...element('Suite/Base', 'AxForm', 'Cust'),
+    ...element('Suite/Base', 'AxTable', 'Cust'),
+    ...element('Suite/Base', 'AxEnum', 'Setup'),
+    ...element('Suite/Base', 'AxForm', 'Setup'),
+    ...element(
+      'Fleet/Fleet',
+      'AxClass',
+      'Car',
+      `<SourceCode><Methods><Method>${delegate}</Method></Methods></SourceCode>`,
+    ),
+  })
+  const replies = new Map<number, (result: unknown) => void>()
+  const index = createIndexRequests({
+    post: (message) => 'result' in message && replies.get(message.id)?.(message.result),
+    end() {},
+  })
+  const ask = (method: string, args?: object) =>
+    new Promise((resolve) => {
+      const id = replies.size + 1
+      replies.set(id, resolve)
+      void index.receive({ id, method, ...args })
+    })
+  onTestFinished(async () => void (await ask('shutdown')))
+  await ask('index', { root })
+
+  const host = testHost()
+  const sources = {
+    getActiveModelAnchor: () => ({ activeModel, source: null }),
+    getAotRoot: vi.fn(() => root),
+    aotIndexRequest: (isIndexed
+      ? ask
+      : () => Promise.reject(new Error('index not ready'))) as AotService['aotIndexRequest'],
+    // Never settles: the response must not wait for it.
+    reindexFiles: vi.fn(() => new Promise<never>(() => {})),
+  }
+  startScaffoldService(host, sources)
+  const defaults = { kind: 'classExtension', model: 'Suite', module: 'Base', targetName: 'Cust' }
+  const generate = (request: Partial<ScaffoldRequest> = {}) =>
+    host.request('scaffold:generate', { ...defaults, ...request }) as Promise<ScaffoldResult>
+  return { root, generate, ...sources, files: () => readdirSync(root, { recursive: true }) }
+}
+
+test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
+  [null, { targetName: 'Unknown' }, 'Suite/Base/AxClass/Unknown_Extension.xml', 'classStr(Unknown)'],
+  [null, { kind: 'tableExtension' }, 'Suite/Base/AxTableExtension/Cust.Extension.xml', '<Fields />'],
+  ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
+  ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
+  [
+    'FleetTests',
+    { kind: 'eventHandler', targetName: 'Car', delegate: 'moved', extensionName: 'not used' },
+    'Fleet/FleetTests/AxClass/CarEventHandler.xml',
+    '\n    public static void Car_moved(int _miles)\n    {\n',
+  ],
+])('with the active model %s, %o is written to %s', async (activeModel, request, path, text) => {
+  const { root, generate, reindexFiles } = await startScaffold(activeModel)
+  expect(await generate(request)).toMatchObject({ relPath: join(path), fullPath: join(root, path) })
+  expect(readFileSync(join(root, path), 'utf8')).toContain(text)
+  expect(reindexFiles.mock.calls).toEqual([[[join(path)]]])
+})
+
+test.each<[string | null, Partial<ScaffoldRequest>, string]>([
+  ['Base', { targetName: 'car' }, 'does not reference model "Fleet" of element "Car"'],
+  ['Base', { targetName: 'Unknown' }, '"Unknown" is not in the metadata index — wait'],
+  [null, { model: '..' }, 'model folder ".."'],
+  [null, { model: 'C:' }, 'model folder "C:"'],
+  [null, { module: 'a/../b' }, 'module folder "a/../b"'],
+  [null, { module: '' }, 'module folder ""'],
+  [null, { targetName: '' }, 'target ""'],
+  [null, { extensionName: '../Cust' }, 'extension name "../Cust"'],
+  [null, { kind: 'tableExtension', extensionName: 'Cust' }, 'extension name "Cust"'],
+  [null, { kind: 'tableExtension', fields: [{ name: 'a b', type: 'int' }] }, 'field name "a b"'],
+  [
+    null,
+    { kind: 'tableExtension', fields: [{ name: 'a', type: 'text' }] },
+    '"a" has the unknown type "text"',
+  ],
+  [null, { kind: 'cocWrapper' }, 'cocWrapper needs a method signature'],
+  [null, { kind: 'cocWrapper', signature: 'void run(1 +)' }, 'not a method signature: void run(1 +)'],
+  [null, { kind: 'eventHandler', delegate: '' }, 'eventHandler needs a delegate name'],
+  [null, { kind: 'eventHandler', delegate: 'a)' }, 'delegate "a)"'],
+])('with the active model %s, %o is refused', async (activeModel, request, reason) => {
+  const { generate, files } = await startScaffold(activeModel)
+  const before = files()
+  await expect(generate(request)).rejects.toThrow(reason)
+  expect(files()).toEqual(before)
+})
+
+test('only the check of an active model needs the index', async () => {
+  const anchored = await startScaffold('Fleet', { isIndexed: false })
+  await expect(anchored.generate()).rejects.toThrow('(index not ready)')
+  const free = await startScaffold(null, { isIndexed: false })
+  expect((await free.generate()).fileName).toBe('Cust_Extension.xml')
+})
+
+test('of two overlapping requests into a linked package, one writes the file', async () => {
+  const { root, generate } = await startScaffold(null)
+  const linked = tempFolder()
+  symlinkSync(linked, join(root, 'Linked'), 'junction')
+  const results = await Promise.allSettled([generate({ model: 'Linked' }), generate({ model: 'Linked' })])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(readdirSync(join(linked, 'Base', 'AxClass'))).toEqual(['Cust_Extension.xml'])
+})
+
+test('a root switch during the check refuses the request', async () => {
+  const { root, generate, getAotRoot } = await startScaffold('Fleet')
+  getAotRoot.mockReturnValueOnce(root).mockReturnValue(tempFolder())
+  await expect(generate()).rejects.toThrow('the metadata folder has changed')
+})

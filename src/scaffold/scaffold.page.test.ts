@@ -1,0 +1,85 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
+import { fakeHost } from '../testing/fake-host'
+import { openPageWith } from '../testing/open-page-with'
+import { projectDetail } from '../testing/project-detail'
+import type * as oneClick from './create-extension'
+import type * as start from './start'
+
+declare const { wireNewObjectRequests, createExtensionInActiveProject }: typeof start & typeof oneClick
+
+const page = await openPageWith('scaffold/start', 'scaffold/create-extension')
+const { answer, called, push } = fakeHost(page)
+const REFUSAL = 'extension rejected: "Fleet" does not reference model "Suite" of element "Cust"'
+const status = () => page.$eval('#scaffold-status', ({ textContent }) => textContent)
+
+async function click(selector: string, count = 1) {
+  await page.click(selector, { count })
+  await settle(page)
+}
+
+beforeAll(async () => {
+  await installFakeClock(page)
+  await page.evaluate(() => wireNewObjectRequests())
+})
+
+beforeEach(async () => {
+  const active = projectDetail({ name: 'Zoo', relPath: 'Zoo.rnrproj', model: 'Fleet', elementCount: 0 })
+  await answer('activeModel.get', { activeModel: 'Fleet', source: 'project', projectName: 'Zoo' })
+  await answer('projects.state', { ok: true, workspaceRoot: '/w', projects: [], active })
+  await answer('projects.addElement', { ok: false, reason: '"New" is not in the metadata index' })
+  await answer('models.addReference', { ok: true, descriptorPath: '', moduleReferences: [] })
+  await page.evaluate((refusal) => {
+    calls.length = 0
+    // Refuses the first request.
+    answers['scaffold.generate'] = () => {
+      if (calls.filter(([name]) => name === 'scaffold.generate').length === 1) throw new Error(refusal)
+      return { fileName: 'New.xml', relPath: 'Fleet\\Fleet\\AxClass\\New.xml', fullPath: '' }
+    }
+  }, REFUSAL)
+})
+
+test('Escape closes only the card, and the dialog keeps its entries for another try', async () => {
+  await push('scaffold.onMenuNewObject', 'tableExtension')
+  await page.type('#scaffold-fields', 'note:string:@Custom:Notes\n\ncode:string:20\nflag')
+  await page.type('#scaffold-target', 'Cust\n')
+  await page.waitForSelector('#modelref-card')
+  await page.keyboard.press('Escape')
+  await settle(page)
+  expect(await status()).toBe(`error: ${REFUSAL}`)
+
+  await click('#scaffold-ok', 2)
+  const fields = [
+    { name: 'note', type: 'string', label: '@Custom:Notes' },
+    { name: 'code', type: 'string', stringSize: 20 },
+    { name: 'flag', type: 'string' },
+  ]
+  const request = { kind: 'tableExtension', model: 'Fleet', module: '', targetName: 'Cust', fields }
+  expect(await called('scaffold.generate')).toEqual([[request], [request]])
+  await advanceClock(page, 1500)
+  expect(await page.$('#scaffold-overlay')).toBeNull()
+  expect(await called('projects.addElement')).toEqual([[{ name: 'New' }], [{ name: 'New' }]])
+})
+
+test('one click adds the reference, picks a free name and retries while the index catches up', async () => {
+  await answer('modelRefs.suggest', {
+    ok: true,
+    elementModel: 'Suite',
+    missing: ['Suite'],
+    addable: ['Suite'],
+  })
+  const taken = { name: 'cust_extension', type: 'AxClass', model: 'Fleet', file_path: '' }
+  await answer('aot.elements', { ready: true, elements: [taken] })
+  await page.evaluate(() => {
+    void createExtensionInActiveProject(
+      { name: 'Cust', type: 'AxClass', file_path: '' },
+      { activeModel: 'Fleet' },
+    )
+  })
+  await click('#modelref-card-accept')
+  await advanceClock(page, 1500)
+  expect(await called('models.addReference')).toEqual([['Fleet', 'Suite']])
+  const request = { kind: 'classExtension', extensionName: 'Cust1_Extension' }
+  expect(await called('scaffold.generate')).toMatchObject([[request], [request]])
+  expect(await called('projects.addElement')).toEqual([[{ name: 'New', folder: 'Extensions' }]])
+})
