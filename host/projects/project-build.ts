@@ -2,6 +2,7 @@ import { type IpcResult, refuse } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { ModelFolderEntry } from '../aot/channels'
 import { listModelFolders } from '../aot/roots'
+import { BUILD_ALREADY_RUNNING } from '../build/build-service'
 import type { BuildRequest, BuildState } from '../build/channels'
 import type { HostContext } from '../host-context'
 import type { ActiveProjectContext } from './channels'
@@ -39,7 +40,7 @@ export async function handleProjectBuild(
     options: syncDbOnBuild ? { syncDatabase: true } : {},
     elements: { projectName: name, refs: elements.map((ref) => ({ ...ref })) },
   })
-  return unavailableReason === 'a build is already running'
+  return unavailableReason === BUILD_ALREADY_RUNNING
     ? refuse('a build is already running — wait for it or cancel it first (Run → Cancel Build)')
     : { ok: true }
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { unlink } from 'node:fs/promises'
 import { basename, dirname, posix, resolve, sep } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { renameElementName } from '@tarn-forge/xml-metadata/rename-element'
@@ -44,7 +44,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
   const enqueue = createEditQueue()
   /** Operations run one at a time, so that no other one invalidates the checks before the file is changed. */
   const run = (operation: () => Promise<ElementOpResult>) =>
-    enqueue(deps.aotRoot(), operation).catch((error) => refuse(messageOf(error)))
+    refuseOnError(() => enqueue(deps.aotRoot(), operation))
 
   return {
     renameElement: ({ name, axType, newName }) =>

@@ -1,0 +1,42 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from '../../testing/application'
+import { tempFolder } from '../../testing/temp-folder'
+import { emptyProjectData, parseProject, serializeProject } from '../rnrproj'
+
+const CLASSES = 'Pkg/Pkg/AxClass'
+
+test('the editor, the project and the build marker follow a renamed class', async () => {
+  const aotRoot = tempFolder({
+    [`${CLASSES}/Foo.xml`]:
+      '<AxClass><Name>Foo</Name><SourceCode><Declaration>class Foo {}</Declaration></SourceCode></AxClass>',
+  })
+  const elements = [{ axType: 'AxClass', name: 'Foo', folder: '' }]
+  const workspaceRoot = tempFolder({ 'P.rnrproj': serializeProject({ ...emptyProjectData(), elements }) })
+  const { page, dataFolder } = await startApplication({
+    aotRoot,
+    dataFiles: {
+      'settings.json': JSON.stringify({ workspaceRoot }),
+      'build-markers.json': JSON.stringify({ lastFullCompile: { pkg: { sourceFileCount: 1 } } }),
+    },
+  })
+  await page.evaluate(
+    `dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath: '${CLASSES}/Foo.xml' } }))`,
+  )
+  await page.waitForSelector('.editor-tab ::-p-text(Foo)')
+
+  // The request is refused until the index is ready.
+  await expect
+    .poll(() =>
+      page.evaluate("tarnForge.projects.renameElement({ name: 'Foo', axType: 'AxClass', newName: 'Bar' })"),
+    )
+    .toEqual({ ok: true, newPath: `${CLASSES}/Bar.xml`, refsUpdated: 1 })
+  await page.waitForSelector('.editor-tab ::-p-text(Bar)')
+  await page.waitForSelector('.view-line ::-p-text(Bar)')
+  expect(readdirSync(join(aotRoot, CLASSES))).toEqual(['Bar.xml'])
+  expect(parseProject(readFileSync(join(workspaceRoot, 'P.rnrproj'), 'utf8')).elements).toMatchObject([
+    { name: 'Bar' },
+  ])
+  expect(readFileSync(join(dataFolder, 'build-markers.json'), 'utf8')).not.toContain('pkg')
+})
