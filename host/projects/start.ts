@@ -23,7 +23,7 @@ import { getUiState, setUiState } from './project-ui-state'
 type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
   Pick<WorkspaceService, 'getCurrentWorkspace' | 'setWorkspaceFolder'>
 
-export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit' | 'changed'> {
+export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> {
   /** Null if no project is active or its file can't be read. */
   getActiveProjectContext(): ActiveProjectContext | null
   addElement(request: ElementAddRequest): Promise<IpcResult>
@@ -90,7 +90,6 @@ export function startProjectService(
 
   return {
     enqueueEdit: deps.enqueueEdit,
-    changed: deps.changed,
     getActiveProjectContext: () => getActiveProjectContext(deps),
     addElement: (request) => addElement(deps, request),
   }
