@@ -28,7 +28,7 @@ export interface PageEvents {
   'xpp:db-sync': undefined
   'xpp:deploy': undefined
   'xpp:create-package': undefined
-  /** The Source Control panel has changed the index, the files or the branch. */
+  /** A view has changed the index, the files or the branch. */
   'xpp:git-changed': undefined
   'xpp:git-sync': undefined
   'xpp:model-create': undefined
@@ -37,6 +37,7 @@ export interface PageEvents {
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
   'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill }
+  'xpp:project-chat-new': { relPath: string; name: string }
   'xpp:project-new': undefined
   'xpp:project-open': undefined
   'xpp:welcome-open-chat': undefined

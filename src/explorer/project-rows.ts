@@ -1,4 +1,5 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { plainType } from '@tarn-forge/common/plain-type'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
@@ -14,7 +15,6 @@ const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
 const TYPES_WITHOUT_GENERATOR = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
 
 /** Strips the prefix: "AxTable" becomes "Table". */
-const plainType = (type: string) => type.replace(/^Ax/, '')
 
 export function createExtensionRow(
   element: IndexElementRow,

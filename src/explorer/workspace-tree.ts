@@ -1,10 +1,10 @@
-import { failedWith, messageOf } from '@tarn-forge/common/ipc-result'
+import { failedWith } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { FsEntry } from '../../host/explorer/channels'
 import { bridge } from '../bridge'
 import { fileBaseName } from '../editor/file-uri'
-import { showToast } from '../toast/toast'
+import { copyText } from '../toast/copy-text'
 import type { MenuRow } from '../widgets/context-menu'
 import { messageNode, type Tree, type TreeNode } from '../widgets/tree'
 import { showExplorerMenu } from './explorer-menu'
@@ -68,7 +68,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
             ...newRows(''),
             SEPARATOR,
             revealRow(''),
-            { label: 'Copy Path', run: () => copy(folder) },
+            { label: 'Copy Path', run: () => copyText(folder) },
             SEPARATOR,
             { label: 'Refresh', run: show },
           ]),
@@ -126,8 +126,8 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
           { label: 'Delete', tooltip: 'Del', run: remove },
           SEPARATOR,
           revealRow(relPath),
-          { label: 'Copy Path', run: () => copy(withNativeSeparators(`${root}/${relPath}`)) },
-          { label: 'Copy Relative Path', run: () => copy(relPath) },
+          { label: 'Copy Path', run: () => copyText(withNativeSeparators(`${root}/${relPath}`)) },
+          { label: 'Copy Relative Path', run: () => copyText(relPath) },
           SEPARATOR,
           { label: 'Refresh', run: show },
         ]),
@@ -190,8 +190,4 @@ async function attempt(label: string, operation: Promise<{ ok: boolean; error?: 
   const text = `${label} failed: ${result.error ?? 'unknown error'}`
   showExplorerMenu(window.innerWidth / 2, NOTICE_TOP, [{ label: text, run() {} }])
   return false
-}
-
-function copy(text: string) {
-  navigator.clipboard.writeText(text).catch((error) => showToast(`copy failed: ${messageOf(error)}`, 'error'))
 }

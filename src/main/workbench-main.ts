@@ -14,6 +14,7 @@ import { startModels } from '../models/start'
 import { startOnboarding } from '../onboarding/start'
 import { startOutline } from '../outline/start'
 import { startProblems } from '../problems/start'
+import { startProjects } from '../projects/start'
 import { startQuickOpen } from '../quick-open/start'
 import { startScaffold } from '../scaffold/start'
 import { startSourceControl } from '../scm/start'
@@ -42,6 +43,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startExplorer,
   startSourceControl,
   startSearch,
+  startProjects,
   startModels,
   startScaffold,
   startProblems,

@@ -5,8 +5,10 @@ interface OptionList<T> {
   readonly element: HTMLElement
   /** A row without an item can't be chosen. By default the first row with an item becomes active. */
   show(rows: { element: HTMLElement; item?: T }[], options?: { activateFirst: boolean }): void
-  /** Wraps around at both ends. */
-  move(step: 1 | -1): void
+  /** Counts only the rows with an item; -1 leaves no row active. */
+  activate(index: number): void
+  /** By default it wraps around at both ends. */
+  move(step: 1 | -1, options?: { wrap: boolean }): void
   /** Returns false when no row is active. */
   acceptActive(): boolean
 }
@@ -48,7 +50,9 @@ export function createOptionList<T>(
       element.replaceChildren(...rows.map(({ element }) => element))
       activate(activateFirst && options.length > 0 ? 0 : -1)
     },
-    move(step) {
+    activate,
+    move(step, { wrap } = { wrap: true }) {
+      if (!wrap && !options[active + step]) return
       const from = active < 0 && step < 0 ? 0 : active
       if (options.length > 0) activate((from + step + options.length) % options.length)
     },

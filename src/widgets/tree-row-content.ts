@@ -6,6 +6,8 @@ import { createIcon, type Icon } from './icon'
 export interface RowContent {
   icon?: Icon
   label: string
+  /** A symbol right after the label; compared by identity. */
+  marker?: Icon
   /** Dim text after the label; truncated before the label is. */
   detail?: string
   /** Buttons at the right edge, shown on hover, focus and selection. Tab moves from the row to them. */
@@ -21,14 +23,15 @@ export interface RowAction {
 }
 
 /** False for a row with only a label, which is rendered as a bare text node for speed. */
-export const isDecorated = ({ icon, detail, actions }: RowContent) =>
-  Boolean(icon || detail || actions?.length)
+export const isDecorated = ({ icon, marker, detail, actions }: RowContent) =>
+  Boolean(icon || marker || detail || actions?.length)
 
 /** Appends the content to a row that has none yet. */
 export function renderRowContent(row: HTMLElement, content: RowContent): void {
-  const { icon, label, detail, actions } = content
+  const { icon, label, marker, detail, actions } = content
   if (icon) row.append(createIcon(icon))
   row.append(isDecorated(content) ? h('span', { className: 'row-text' }, label) : label)
+  if (marker) row.append(createIcon(marker))
   // The space separates label and detail in the row's text; it is not rendered.
   if (detail) row.append(h('span', { className: 'row-detail' }, ` ${detail}`))
   if (!actions?.length) return
@@ -49,7 +52,7 @@ export function replaceRowContent(row: HTMLElement, content: RowContent): void {
 
 /** Compares what is visible; the actions' callbacks are ignored. */
 export function hasSameContent(a: RowContent, b: RowContent): boolean {
-  if (a.label !== b.label || a.detail !== b.detail) return false
+  if (a.label !== b.label || a.marker !== b.marker || a.detail !== b.detail) return false
   if (a.icon === b.icon && a.actions === b.actions) return true
   return JSON.stringify([a.icon, a.actions]) === JSON.stringify([b.icon, b.actions])
 }

@@ -1,0 +1,147 @@
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import type { ActiveProjectDetail, ElementBatchAddResult } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { classNames } from '../dom/class-names'
+import { h } from '../dom/h'
+import { showToast } from '../toast/toast'
+import { textInput } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+import { createOptionList } from '../widgets/option-list'
+import { OVERLAY_CLASSES } from './overlays'
+import { elementKey, elementsOf } from './project-groups'
+
+interface Row {
+  indexed: IndexElementRow
+  checkbox: HTMLInputElement
+  element: HTMLElement
+}
+
+const MAX_ROWS = 200
+const FILTER_DEBOUNCE_MS = 200
+const MAX_FAILURE_TOASTS = 3
+
+/** Lets the user pick elements of the project's model and adds them in one request. */
+export function openAddExistingDialog(project: ActiveProjectDetail, folder?: string): void {
+  const inProject = new Set(elementsOf(project).map(({ axType, name }) => elementKey(axType, name)))
+  const latest = createLatest()
+  const delayedQuery = createDebounce(query, FILTER_DEBOUNCE_MS)
+  const selected = new Set<Row>()
+  let rows: Row[] = []
+  let isAdding = false
+
+  const filter = textInput({
+    className: 'quick-open-input',
+    placeholder: `Elements of model ${project.model} — type to filter, Space to select`,
+    ariaLabel: 'Filter',
+    oninput: delayedQuery.schedule,
+    onkeydown: handleKey,
+  })
+  const list = createOptionList(filter, 'projects-add-existing-list', toggle)
+  list.element.className = 'quick-open-list'
+  list.element.tabIndex = -1
+  const footer = h('div', { className: 'quick-open-footer', role: 'status' })
+  const dialog = openModalDialog({
+    id: 'projects-add-existing',
+    title: 'Add Existing Elements',
+    classes: OVERLAY_CLASSES,
+    content: [filter, list.element, footer],
+    closeOn: ['escape', 'backdrop'],
+    hasStatusLine: false,
+    onClose: delayedQuery.cancel,
+  })
+  // The filter handles all keys, so a click must not take the focus from it.
+  dialog.parts.box.onmousedown = (event) => {
+    if (event.target !== filter) event.preventDefault()
+  }
+  void query()
+
+  async function query() {
+    const isCurrent = latest.begin()
+    const search = filter.value.trim()
+    showMessage('loading…')
+    const result = await bridge.aot
+      .elements({ model: project.model, ...(search && { search }), limit: MAX_ROWS })
+      .catch(() => null)
+    if (!isCurrent()) return
+    if (!result) return showMessage('index unavailable')
+    rows = result.elements.filter(({ type }) => type.startsWith('Ax')).map(createRow)
+    if (rows.length === 0) return showMessage(result.ready ? 'no elements' : 'index not ready')
+    list.show(rows.map((row) => ({ element: row.element, item: row })))
+    list.activate(rows.findIndex(({ checkbox }) => !checkbox.disabled))
+  }
+
+  function showMessage(text: string) {
+    rows = []
+    selected.clear()
+    list.show([{ element: h('div', { className: 'quick-open-item quick-open-message' }, text) }])
+    updateFooter()
+  }
+
+  function createRow(indexed: IndexElementRow): Row {
+    const { name, type } = indexed
+    const disabled = inProject.has(elementKey(type, name))
+    const checkbox = h('input', { type: 'checkbox', disabled, tabIndex: -1, ariaLabel: name })
+    const element = h(
+      'div',
+      {
+        className: classNames('quick-open-item projects-add-existing-row', disabled && 'disabled'),
+        title: name,
+      },
+      checkbox,
+      h('span', { className: 'quick-open-label' }, name),
+      h('span', { className: 'quick-open-detail' }, disabled ? `${type} · in project` : type),
+    )
+    return { indexed, checkbox, element }
+  }
+
+  function toggle(row: Row) {
+    if (row.checkbox.disabled) return
+    if (!selected.delete(row)) selected.add(row)
+    row.checkbox.checked = selected.has(row)
+    updateFooter()
+  }
+
+  function updateFooter() {
+    const target = folder ? `into folder "${folder}" · ` : ''
+    footer.textContent = `${target}${selected.size} selected — Enter to add · Esc to close`
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    if (event.isComposing) return
+    if (event.key === 'ArrowDown') list.move(1, { wrap: false })
+    else if (event.key === 'ArrowUp') list.move(-1, { wrap: false })
+    else if (event.key === ' ') list.acceptActive()
+    else if (event.key === 'Enter') void addSelected()
+    else return
+    event.preventDefault()
+  }
+
+  async function addSelected() {
+    if (isAdding) return
+    if (selected.size === 0) return dialog.close()
+    isAdding = true
+    const elements = rows
+      .filter((row) => selected.has(row))
+      .map(({ indexed }) => ({ name: indexed.name, axType: indexed.type, ...(folder && { folder }) }))
+    const result = await bridge.projects
+      .addElements({ relPath: project.relPath, elements })
+      .catch((error) => refuse(messageOf(error)))
+    dialog.close()
+    reportAdded(result)
+  }
+}
+
+function reportAdded(result: ElementBatchAddResult) {
+  if (!result.ok) return showToast(result.reason, 'error')
+  const { added, already, failed } = result
+  const parts = [
+    `${added} added`,
+    already > 0 && `${already} already in project`,
+    failed.length > 0 && `${failed.length} failed`,
+  ]
+  showToast(parts.filter(Boolean).join(' · '))
+  for (const { name, reason } of failed.slice(0, MAX_FAILURE_TOASTS)) showToast(`${name}: ${reason}`, 'error')
+}

@@ -1,0 +1,131 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { ActiveProjectDetail, ProjectArtifact } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { dispatch } from '../dom/page-events'
+import { showToast } from '../toast/toast'
+import type { MenuRow } from '../widgets/context-menu'
+import { createTree, messageNode, type TreeNode } from '../widgets/tree'
+import { axIcon } from './ax-icons'
+import { confirmAction, showProjectsMenu } from './overlays'
+import { inProjectFolder } from './project-paths'
+import { guardedBridgeCall, revealInWorkspace } from './project-requests'
+import type { ProjectsViewHost } from './projects-view-host'
+
+const ARTIFACTS_FOLDER = '.tarnforge/ai/artifacts'
+const LIST_FAILURE = 'artifacts are unavailable (IPC failure)'
+const CHAT_FAILURE = 'chat sessions are unavailable'
+const MAX_RECENT_CHATS = 10
+const CHATS_MENU_OFFSET = 12
+
+/** The "AI" node: the files that the chat has saved into the active project. */
+export function createArtifactsNode(host: ProjectsViewHost) {
+  const tree = createTree('AI artifacts')
+  const latest = createLatest()
+  let shown: ActiveProjectDetail | null = null
+  let shownId = ''
+
+  tree.element.classList.add('projects-artifacts')
+  tree.element.hidden = true
+
+  return {
+    element: tree.element,
+    show(project: ActiveProjectDetail | null, projectId: string) {
+      // The same project keeps its rows while they reload, so that the tree below doesn't jump.
+      if (project && projectId !== shownId) render(project, [], 'loading…')
+      shown = project
+      shownId = projectId
+      tree.element.hidden = !project
+      void loadArtifacts()
+    },
+  }
+
+  async function loadArtifacts() {
+    const isCurrent = latest.begin()
+    const project = shown
+    if (!project) return
+    const result =
+      (await guardedBridgeCall(bridge.projects.listArtifacts(), LIST_FAILURE)) ?? refuse(LIST_FAILURE)
+    if (!isCurrent()) return
+    if (result.ok)
+      render(project, result.artifacts, 'no artifacts yet — Save as artifact… from a chat message')
+    else render(project, [], result.reason)
+  }
+
+  function render(project: ActiveProjectDetail, artifacts: ProjectArtifact[], emptyText: string) {
+    tree.show('artifacts', [
+      {
+        key: 'ai',
+        label: `AI (${artifacts.length})`,
+        icon: axIcon('sparkles'),
+        className: 'projects-ai',
+        rowClass: 'projects-node projects-ai-summary',
+        startsOpen: true,
+        children: () =>
+          artifacts.length > 0
+            ? artifacts.map((artifact) => artifactNode(project, artifact))
+            : [{ ...messageNode(emptyText), className: 'projects-node' }],
+        openMenu: (x, y) => showArtifactsMenu(project, x, y),
+      },
+    ])
+  }
+
+  function artifactNode(project: ActiveProjectDetail, { name, relPath }: ProjectArtifact): TreeNode {
+    const path = inProjectFolder(project.relPath, relPath)
+    const open = () => host.openWorkspaceFile(path)
+    return {
+      key: relPath,
+      label: name,
+      icon: axIcon('unknown'),
+      tooltip: relPath,
+      className: 'projects-node projects-artifact',
+      activate: open,
+      openMenu: (x, y) =>
+        showProjectsMenu(x, y, [
+          { label: 'Open', run: open },
+          { label: 'Reveal in Explorer', run: () => revealInWorkspace(path) },
+          { label: 'Delete', run: () => deleteArtifact(name, path) },
+        ]),
+    }
+  }
+
+  async function deleteArtifact(name: string, path: string) {
+    if (
+      !(await confirmAction(`Delete artifact "${name}"?`, 'The file is moved to the Recycle Bin.', 'Delete'))
+    )
+      return
+    const result = await guardedBridgeCall(bridge.fsops.remove(path), 'delete is unavailable')
+    if (result?.ok) await loadArtifacts()
+    else if (result) showToast(result.error ?? 'delete failed', 'error')
+  }
+
+  function showArtifactsMenu({ relPath, name }: ActiveProjectDetail, x: number, y: number) {
+    const newChat = () => {
+      dispatch('xpp:project-chat-new', { relPath, name })
+      host.showChatPanel()
+    }
+    showProjectsMenu(x, y, [
+      { label: 'Open Folder', run: () => revealInWorkspace(inProjectFolder(relPath, ARTIFACTS_FOLDER)) },
+      { label: 'New Chat', run: newChat },
+      { label: 'Recent project chats ▸', run: () => showRecentProjectChats(x, y) },
+      { label: 'Refresh', run: loadArtifacts },
+    ])
+  }
+
+  async function showRecentProjectChats(x: number, y: number) {
+    const sessions = await guardedBridgeCall(bridge.chat.listSessions(), CHAT_FAILURE)
+    if (!Array.isArray(sessions)) return
+    const rows: MenuRow[] = sessions
+      .filter(isRecord)
+      .slice(0, MAX_RECENT_CHATS)
+      .map(({ id, title }) => ({
+        label: String(title || '(untitled)'),
+        run: async () => {
+          if (await guardedBridgeCall(bridge.chat.loadSession(id), CHAT_FAILURE)) host.showChatPanel()
+        },
+      }))
+    if (rows.length === 0) rows.push({ label: '(no chats yet)', enabled: false })
+    showProjectsMenu(x + CHATS_MENU_OFFSET, y + CHATS_MENU_OFFSET, rows)
+  }
+}

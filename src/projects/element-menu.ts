@@ -1,0 +1,89 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { plainType } from '@tarn-forge/common/plain-type'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { copyText } from '../toast/copy-text'
+import { showToast } from '../toast/toast'
+import type { MenuRow } from '../widgets/context-menu'
+import { confirmAction, promptText, SEPARATOR } from './overlays'
+import { guardedBridgeCall, reportProjectResult } from './project-requests'
+import type { ProjectsViewHost } from './projects-view-host'
+
+export function elementMenuRows(
+  host: ProjectsViewHost,
+  { relPath, model, publisher }: ActiveProjectDetail,
+  element: ProjectElementNode,
+): MenuRow[] {
+  const { name, axType, filePath, startupEligible } = element
+  const fileRow = (label: string, run: (filePath: string) => void): MenuRow =>
+    filePath ? { label, run: () => run(filePath) } : { label, enabled: false }
+  const startupRow = { label: 'Set as Startup Object', run: () => setStartupObject(relPath, element) }
+  const editRows = [
+    { label: 'Rename Element…', run: () => renameProjectElement(relPath, element) },
+    { label: 'Delete Element…', run: () => deleteProjectElement(relPath, element) },
+  ]
+  return [
+    fileRow('Open', host.openSource),
+    fileRow('Open to the Side', host.openToSide),
+    SEPARATOR,
+    ...(startupEligible ? [startupRow] : []),
+    { label: 'Reveal in AOT Explorer', run: () => host.revealInAotExplorer({ name, axType, model }) },
+    fileRow('Reveal File in Explorer', revealElementFile),
+    { label: 'Copy AOT Name', run: () => copyText(`${axType}/${name}`) },
+    fileRow('Copy Path', copyText),
+    SEPARATOR,
+    ...(isMicrosoftModel(model, publisher) ? [] : editRows),
+    {
+      label: 'Remove from Project (reference only)',
+      run: () =>
+        reportProjectResult(
+          bridge.projects.removeElement(relPath, name, axType),
+          `${name} removed from the project`,
+        ),
+    },
+  ]
+}
+
+async function setStartupObject(relPath: string, { name, axType }: ProjectElementNode) {
+  const startupObjectType = axType === 'AxForm' ? 'Form' : axType === 'AxClass' ? 'Class' : 'Output menu item'
+  await reportProjectResult(
+    bridge.projects.setProperties(relPath, { startupObjectType, startupObject: name }),
+    `${name} is now the Startup Object`,
+  )
+}
+
+async function revealElementFile(filePath: string) {
+  const result = await guardedBridgeCall(
+    bridge.projects.revealElement(filePath),
+    'reveal is unavailable (no bridge)',
+  )
+  if (result && !result.ok) showToast(result.reason ?? 'reveal failed', 'error')
+}
+
+async function renameProjectElement(relPath: string, { name, axType }: ProjectElementNode) {
+  const newName = await promptText(`Rename ${plainType(axType)} "${name}"`, 'New element name', name)
+  if (!newName || newName === name) return
+  await reportProjectResult(
+    bridge.projects
+      .renameElement({ relPath, name, axType, newName })
+      .catch(() => refuse('element rename is not available in this build yet')),
+    `${name} renamed to ${newName} — uses of the old name in code and metadata were not changed`,
+  )
+}
+
+async function deleteProjectElement(relPath: string, { name, axType }: ProjectElementNode) {
+  const isConfirmed = await confirmAction(
+    `Delete ${plainType(axType)} "${name}"?`,
+    'The element XML is moved to the Recycle Bin and the reference is removed from every project. ' +
+      'Undo = recycle-bin restore + re-add.',
+    'Delete',
+  )
+  if (!isConfirmed) return
+  await reportProjectResult(
+    bridge.projects
+      .deleteElement({ relPath, name, axType })
+      .catch(() => refuse('element delete is not available in this build yet')),
+    `${name} deleted (recycle bin)`,
+  )
+}

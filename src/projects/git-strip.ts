@@ -1,0 +1,97 @@
+import { createLatest } from '@tarn-forge/common/latest'
+import type { GitStatusResult } from '../../host/git/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { dispatch, onPageEvent } from '../dom/page-events'
+import { showToast } from '../toast/toast'
+import type { MenuRow } from '../widgets/context-menu'
+import { guardedBridgeCall } from './project-requests'
+import { projectButton, projectSection } from './project-section'
+
+/** Shows whether the project's folder is in a repository, and offers to create one or to publish its branch. */
+export function createGitStrip(showSourceControl: () => void) {
+  const initAction = {
+    label: 'Initialize Repository…',
+    tooltip:
+      'Run git init, write the F&O .gitignore and make an initial commit — in process, no git executable needed',
+    run: initProjectRepository,
+  }
+  const publishAction = {
+    label: 'Publish…',
+    tooltip: 'Publish the branch (push -u) — the existing git-remote flow',
+    run: publishProjectBranch,
+  }
+  const line = h('p', { className: 'projects-git-line' })
+  const button = projectButton('', { onclick: () => folder && action.run(folder) })
+  const element = projectSection('projects-git', 'Git', line, button)
+  const latest = createLatest()
+  let folder: string | null = null
+  let action = initAction
+
+  onPageEvent('xpp:git-changed', loadProjectGitStatus)
+
+  return {
+    element,
+    /** Takes the project's absolute folder, or null without a project. */
+    show(projectFolder: string | null) {
+      if (projectFolder !== folder) render(undefined, 'loading…')
+      folder = projectFolder
+      element.hidden = folder === null
+      void loadProjectGitStatus()
+    },
+    menuRow(): MenuRow {
+      const [root, { label, run }] = [folder, action]
+      return { label, run: () => root && run(root) }
+    },
+  }
+
+  async function loadProjectGitStatus() {
+    const isCurrent = latest.begin()
+    if (folder === null) return
+    const status = await guardedBridgeCall(bridge.git.status(folder), 'git status failed')
+    if (isCurrent()) render(status, 'git status failed')
+  }
+
+  function render(status: GitStatusResult | undefined, textWithoutStatus: string) {
+    action = status?.isRepo ? publishAction : initAction
+    line.textContent = status ? describe(status) : textWithoutStatus
+    line.classList.toggle('text-dim', !status)
+    button.hidden = !status
+    button.textContent = action.label
+    button.title = action.tooltip
+  }
+
+  async function initProjectRepository(root: string) {
+    const result = await guardedBridgeCall(
+      bridge.git.init(root),
+      'git init is not available in this build yet',
+    )
+    if (!result) return
+    if (!result.ok) {
+      const { reason, existingRepoRoot } = result
+      return showToast(existingRepoRoot ? `${reason} (existing repo: ${existingRepoRoot})` : reason, 'error')
+    }
+    if (result.already) announce('the project folder is already a git repository')
+    else announce(`repository initialized${result.commitOid ? ' with an initial commit' : ''}`)
+  }
+
+  async function publishProjectBranch(root: string) {
+    const result = await guardedBridgeCall(
+      bridge.gitRemote.publish({ root }),
+      'publish is unavailable (IPC failure)',
+    )
+    if (result?.ok) announce('branch published')
+    else if (result) showToast('publish failed', 'error')
+  }
+
+  function announce(successText: string) {
+    showToast(successText)
+    dispatch('xpp:git-changed')
+    showSourceControl()
+  }
+}
+
+function describe({ isRepo, branch, files }: GitStatusResult): string {
+  if (!isRepo) return 'No git repository for this project folder.'
+  return `Repository: ${branch ?? '(unknown branch)'} — ${files.length} change(s)`
+}

@@ -1,0 +1,106 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { bridge } from '../bridge'
+import { showToast } from '../toast/toast'
+import { formButton } from '../widgets/buttons'
+import {
+  createCheckboxField,
+  createField,
+  createSelectField,
+  createTextField,
+  setOptions,
+  textInput,
+} from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+/** Opens the dialog at once; the models and the default location are filled in when they arrive. */
+export function openNewProjectDialog(): void {
+  const name = createTextField('Project name', {
+    id: 'project-wizard-name',
+    placeholder: 'e.g. FleetUpgrade',
+  })
+  const model = createSelectField('D365 model', [{ value: '', label: 'loading models…' }], {
+    id: 'project-wizard-model',
+  })
+  const location = createField(
+    'Location',
+    textInput({ id: 'project-wizard-location', readOnly: true, placeholder: '(browse for a folder)' }),
+    formButton('Browse…', { id: 'project-wizard-browse', onclick: browse }),
+  )
+  const seedAi = createCheckboxField('Create project-scoped AI folder (.tarnforge\\ai)', {
+    id: 'project-wizard-seed-ai',
+    checked: true,
+  })
+  const createButton = formButton('Create', { id: 'project-wizard-create', primary: true, onclick: create })
+  for (const field of [name, model, location]) field.element.classList.add('project-wizard-field')
+  location.control.parentElement!.classList.add('project-wizard-location-row')
+  seedAi.element.classList.add('project-wizard-check')
+
+  const dialog = openModalDialog({
+    id: 'project-wizard-overlay',
+    title: 'New F&O Project',
+    ids: { box: 'project-wizard-dialog', status: 'project-wizard-status', footer: 'project-wizard-buttons' },
+    content: [name.element, model.element, location.element, seedAi.element],
+    buttons: [
+      createButton,
+      formButton('Cancel', { id: 'project-wizard-cancel', onclick: () => dialog.close() }),
+    ],
+    closeOn: ['backdrop'],
+    submitOnEnter: true,
+  })
+  void loadModels()
+  loadDefaultLocation().catch(reportUnexpected)
+
+  async function loadModels() {
+    const list = await bridge.projects.listModels().catch(() => refuse('models unavailable (IPC failure)'))
+    if (list.ok && list.models.length > 0) {
+      const suffix = list.source === 'disk' ? ' (disk)' : ''
+      setOptions(
+        model.control,
+        list.models.map((value) => ({ value, label: value + suffix })),
+      )
+    } else {
+      setOptions(model.control, [{ value: '', label: list.reason ?? 'no models available' }])
+      createButton.disabled = true
+    }
+  }
+
+  async function loadDefaultLocation() {
+    const { root } = await bridge.workspace.get()
+    location.control.value ||= root ?? ''
+  }
+
+  async function browse() {
+    const result = await bridge.projects
+      .chooseLocation()
+      .catch(() => refuse('location picker unavailable (IPC failure)'))
+    if (result.ok) {
+      location.control.value = result.path
+      dialog.status.clear()
+    } else if (result.reason) dialog.showFailure(result.reason)
+  }
+
+  async function create() {
+    const request = {
+      name: name.control.value.trim(),
+      model: model.control.value,
+      location: location.control.value.trim(),
+      seedAi: seedAi.control.checked,
+    }
+    if (!request.name) {
+      name.control.focus()
+      return dialog.showFailure('enter a project name', name.control)
+    }
+    if (!request.location) return dialog.showFailure('pick a location (Browse…)', location.control)
+
+    const result = await dialog.whileBusy(createButton, 'creating…', () =>
+      bridge.projects.createAt(request).catch(() => refuse('create failed (IPC failure)')),
+    )
+    if (result.ok) {
+      dialog.close()
+      showToast(
+        `project "${request.name}" created${result.adopted ? ' — its folder is now the workspace' : ''}`,
+      )
+    } else if (result.reason) dialog.showFailure(result.reason)
+  }
+}

@@ -1,0 +1,22 @@
+import '../quick-open/quick-open.css'
+import { showExplorerMenu } from '../explorer/explorer-menu'
+import type { MenuRow } from '../widgets/context-menu'
+import { confirmDialog, promptDialog } from '../widgets/dialog-prompts'
+
+export const SEPARATOR: MenuRow = { separator: true }
+export const OVERLAY_CLASSES = { overlay: 'quick-open-overlay projects-overlay', box: 'quick-open' }
+
+const QUESTION = { id: 'projects-prompt-overlay', classes: OVERLAY_CLASSES }
+
+export function showProjectsMenu(x: number, y: number, rows: MenuRow[]): void {
+  showExplorerMenu(x, y, rows, 'projects-context-menu')
+}
+
+/** Resolves to the trimmed text, or to null when dismissed. */
+export function promptText(title: string, placeholder: string, value = ''): Promise<string | null> {
+  return promptDialog({ ...QUESTION, title, input: { className: 'quick-open-input', placeholder, value } })
+}
+
+export function confirmAction(title: string, message: string, label: string): Promise<boolean> {
+  return confirmDialog({ ...QUESTION, title, message, okButton: { label }, closeOn: ['backdrop'] })
+}

@@ -1,0 +1,97 @@
+import type { ActiveProjectDetail } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { createCheckboxField, selectInput, setOptions, textInput } from '../widgets/fields'
+import { reportProjectResult } from './project-requests'
+import { projectButton, projectSection } from './project-section'
+
+const PROJECT_STARTUP_TYPE_OPTIONS = [{ value: '', label: '(none)' }, 'Form', 'Class', 'Output menu item']
+
+/** The "Properties" section. Updates of the same project leave the user's unsaved edits alone. */
+export function createProjectProperties() {
+  const [model, publisher, layer] = [readOnlyValue(), readOnlyValue(), readOnlyValue()]
+  const startupType = selectInput(PROJECT_STARTUP_TYPE_OPTIONS)
+  const startupObject = textInput({ placeholder: '(none)' })
+  const company = textInput({ placeholder: 'e.g. usmf' })
+  const partition = textInput({ placeholder: 'e.g. initial' })
+  const syncDb = createCheckboxField('Synchronize database on build', {
+    title: 'Synchronize database on build',
+  })
+  const element = projectSection(
+    'projects-props',
+    'Properties',
+    propertyRow('Model', model),
+    propertyRow('Model Publisher', publisher),
+    propertyRow('Layer', layer),
+    propertyRow('Startup Object type', startupType),
+    propertyRow('Startup Object', startupObject),
+    propertyRow('Company', company),
+    propertyRow('Partition', partition),
+    syncDb.element,
+    projectButton('Save Properties', { title: 'Validate and write the project properties', onclick: save }),
+  )
+  let shown: ActiveProjectDetail | null = null
+  let shownId = ''
+  /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
+  let baseline = readControls()
+
+  return {
+    element,
+    show,
+    open() {
+      element.open = true
+      element.scrollIntoView({ block: 'nearest' })
+      startupType.focus()
+    },
+  }
+
+  function show(project: ActiveProjectDetail | null, projectId: string) {
+    const typed = readControls()
+    if (projectId !== shownId) baseline = typed
+    shown = project
+    shownId = projectId
+    element.hidden = !project
+    if (!project) return
+
+    const merged = <Key extends keyof typeof typed>(key: Key) =>
+      typed[key] === baseline[key] ? project[key] : typed[key]
+    model.textContent = project.model || '(not set)'
+    publisher.textContent = (project.publisher ?? '(unresolved)') || '—'
+    layer.textContent = (project.layer ?? '(unresolved)') || '—'
+    setOptions(startupType, PROJECT_STARTUP_TYPE_OPTIONS, merged('startupObjectType'))
+    startupObject.value = merged('startupObject')
+    company.value = merged('company')
+    partition.value = merged('partition')
+    syncDb.control.checked = merged('syncDbOnBuild')
+    baseline = project
+  }
+
+  function readControls() {
+    return {
+      startupObjectType: startupType.value,
+      startupObject: startupObject.value,
+      company: company.value,
+      partition: partition.value,
+      syncDbOnBuild: syncDb.control.checked,
+    }
+  }
+
+  async function save() {
+    const [project, projectId, values] = [shown, shownId, readControls()]
+    if (!project) return
+    const isSaved = await reportProjectResult(
+      bridge.projects.setProperties(project.relPath, values),
+      'project properties saved',
+    )
+    if (!isSaved || projectId !== shownId) return
+    baseline = values
+    // The host normalizes the values, and the new state may have arrived before this response.
+    if (shown !== project) show(shown, shownId)
+  }
+}
+
+const readOnlyValue = () => h('span', { className: 'projects-prop-value' })
+
+function propertyRow(caption: string, value: HTMLElement) {
+  return h('label', { className: 'projects-prop' }, h('span', { className: 'text-dim' }, caption), value)
+}

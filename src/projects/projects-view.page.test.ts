@@ -1,0 +1,202 @@
+import { beforeEach, expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
+import { openPageWith } from '../testing/open-page-with'
+import { projectElement, projectsState } from '../testing/projects-state'
+import type * as newProject from './new-project-dialog'
+import type * as view from './projects-view'
+
+declare const { createProjectsView }: typeof view
+declare const { openNewProjectDialog }: typeof newProject
+declare global {
+  var openedPaths: string[]
+}
+
+const page = await openPageWith()
+const { answer, push, called } = fakeHost(page)
+
+const PROJECT = 'Rent/Rent.rnrproj'
+const elements = [
+  projectElement('AxTable', 'Car', { folder: 'Data' }),
+  projectElement('AxTableExtension', 'Cust.Rent', { folder: 'Data\\Ext' }),
+  projectElement('AxClass', 'Setup', { startupEligible: true }),
+  projectElement('AxClass', 'Gone', { folder: 'Data', filePath: null }),
+]
+
+const texts = (selector: string) =>
+  page.$$eval(selector, (all) => all.filter((one) => one.checkVisibility()).map((one) => one.textContent))
+const rows = () => texts('.projects-tree .row')
+const toasts = () => texts('.xpp-toast')
+const change = async (state: ReturnType<typeof projectsState>) => {
+  await answer('projects.state', state)
+  await push('projects.onChanged', { kind: 'element-add' })
+}
+const click = (selector: string, text: string, type = 'click') =>
+  page.$$eval(
+    selector,
+    (all, text, type) => {
+      const target = all.find((one) => one.textContent!.startsWith(text))!
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
+    },
+    text,
+    type,
+  )
+const openMenu = (row: string) => click('#projects-view .row', row, 'contextmenu')
+const choose = (label: string) => click('#projects-context-menu .aot-context-item', label)
+
+beforeEach(async () => {
+  await page.reload()
+  for (const module of ['projects-view', 'new-project-dialog'])
+    await page.evaluate(`import('/projects/${module}.ts').then((all) => Object.assign(window, all))`)
+  await answer('projects.state', projectsState(elements))
+  await answer('projects.uiState', { ok: true, state: { grouping: 'tree' } })
+  await answer('projects.listArtifacts', { ok: true, artifacts: [{ name: 'a.md', relPath: 'ai/a.md' }] })
+  await page.evaluate(() => {
+    window.openedPaths = []
+    const open = (path: string) => void openedPaths.push(path)
+    const lists = { files: [], staged: [], unstaged: [], conflicts: [] }
+    answers['git.status'] = { isRepo: true, merging: false, root: '', branch: 'main', ...lists }
+    const { element } = createProjectsView({
+      openSource: open,
+      openToSide: open,
+      openWorkspaceFile: open,
+      revealInAotExplorer() {},
+      showChatPanel() {},
+      showSourceControl() {},
+    })
+    element.style.height = '700px'
+    document.body.replaceChildren(element)
+  })
+})
+
+test.each([
+  ['Folder', 'Setup Class|Data (2)|Gone Class|Car Table|Data\\Ext (1)|Cust.Rent TableExtension'],
+  ['Type', 'Class (2)|Gone Data|Setup Fleet|Table (1)|Car Data|TableExtension (1)|Cust.Rent Data\\Ext'],
+  ['Location', 'Fleet (3)|Setup Class|Car Table|Cust.Rent TableExtension|(unresolved) (1)|Gone Class'],
+  ['Kind', 'Extensions (1)|Cust.Rent TableExtension|New objects (3)|Gone Class|Setup Class|Car Table'],
+])('groups by %s', async (label, expected) => {
+  await click('.projects-grouping-btn', label)
+  expect(await rows()).toEqual(expected.split('|'))
+})
+
+test('the grouping is stored for its project and restored for another', async () => {
+  await click('.projects-grouping-btn', 'Type')
+  expect((await called('projects.uiState')).at(-1)).toEqual([{ relPath: PROJECT, set: { grouping: 'type' } }])
+  await answer('projects.uiState', { ok: true, state: { grouping: 'kind' } })
+  await change(projectsState(elements))
+  expect(await texts('.projects-grouping-btn.active')).toEqual(['Type'])
+  await change(projectsState(elements, { relPath: 'Other.rnrproj' }))
+  expect(await texts('.projects-grouping-btn.active')).toEqual(['Kind'])
+})
+
+test('a refresh keeps closed groups, the focus and unsaved properties', async () => {
+  await click('.projects-tree summary', 'Data (')
+  await click('.projects-props summary', 'Properties')
+  await page.type('[placeholder="e.g. usmf"]', 'dat')
+  await page.focus('.projects-element')
+  await change(
+    projectsState(elements, { startupObjectType: 'Class', startupObject: 'Setup', company: 'usmf' }),
+  )
+
+  expect(await rows()).toEqual(['Setup ▶ Class', 'Data (2)', 'Data\\Ext (1)', 'Cust.Rent TableExtension'])
+  expect(await texts(':focus')).toEqual(['Setup ▶ Class'])
+  await answer('projects.setProperties', { ok: true })
+  await click('.projects-tool-btn', 'Save Properties')
+  expect(await called('projects.setProperties')).toEqual([
+    [
+      PROJECT,
+      {
+        startupObjectType: 'Class',
+        startupObject: 'Setup',
+        company: 'dat',
+        partition: '',
+        syncDbOnBuild: false,
+      },
+    ],
+  ])
+})
+
+test('unresolved rows follow the index, which keeps pending folders; a project change drops them', async () => {
+  await click('.projects-tree', '', 'contextmenu')
+  await choose('New Folder…')
+  await page.keyboard.type('Later\n')
+  await click('.projects-element', 'Gone')
+  await answer('projects.state', projectsState([projectElement('AxClass', 'Gone')]))
+  await push('aot.onIndexed', { background: true })
+  await click('.projects-element', 'Gone')
+  expect(await page.evaluate(() => openedPaths)).toEqual(['FleetPackage/Fleet/AxClass/Gone.xml'])
+  expect(await rows()).toEqual(['Gone Class', 'Later (0)'])
+  await push('projects.onChanged', { kind: 'properties' })
+  expect(await rows()).toEqual(['Gone Class'])
+})
+
+test('elements can be renamed, except those of a Microsoft model', async () => {
+  await answer('projects.renameElement', { ok: false, reason: 'name taken' })
+  await openMenu('Car')
+  await choose('Rename Element…')
+  await page.keyboard.type('Van\n')
+  expect(await called('projects.renameElement')).toEqual([
+    [{ relPath: PROJECT, name: 'Car', axType: 'AxTable', newName: 'Van' }],
+  ])
+  expect(await toasts()).toEqual(['name taken'])
+
+  await change(projectsState(elements, { publisher: 'Microsoft Corporation' }))
+  await openMenu('Gone')
+  expect(await texts('.aot-context-item:not(.disabled)')).toEqual([
+    'Reveal in AOT Explorer',
+    'Copy AOT Name',
+    'Remove from Project (reference only)',
+  ])
+})
+
+test('Add Existing adds the form that shares its name with a table of the project', async () => {
+  const indexed = (type: string) => ({ name: 'Car', type, model: 'Fleet', file_path: '' })
+  await page.evaluate(
+    (elements) => {
+      Object.assign(answers, { 'aot.elements': { ready: true, elements } })
+    },
+    [indexed('AxTable'), indexed('AxForm')],
+  )
+  await answer('projects.addElements', { ok: true, added: 1, already: 0, failed: [] })
+  await openMenu('Data (')
+  await choose('Add Existing Element…')
+  await page.waitForSelector('.projects-add-existing-row')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type(' \n')
+  expect(await called('projects.addElements')).toEqual([
+    [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }],
+  ])
+  expect(await toasts()).toEqual(['1 added'])
+})
+
+test("artifacts and Publish use the project's own folder", async () => {
+  await click('.projects-artifact', 'a.md')
+  expect(await page.evaluate(() => openedPaths)).toEqual(['Rent/ai/a.md'])
+  await click('.projects-tool-btn', 'Publish…')
+  expect(await called('gitRemote.publish')).toEqual([[{ root: 'C:\\ws\\Rent' }]])
+})
+
+test('a declined delete shows nothing, and a missing project leaves only its message', async () => {
+  await answer('projects.remove', { ok: false, reason: 'canceled', canceled: true })
+  await click('.projects-tool-btn', 'Delete')
+  expect(await toasts()).toEqual([])
+  await change({ ...projectsState([]), active: null, activeMissing: PROJECT })
+  expect(await texts('.projects-statusline')).toEqual([
+    `the active project "${PROJECT}" no longer exists on disk`,
+  ])
+  expect(await texts('.projects-tool-btn:disabled')).toEqual(['Close', 'Delete', 'Build'])
+  expect(
+    await texts('.projects-ai, .projects-git, .projects-props, .projects-grouping, .projects-element'),
+  ).toEqual([])
+})
+
+test('the New Project dialog sends the bare model name and stays open after a refusal', async () => {
+  await answer('projects.listModels', { ok: true, models: ['Fleet'], source: 'disk' })
+  await answer('workspace.get', { root: 'C:\\ws', name: 'ws' })
+  await answer('projects.createAt', { ok: false, reason: 'name taken' })
+  await page.evaluate(() => openNewProjectDialog())
+  await page.keyboard.type(' Rent \n')
+  expect(await called('projects.createAt')).toEqual([
+    [{ name: 'Rent', model: 'Fleet', location: 'C:\\ws', seedAi: true }],
+  ])
+  expect(await texts('#project-wizard-model, #project-wizard-status')).toEqual(['Fleet (disk)', 'name taken'])
+})

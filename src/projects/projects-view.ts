@@ -1,0 +1,186 @@
+import './projects-view.css'
+import { createLatest } from '@tarn-forge/common/latest'
+import type { ProjectsState } from '../../host/projects/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { dispatch } from '../dom/page-events'
+import type { View } from '../layout/view'
+import { selectInput, setOptions } from '../widgets/fields'
+import { createArtifactsNode } from './artifacts-node'
+import { createGitStrip } from './git-strip'
+import { SEPARATOR } from './overlays'
+import { elementsOf } from './project-groups'
+import { projectFolderOf, projectFolderPath } from './project-paths'
+import { createProjectProperties } from './project-properties'
+import { reportProjectResult, revealInWorkspace, runProjectBuild } from './project-requests'
+import { projectButton } from './project-section'
+import { createProjectTree } from './project-tree'
+import type { ProjectsViewHost } from './projects-view-host'
+
+/** The Projects view. It keeps no project data: every change, in any window, makes it read the state again. */
+export function createProjectsView(host: ProjectsViewHost): View {
+  const latest = createLatest()
+  let state: ProjectsState | undefined
+  /** True from a change of the projects or the workspace until the state after it is shown. */
+  let isOutdated = true
+
+  const picker = selectInput(pickerOptions([]), {
+    className: 'projects-picker',
+    title: 'Active project',
+    onchange: () => activate(picker.value || null),
+  })
+  const activeProjectButtons = [
+    projectButton('Close', {
+      title: 'Close the active project (the file stays on disk)',
+      onclick: () => activate(null),
+    }),
+    projectButton('Delete', {
+      title: "Delete the active project's .rnrproj file (recycle bin)",
+      onclick: deleteProject,
+    }),
+    projectButton('Build', {
+      title: 'Build the active project (element-scoped compile; honors Synchronize database on build)',
+      onclick: runProjectBuild,
+    }),
+  ]
+  const toolbar = h(
+    'div',
+    { className: 'projects-toolbar' },
+    projectButton('New Project…', {
+      title: 'Create a new F&O project (V55-P2 wizard — name, model, location)',
+      onclick: () => dispatch('xpp:project-new'),
+    }),
+    projectButton('Open…', {
+      title: 'Open an existing .rnrproj file (from anywhere — its folder is adopted as the workspace)',
+      onclick: () => dispatch('xpp:project-open'),
+    }),
+    ...activeProjectButtons,
+    projectButton('⟳', { title: 'Re-scan the workspace for projects', onclick: refreshProjects }),
+  )
+  const statusLine = h('p', { className: 'projects-statusline note', role: 'status' })
+  const artifacts = createArtifactsNode(host)
+  const git = createGitStrip(host.showSourceControl)
+  const properties = createProjectProperties()
+  const tree = createProjectTree(host, ({ relPath }) => [
+    { label: 'Build Project', run: runProjectBuild },
+    SEPARATOR,
+    git.menuRow(),
+    {
+      label: 'Open Project Folder in Explorer',
+      run: () => revealInWorkspace(projectFolderOf(relPath) || '.'),
+    },
+    { label: 'Properties', run: properties.open },
+  ])
+  const element = h(
+    'div',
+    { id: 'projects-view' },
+    h('div', { className: 'projects-view-title view-title' }, 'PROJECTS'),
+    h('div', { className: 'projects-picker-row' }, picker),
+    tree.groupingBar,
+    toolbar,
+    statusLine,
+    artifacts.element,
+    tree.element,
+    git.element,
+    properties.element,
+  )
+
+  bridge.projects.onChanged(refreshProjects)
+  bridge.workspace.onChanged(refreshProjects)
+  bridge.aot.onIndexed(() => {
+    const active = state?.active
+    // A request that is still pending may have been answered before the index was ready.
+    if (isOutdated || (active && (!active.indexReady || active.unresolved > 0))) void loadState()
+  })
+  renderHeader()
+  refreshProjects()
+
+  return { element, focus: () => (state?.active ? tree.focus() : picker.focus()) }
+
+  function refreshProjects() {
+    isOutdated = true
+    void loadState()
+  }
+
+  async function loadState() {
+    const isCurrent = latest.begin()
+    const result = await bridge.projects.state().catch(() => null)
+    if (!isCurrent()) return
+    if (result) show(result)
+    else tree.showMessage('Projects are unavailable (IPC failure).')
+  }
+
+  function show(newState: ProjectsState) {
+    state = newState
+    const { active, workspaceRoot } = state
+    // Projects in different workspaces can have the same relative path.
+    const projectId = active ? `${workspaceRoot}/${active.relPath}` : ''
+    if (isOutdated) {
+      isOutdated = false
+      tree.dropPendingFolders()
+      artifacts.show(active, projectId)
+      git.show(active && workspaceRoot ? projectFolderPath(workspaceRoot, active.relPath) : null)
+    }
+    tree.show(active, projectId)
+    if (!active) tree.showMessage(...emptyMessage(state))
+    properties.show(active, projectId)
+    renderHeader()
+  }
+
+  function renderHeader() {
+    setOptions(picker, pickerOptions(state?.projects ?? []), state?.active?.relPath ?? '')
+    statusLine.textContent = state ? statusText(state) : ''
+    // Disabling the focused button would drop the focus to <body>.
+    if (!state?.active && activeProjectButtons.some((button) => button === document.activeElement))
+      picker.focus()
+    for (const button of activeProjectButtons) button.disabled = !state?.active
+  }
+
+  async function activate(relPath: string | null) {
+    const successText = relPath ? 'project activated' : 'project closed'
+    // After a refusal the picker must show the project that is still active.
+    if (!(await reportProjectResult(bridge.projects.setActive(relPath), successText))) renderHeader()
+  }
+
+  async function deleteProject() {
+    const project = state?.active
+    if (project)
+      await reportProjectResult(bridge.projects.remove(project.relPath), `project "${project.name}" deleted`)
+  }
+}
+
+function pickerOptions(projects: ProjectsState['projects']) {
+  return [
+    { value: '', label: projects.length === 0 ? '(no projects)' : '(no active project)' },
+    ...projects.map(({ name, relPath, model, elementCount }) => ({
+      value: relPath,
+      label: `${name} — ${model || 'no model'} (${elementCount})`,
+    })),
+  ]
+}
+
+function emptyMessage({ workspaceRoot, projects }: ProjectsState): [message: string, hint: string] {
+  if (!workspaceRoot)
+    return [
+      'No workspace folder is open.',
+      'Projects live in the workspace — open one via File → Open Folder…',
+    ]
+  if (projects.length === 0)
+    return ['No .rnrproj projects in this workspace.', 'New Project… creates one bound to a D365 model.']
+  return [
+    'No active project.',
+    'Pick one above, or New Project… / Open… — then right-click AOT elements to add them.',
+  ]
+}
+
+function statusText({ active, activeMissing }: ProjectsState): string {
+  if (!active) return activeMissing ? `the active project "${activeMissing}" no longer exists on disk` : ''
+  const parts = [
+    active.name,
+    `model ${active.model || '(not set)'}`,
+    `${elementsOf(active).length} element(s)`,
+  ]
+  if (!active.indexReady) parts.push('index not ready — element files unresolved')
+  else if (active.unresolved > 0) parts.push(`${active.unresolved} unresolved reference(s)`)
+  return parts.join(' — ')
+}

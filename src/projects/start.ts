@@ -1,0 +1,49 @@
+import { activities } from '../activity-bar/activities'
+import { bridge } from '../bridge'
+import { dispatch, onPageEvent } from '../dom/page-events'
+import { reportOpenFailure } from '../toast/report-open-failure'
+import { showToast } from '../toast/toast'
+import type { Workbench } from '../workbench/workbench'
+import { openNewProjectDialog } from './new-project-dialog'
+import { guardedBridgeCall, runProjectBuild } from './project-requests'
+import { createProjectsView } from './projects-view'
+
+export function startProjects({ sideBar, layout, opener, editorGroups }: Workbench): void {
+  const view = createProjectsView({
+    openSource: (path) => reportOpenFailure(path, opener.openSource(path)),
+    openToSide: (path) => reportOpenFailure(path, opener.openToSide(path)),
+    openWorkspaceFile: (path) => reportOpenFailure(path, opener.openWorkspaceFile(path)),
+    revealInAotExplorer(element) {
+      sideBar.showView(activities.explorer.id)
+      dispatch('xpp:aot-reveal-element', element)
+    },
+    showChatPanel() {
+      if (layout.hasPanelTab('chat')) layout.showPanelTab('chat')
+      else showToast('the chat is not available in this build', 'error')
+    },
+    showSourceControl: () => sideBar.showView(activities.sourceControl.id),
+  })
+  sideBar.addView(activities.projects, view)
+
+  onPageEvent('xpp:build-project', runProjectBuild)
+  onPageEvent('xpp:project-new', openNewProjectDialog)
+  onPageEvent('xpp:project-open', openProjectWithDialog)
+  bridge.projects.onMenuNewProject(openNewProjectDialog)
+  bridge.projects.onMenuOpenProject(openProjectWithDialog)
+  editorGroups.addEditorAction({
+    id: 'xpp.newProject',
+    label: 'X++: New F&O Project…',
+    run: () => dispatch('xpp:project-new'),
+  })
+  editorGroups.addEditorAction({
+    id: 'xpp.openProject',
+    label: 'X++: Open Project…',
+    run: () => dispatch('xpp:project-open'),
+  })
+}
+
+async function openProjectWithDialog() {
+  const result = await guardedBridgeCall(bridge.projects.openFile(), 'open project failed (IPC failure)')
+  if (result?.ok) showToast(`project opened${result.adopted ? ' — its folder is now the workspace' : ''}`)
+  else if (result && !result.canceled) showToast(result.reason, 'error')
+}
