@@ -21,8 +21,11 @@ const INSTALLER = fileURLToPath(new URL('../../stand-ins/lib/install.mjs', impor
 /** Installs `stand-ins/<name>.mjs` as an executable at `target`, which should be inside a `tempFolder`. */
 export function installStandIn(name: string, target: string, options: object = {}): StandIn {
   const installerArgs = [INSTALLER, name, target, JSON.stringify(options)]
-  const path = execFileSync(process.execPath, installerArgs, { encoding: 'utf8' }).trim()
+  return standInAt(execFileSync(process.execPath, installerArgs, { encoding: 'utf8' }).trim())
+}
 
+/** Gives access to the calls and options of a stand-in that is already installed. */
+export function standInAt(path: string): StandIn {
   function records<T>(kind: string): T[] {
     const completeLines = readFileSync(`${path}.log.jsonl`, 'utf8').split('\n').slice(0, -1)
     const entries = completeLines.map((line): { kind: string; data: T } => JSON.parse(line))

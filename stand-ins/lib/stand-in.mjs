@@ -1,4 +1,4 @@
-// Shared by all stand-in tools. The launcher that install.mjs writes sets STAND_IN_PATH to its own path.
+// Shared by all stand-in tools. The launcher that launcher.mjs writes sets STAND_IN_PATH to its own path.
 import { spawn } from 'node:child_process'
 import { appendFileSync, readFileSync } from 'node:fs'
 

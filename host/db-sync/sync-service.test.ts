@@ -1,0 +1,157 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { expectProcessGone } from '../testing/process-gone'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import { installToolchain } from '../testing/toolchain'
+import { hasD365ToolsReal, isElevatedReal } from './probes'
+import { buildPartialSyncCommand } from './sync-command'
+import { createSyncService, type SyncServiceDeps } from './sync-service'
+import type { ProjectSyncScope, SyncRequest } from './sync-types'
+import { UDE_SYNC_UNAVAILABLE, type UdeSyncHooks } from './ude-sync'
+
+const FULL: SyncRequest = { model: 'Fleet', scope: { scope: 'full' } }
+const CANCELLED = { ok: false, reason: 'database sync cancelled' }
+const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
+
+function project(lists: Partial<ProjectSyncScope>): ProjectSyncScope {
+  return { scope: 'project', tables: [], views: [], tableExtensions: [], ...lists }
+}
+
+function setUp(deps: Partial<SyncServiceDeps> = {}) {
+  const tools = installToolchain(tempFolder({ 'Fleet/bin/Fleet.dll': '' }))
+  vi.stubEnv('PATH', tools.env.PATH)
+  const service = createSyncService({
+    ...testHost(),
+    root: () => tools.root,
+    profileKind: () => 'local-onebox',
+    isElevated: async () => true,
+    hasD365Tools: hasD365ToolsReal,
+    onOutput() {},
+    ...deps,
+  })
+  return { ...tools, ...service }
+}
+
+afterEach(() => vi.unstubAllEnvs())
+
+test.each([
+  [{ tables: ["A'B", 'x’; rm ‘‚‛'], views: ['V'] }, "-SyncList 'A''B','x’’; rm ‘‘‚‚‛‛','V'"],
+  [{ tableExtensions: ['T.Ext'] }, "-SyncExtensionsList 'T.Ext'"],
+])('the partial sync of %j', (lists, parameters) => {
+  expect(buildPartialSyncCommand(project(lists))).toBe(
+    `Invoke-D365DbSyncPartial -SyncMode PartialList ${parameters}`,
+  )
+})
+
+test('runs the cmdlet of each scope and passes its output on', async () => {
+  let output = ''
+  const { run, powershell } = setUp({
+    hasD365Tools: async () => true,
+    onOutput: (text) => {
+      output += text
+    },
+  })
+  expect(await run(FULL)).toEqual({ ok: true })
+  expect(await run({ model: 'Fleet', scope: project({ tables: ['T'] }) })).toEqual({ ok: true })
+  expect(powershell.calls().map(({ args }) => args)).toEqual([
+    ['-NoProfile', '-Command', 'Invoke-D365DbSync'],
+    ['-NoProfile', '-Command', "Invoke-D365DbSyncPartial -SyncMode PartialList -SyncList 'T'"],
+  ])
+  expect(output).toContain('Sync finished')
+})
+
+test.each([
+  [
+    { warning: 'Stopping because SyncEngine.exe already running' },
+    'Stopping because SyncEngine.exe already running',
+  ],
+  [
+    { warning: 'An error happened. Stopping because of Exit Code. More text.' },
+    'Stopping because of Exit Code.',
+  ],
+  [{ warning: "The K:\\x path wasn't found. Please check it." }, "The K:\\x path wasn't found."],
+  [{ exitCode: 3 }, 'exit code 3'],
+])('a sync with %j fails', async (options, reason) => {
+  const { run, powershell } = setUp()
+  powershell.setOptions(options)
+  expect(await run(FULL)).toEqual({ ok: false, reason })
+})
+
+test('checks the scope, elevation, the binaries and d365fo.tools, in this order', async () => {
+  let elevated = false
+  const { run, powershell } = setUp({ isElevated: async () => elevated })
+  powershell.setOptions({ installed: false })
+  expect(await run(JSON.parse('{"model":"New"}'))).toEqual(refusal('unsupported sync scope "?"'))
+  expect(await run({ model: 'New', scope: project({}) })).toEqual(refusal('nothing to synchronize'))
+  expect(await run({ ...FULL, model: 'New' })).toEqual(refusal('requires an elevated'))
+  elevated = true
+  expect(await run({ ...FULL, model: 'New' })).toEqual(refusal('no model-level bin'))
+  expect(await run(FULL)).toEqual(refusal('d365fo.tools not installed'))
+})
+
+test.skipIf(process.platform === 'win32')('the elevation probe reads the integrity level', async () => {
+  const { whoami } = setUp()
+  expect(await isElevatedReal()).toBe(true)
+  whoami.setOptions({ elevated: false })
+  expect(await isElevatedReal()).toBe(false)
+})
+
+test('a cancel prevents the sync or kills its process tree, and a second sync is refused meanwhile', async () => {
+  const { run, cancel, powershell } = setUp({ hasD365Tools: async () => true })
+  const early = run(FULL)
+  cancel()
+  expect(await early).toEqual(CANCELLED)
+  expect(powershell.calls()).toEqual([])
+
+  powershell.setOptions({ hang: true })
+  const running = run(FULL)
+  const pids = await powershell.waitUntilHanging()
+  expect(await run(FULL)).toEqual(refusal('already running'))
+  cancel()
+  expect(await running).toEqual(CANCELLED)
+  await expectProcessGone(...pids)
+})
+
+describe('under a UDE profile', () => {
+  const setUpCloud = (hooks?: Partial<UdeSyncHooks>) =>
+    setUp({
+      profileKind: () => 'ude',
+      ude: hooks && { detectPac: async () => ({ ok: true }), run: async () => ({ ok: true }), ...hooks },
+    })
+
+  test.each<[Partial<UdeSyncHooks> | undefined, object]>([
+    [undefined, refusal(UDE_SYNC_UNAVAILABLE)],
+    [
+      { detectPac: async () => ({ ok: false, detail: 'none' }) },
+      refusal('unavailable (pac-not-found): none'),
+    ],
+    [{ detectPac: () => Promise.reject(new Error('broken')) }, refusal('broken')],
+    [{ run: async () => ({ ok: true, correlationIds: ['a'] }) }, { ok: true, correlationIds: ['a'] }],
+    [
+      { run: async () => ({ ok: false, correlationIds: ['a', 'b'] }) },
+      refusal('failed (server correlation: a, b)'),
+    ],
+  ])('hooks %# decide the result', async (hooks, result) => {
+    expect(await setUpCloud(hooks).run(FULL)).toMatchObject(result)
+  })
+
+  test('a project scope is refused', async () => {
+    const request = { model: 'Fleet', scope: project({ tables: ['T'] }) }
+    expect(await setUpCloud({}).run(request)).toEqual(refusal('not available on UDE profiles'))
+  })
+
+  test('a cancel during the probe starts nothing; a later one detaches', async () => {
+    const hooks = { run: vi.fn(() => new Promise<never>(() => {})), onDetach: vi.fn() }
+    const { run, cancel } = setUpCloud(hooks)
+    const early = run(FULL)
+    cancel()
+    expect(await early).toEqual(CANCELLED)
+    expect(hooks.run).not.toHaveBeenCalled()
+
+    const running = run(FULL)
+    await vi.waitFor(() => expect(hooks.run).toHaveBeenCalled())
+    cancel()
+    expect(await running).toEqual({ ...refusal('CONTINUES'), detached: true })
+    expect(hooks.onDetach).toHaveBeenCalledOnce()
+  })
+})
