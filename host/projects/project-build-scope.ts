@@ -1,4 +1,5 @@
 import { compareProjectNames, type ProjectElementRef } from '@tarn-forge/common/project-rules'
+import type { ProjectSyncScope } from '../db-sync/sync-types'
 
 type ElementRef = Pick<ProjectElementRef, 'axType' | 'name'>
 type FlagFamily = 'tables' | 'classes' | 'queries' | 'forms' | 'enums'
@@ -15,12 +16,7 @@ export interface ProjectCompilePlan {
   reason?: string
 }
 
-export type ProjectSyncPlan =
-  | { kind: 'none'; reason: string }
-  | {
-      kind: 'partial'
-      scope: { scope: 'project'; tables: string[]; views: string[]; tableExtensions: string[] }
-    }
+export type ProjectSyncPlan = { kind: 'none'; reason: string } | { kind: 'partial'; scope: ProjectSyncScope }
 
 /** The element types that the compiler can compile by name, in the order of their flags. */
 const GRANULAR_FLAG = new Map<string, FlagFamily>([
