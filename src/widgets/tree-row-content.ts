@@ -5,6 +5,8 @@ import { createIcon, type Icon } from './icon'
 /** What a tree row shows after its chevron, from left to right. */
 export interface RowContent {
   icon?: Icon
+  /** A button before the label that is always shown. Tab reaches it only from its own row. */
+  leadingAction?: RowAction
   label: string
   /** A symbol right after the label; compared by identity. */
   marker?: Icon
@@ -23,22 +25,36 @@ export interface RowAction {
 }
 
 /** False for a row with only a label, which is rendered as a bare text node for speed. */
-export const isDecorated = ({ icon, marker, detail, actions }: RowContent) =>
-  Boolean(icon || marker || detail || actions?.length)
+export const isDecorated = ({ icon, leadingAction, marker, detail, actions }: RowContent) =>
+  Boolean(icon || leadingAction || marker || detail || actions?.length)
 
 /** Appends the content to a row that has none yet. */
 export function renderRowContent(row: HTMLElement, content: RowContent): void {
-  const { icon, label, marker, detail, actions } = content
+  const { icon, leadingAction, label, marker, detail, actions } = content
   if (icon) row.append(createIcon(icon))
+  if (leadingAction) {
+    const button = actionButton(leadingAction)
+    button.classList.add('row-leading-action')
+    button.tabIndex = row.tabIndex
+    row.append(button)
+  }
   row.append(isDecorated(content) ? h('span', { className: 'row-text' }, label) : label)
   if (marker) row.append(createIcon(marker))
   // The space separates label and detail in the row's text; it is not rendered.
   if (detail) row.append(h('span', { className: 'row-detail' }, ` ${detail}`))
   if (!actions?.length) return
-  const buttons = actions.map(({ icon, tooltip, className, disabled }) =>
-    iconButton(icon, tooltip, { className, disabled }),
-  )
-  row.append(h('span', { className: 'row-actions' }, ...buttons))
+  row.append(h('span', { className: 'row-actions' }, ...actions.map(actionButton)))
+}
+
+/** Replaces the icon of a row that has one. */
+export function replaceRowIcon(row: HTMLElement, icon: Icon): void {
+  row.querySelector(':scope > :is(.glyph-icon, .svg-icon)')?.replaceWith(createIcon(icon))
+}
+
+/** Adds the row and its leading action to the Tab order, or removes them from it. */
+export function setTabStop(row: HTMLElement, isTabStop: boolean): void {
+  row.tabIndex = isTabStop ? 0 : -1
+  row.querySelector('.row-leading-action')?.setAttribute('tabindex', `${row.tabIndex}`)
 }
 
 /** Replaces everything but the chevron. If an action button had the focus, its successor or the row gets it. */
@@ -53,16 +69,28 @@ export function replaceRowContent(row: HTMLElement, content: RowContent): void {
 /** Compares what is visible; the actions' callbacks are ignored. */
 export function hasSameContent(a: RowContent, b: RowContent): boolean {
   if (a.label !== b.label || a.marker !== b.marker || a.detail !== b.detail) return false
-  if (a.icon === b.icon && a.actions === b.actions) return true
-  return JSON.stringify([a.icon, a.actions]) === JSON.stringify([b.icon, b.actions])
+  if (a.icon === b.icon && a.leadingAction === b.leadingAction && a.actions === b.actions) return true
+  return (
+    JSON.stringify([a.icon, a.leadingAction, a.actions]) ===
+    JSON.stringify([b.icon, b.leadingAction, b.actions])
+  )
 }
 
 /** Returns the action whose button contains `target`. */
-export function actionAt(target: Element, row: HTMLElement, { actions }: RowContent): RowAction | undefined {
-  return actions?.[actionIndex(target, row)]
+export function actionAt(
+  target: Element,
+  row: HTMLElement,
+  { leadingAction, actions = [] }: RowContent,
+): RowAction | undefined {
+  return (leadingAction ? [leadingAction, ...actions] : actions)[actionIndex(target, row)]
 }
 
-const actionButtons = (row: HTMLElement) => [...row.querySelectorAll<HTMLElement>('.row-actions > button')]
+const actionButton = ({ icon, tooltip, className, disabled }: RowAction) =>
+  iconButton(icon, tooltip, { className, disabled })
+
+const actionButtons = (row: HTMLElement) => [
+  ...row.querySelectorAll<HTMLElement>('.row-leading-action, .row-actions > button'),
+]
 
 const actionIndex = (target: Element | null, row: HTMLElement) =>
   actionButtons(row).findIndex((button) => button.contains(target))

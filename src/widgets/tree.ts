@@ -4,6 +4,7 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
+import type { Icon } from './icon'
 import { rowIndexForKey } from './row-keys'
 import {
   actionAt,
@@ -12,6 +13,8 @@ import {
   type RowContent,
   renderRowContent,
   replaceRowContent,
+  replaceRowIcon,
+  setTabStop,
 } from './tree-row-content'
 import { createTypeAhead } from './type-ahead'
 
@@ -36,6 +39,7 @@ export interface TreeNode extends RowContent {
   chevronTooltip?: string
   /** Run by a click or Enter. A branch without it opens and closes. */
   activate?: () => void
+  onDoubleClick?: () => void
   /** Takes window coordinates. */
   openMenu?: (x: number, y: number) => void
   /** Handlers for other keys, by key name, such as `Delete`. */
@@ -51,6 +55,8 @@ export interface Tree {
   show(subject: string, nodes: TreeNode[]): void
   /** Reloads the children of one branch. A path lists the keys from the top level down. */
   refresh(path: string[]): void
+  /** Replaces the icon of a node that has one; much cheaper than a reload. */
+  setIcon(path: string[], icon: Icon): void
   /** Removes a node immediately, without waiting for its branch to reload. */
   remove(path: string[]): void
   /**
@@ -110,6 +116,9 @@ export function createTree(label: string): Tree {
     } else if (isOnChevron) setOpen(item, !isOpen(item))
     else activate(item)
   })
+  element.addEventListener('dblclick', (event) => {
+    if (!(event.target as Element).closest('button, .tree-chevron')) itemAt(event)?.node.onDoubleClick?.()
+  })
   // A click takes about 100 ms from press to release, which is enough to load a large branch before it expands.
   element.addEventListener('pointerdown', (event) => {
     const item = itemAt(event)
@@ -148,6 +157,12 @@ export function createTree(label: string): Tree {
     refresh(path) {
       const item = find(path)
       if (item) reload(item)
+    },
+    setIcon(path, icon) {
+      const item = find(path)
+      if (!item) return
+      item.node = { ...item.node, icon }
+      replaceRowIcon(item.row, icon)
     },
     remove(path) {
       const item = find(path)
@@ -294,7 +309,7 @@ export function createTree(label: string): Tree {
     }
     current ??= root.children[0]
     if (!current) return
-    current.row.tabIndex = 0
+    setTabStop(current.row, true)
     if (hadFocus && !current.row.contains(document.activeElement)) current.row.focus({ preventScroll: true })
   }
 
@@ -308,12 +323,12 @@ export function createTree(label: string): Tree {
   function select(item: Item) {
     pendingPath = undefined
     if (current) {
-      current.row.tabIndex = -1
+      setTabStop(current.row, false)
       current.row.ariaSelected = null
       current.row.classList.remove('selected')
     }
     current = item
-    item.row.tabIndex = 0
+    setTabStop(item.row, true)
     item.row.ariaSelected = 'true'
     item.row.classList.add('selected')
   }
