@@ -47,6 +47,7 @@ import { startWebLinksService } from './web-links/start'
 import { startWindowService } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
 import { startWorkspaceService } from './workspace/start'
+import { startXppTestsService } from './xpp-tests/start'
 
 /**
  * Starts the services in dependency order, then opens the main window. Nothing is awaited before that, so every
@@ -109,6 +110,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
+  startXppTestsService(host, { getAotRoot, aotIndexRequest })
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
   const projects = startProjectService(host, { ...workspace, getAotRoot, aotIndexRequest })
   registerElementOps(host, {

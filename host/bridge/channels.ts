@@ -25,6 +25,7 @@ import type { UpdatePushes, UpdateRequests } from '../update/channels'
 import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
 import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
+import type { XppTestsPushes, XppTestsRequests } from '../xpp-tests/channels'
 import type { bridgeTable, MENU_COMMAND_CHANNEL, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './table'
 
 // Each service describes its channels in its own channels.ts and is listed here once.
@@ -55,7 +56,8 @@ interface Requests
     TerminalRequests,
     WebLinksRequests,
     WindowRequests,
-    WorkspaceRequests {}
+    WorkspaceRequests,
+    XppTestsRequests {}
 interface Sends extends LanguageSends, MenuSends, TerminalSends, WindowSends {}
 interface Pushes
   extends AotPushes,
@@ -75,7 +77,8 @@ interface Pushes
     UpdatePushes,
     TerminalPushes,
     WindowPushes,
-    WorkspacePushes {}
+    WorkspacePushes,
+    XppTestsPushes {}
 
 type Table = typeof bridgeTable
 type Member = { [N in keyof Table]: Table[N][keyof Table[N]] }[keyof Table]

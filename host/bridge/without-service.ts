@@ -7,7 +7,6 @@ const REASON = 'this build has no such service yet'
 const unavailable: Readonly<Record<string, unknown>> = {
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
   'deployLedger:reveal': refuse('no deployment ledger yet'),
-  'testrun:start': { ok: false, reason: 'test-execution-unavailable', detail: REASON },
 } satisfies Partial<Record<RequestChannel, unknown>>
 
 /** Returns the "unavailable" response of a channel without a handler, or throws if the channel has none. */

@@ -1,4 +1,3 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
@@ -41,6 +40,6 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
 /** Reports only a refusal: a run that starts is shown in the Testing view. */
 async function runTest(request: object) {
   const result = await bridge.tests.start(request)
-  if (!isRecord(result) || result.ok !== false) return
+  if (result.ok) return
   showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
 }

@@ -29,6 +29,7 @@ import { startUpdateIndicator } from '../update/start'
 import { startWelcome } from '../welcome/start'
 import { createWorkbench } from '../workbench/create-workbench'
 import type { Workbench } from '../workbench/workbench'
+import { startXppTests } from '../xpp-tests/start'
 import { publishSelfTestHook } from './self-test-hook'
 
 /** Started in this order, synchronously: no feature waits for the host. */
@@ -53,6 +54,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startDesigner,
   startBookmarks,
   startDebug,
+  startXppTests,
   startOutline,
   startQuickOpen,
   startTabSwitcher,

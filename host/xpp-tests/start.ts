@@ -1,0 +1,63 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { AotService } from '../aot/aot-service'
+import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { getActiveProfile } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import type { TestRunRequest } from './channels'
+import { createTestRunService } from './test-run-service'
+import { buildTestTree } from './test-tree'
+
+/** Starts the discovery of X++ tests and the service that runs them. */
+export function startXppTestsService(
+  { shell, router, settings, status, log, operations }: HostContext,
+  { getAotRoot, aotIndexRequest }: Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
+): void {
+  router.handle('test:discover', async (_from, payload) => {
+    const { model } = fieldsOf(payload)
+    try {
+      const query = isNonEmptyString(model) ? { model } : {}
+      const { classes, partial, truncated, error } = await aotIndexRequest('tests', query)
+      return { ok: !error, tree: buildTestTree(classes), partial, truncated, reason: error }
+    } catch (error) {
+      return {
+        ok: false,
+        tree: buildTestTree([]),
+        partial: false,
+        truncated: false,
+        reason: messageOf(error),
+      }
+    }
+  })
+
+  const service = createTestRunService({
+    log,
+    operations,
+    root: getAotRoot,
+    profileKind: () => getActiveProfile(settings).kind,
+    logLine: (line) => status.logLine('aos', line),
+    onState: (state) => router.broadcast('testrun:state', state),
+    onOutput: (text) => router.broadcast('testrun:output', { text, heartbeat: false }),
+  })
+  router.handle('testrun:state', service.getState)
+  router.handle('testrun:start', (_from, payload) => service.start(normalizeTestRunPayload(payload)))
+  router.handle('testrun:cancel', () => {
+    service.cancel()
+    return true
+  })
+  shell.onWillQuit(service.shutDown)
+}
+
+function normalizeTestRunPayload(payload: unknown): TestRunRequest {
+  const fields = fieldsOf(payload)
+  const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+  const classes = listOf(fields.classes).filter(isNonEmptyString)
+  return {
+    classes: classes.length > 0 ? classes : [fields.className].filter(isNonEmptyString),
+    method: isNonEmptyString(fields.method) ? fields.method : undefined,
+    tests: listOf(fields.tests)
+      .map(fieldsOf)
+      .flatMap(({ className, method }) =>
+        typeof className === 'string' && typeof method === 'string' ? [{ className, method }] : [],
+      ),
+  }
+}

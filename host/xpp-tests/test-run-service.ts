@@ -1,0 +1,191 @@
+import { rmSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { HostContext } from '../host-context'
+import type { LroOutcome } from '../operations/channels'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
+import type { TestRunRequest, TestRunStartResult, TestRunState } from './channels'
+import { parseConsoleTestLine, parseTestResultsXml } from './parse-results'
+import { describeRun, describeRunnerFailure, mergeResults, summarize } from './run-report'
+import { createRunState } from './run-state'
+import { runSysTestConsole, type TestRunnerResult } from './run-sys-test-console'
+import { detectTestChannel, type SysTestConsole } from './test-channel'
+
+interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
+  root(): string
+  profileKind(): 'local-onebox' | 'ude'
+  logLine(line: string): void
+  onState(state: TestRunState): void
+  onOutput(text: string): void
+  timeoutMs?: number
+}
+
+interface Run {
+  request: TestRunRequest
+  handle: LroHandle
+  /** The class names, for messages. */
+  label: string
+}
+
+/** The runner boots an AOS first, which takes up to three minutes. */
+const DEFAULT_RUN_TIMEOUT_MS = 600_000
+const UDE_REASON =
+  "cloud test execution goes through the 'Execute Unit Tests in Unified Environment' pipeline task — no documented local or pac verb exists (deploy the test model, then use the CI task)"
+const UNKNOWN_SHAPE_NOTE =
+  'note: the result XML did not match a known shape (SysTestConsole test-case, TRX, or generic testcase rows) — per-test outcomes rely on console output; see the log'
+
+/** Runs X++ tests, one run at a time. Every run ends with an output line, a log line and a finished operation. */
+export function createTestRunService(deps: TestRunServiceDeps) {
+  const { log, logLine, onOutput, timeoutMs = DEFAULT_RUN_TIMEOUT_MS } = deps
+  const operation = createLongRunningOperation({
+    channel: 'tests',
+    kind: 'test run',
+    log,
+    registry: deps.operations,
+  })
+  const state = createRunState(deps.onState)
+  let activeRun: Run | undefined
+
+  const printLine = (text: string) => onOutput(`--- ${text} ---\n`)
+  /** For places where the runner's output may have stopped in the middle of a line. */
+  const printOnNewLine = (text: string) => onOutput(`\n--- ${text} ---\n`)
+
+  return {
+    getState: state.snapshot,
+    /** Resolves when the run has ended. */
+    async start(request: TestRunRequest): Promise<TestRunStartResult> {
+      if (request.classes.length === 0) return { ok: false, reason: 'no-tests' }
+      const label = request.classes.join(', ')
+      const begun = operation.begin(label)
+      if (!begun.ok) return { ok: false, reason: 'busy', detail: 'a test run is already in progress' }
+      const run = { request, label, handle: begun.handle }
+      activeRun = run
+      return executeRun(run).catch((error) => endWithInternalError(run, error))
+    },
+    cancel() {
+      if (!activeRun) return
+      logLine(`test run cancelled by user: ${activeRun.label}`)
+      printOnNewLine('test run cancelled by user')
+      operation.cancel(activeRun.label)
+    },
+    /** Kills the runner and removes its result file synchronously, because the host exits next. */
+    shutDown() {
+      if (!activeRun) return
+      operation.cancel('the application is quitting')
+      rmSync(resultFileOf(activeRun), { force: true })
+    },
+  }
+
+  async function executeRun(run: Run): Promise<TestRunStartResult> {
+    state.begin(run.request)
+    logLine(`test run started: ${run.label}`)
+    if (deps.profileKind() === 'ude') return endUnavailable(run, UDE_REASON)
+
+    const channel = await detectTestChannel(deps.root())
+    if (run.handle.cancelled) return endCancelledBeforeStart(run)
+    if (channel.kind === 'none') {
+      const vstestNote = channel.vstestConsolePath
+        ? ` (vstest.console.exe was found at ${channel.vstestConsolePath} but the FinOps adapter is not wrapped — dim09 E-9: unverified outside VS)`
+        : ''
+      return endUnavailable(run, channel.reason + vstestNote)
+    }
+
+    const { kind, exePath, version } = channel
+    state.update({ channel: { kind, exePath, version } })
+    announce(run, channel)
+    const resultsXmlPath = resultFileOf(run)
+    const runner = await runSysTestConsole({
+      exePath,
+      classes: run.request.classes,
+      resultsXmlPath,
+      timeoutMs,
+      signal: run.handle.signal,
+      onOutput,
+      onLine(line) {
+        const result = parseConsoleTestLine(line)
+        if (result) state.upsertResult(result)
+      },
+    })
+    return endAfterRunner(run, runner, await takeResultFile(resultsXmlPath))
+  }
+
+  function announce({ request, label }: Run, channel: SysTestConsole) {
+    if (!channel.valueTupleAssemblyPresent)
+      printLine(
+        `warning: System.ValueTuple.dll is missing from ${channel.binDir} — the runner will fail with a CLR FileNotFoundException; copy it from bin\\ModelUtilDlls (UAT-B04 field finding)`,
+      )
+    const runnerName = channel.version ? `SysTestConsole ${channel.version}` : 'SysTestConsole'
+    printOnNewLine(`Running ${request.classes.length} test class(es) via ${runnerName} (${channel.exePath})`)
+    if (request.method)
+      printLine(
+        `note: SysTestConsole runs whole classes — running ${label} and focusing results on ${request.method}`,
+      )
+  }
+
+  function endAfterRunner(run: Run, runner: TestRunnerResult, resultXml: string): TestRunStartResult {
+    const { request, label } = run
+    const { cancelled } = run.handle
+    const fileRows = parseTestResultsXml(resultXml)
+    const hasFileRows = fileRows.length > 0
+    if (!hasFileRows && resultXml.trim()) printOnNewLine(UNKNOWN_SHAPE_NOTE)
+
+    const results = mergeResults(state.results(), fileRows, request)
+    const summary = summarize(results, request.tests ?? [], runner)
+    state.replaceResults(results)
+    if (cancelled) state.markResultsStale()
+
+    const description = describeRun(summary, { label, cancelled, timedOut: runner.timedOut, hasFileRows })
+    printOnNewLine(description)
+    const runnerFailure = describeRunnerFailure(runner)
+    if (runnerFailure) printLine(runnerFailure)
+    const summaryLine = `--- ${description} ---`
+    logLine(summaryLine)
+
+    const outcome = runner.exitCode === 0 && summary.failed === 0 ? 'succeeded' : 'failed'
+    finish(run, cancelled ? 'cancelled' : outcome, summaryLine, { summary })
+    return { ok: true }
+  }
+
+  function endUnavailable(run: Run, reason: string): TestRunStartResult {
+    printOnNewLine(`Test execution unavailable: ${reason}`)
+    logLine(`test execution unavailable: ${reason}`)
+    finish(run, 'unavailable', reason, { available: false, unavailableReason: reason })
+    return { ok: false, reason: 'test-execution-unavailable', detail: reason }
+  }
+
+  function endCancelledBeforeStart(run: Run): TestRunStartResult {
+    printOnNewLine('Test run cancelled by user — the runner did not start')
+    logLine(`test run cancelled before start: ${run.label}`)
+    finish(run, 'cancelled', 'cancelled before the runner started')
+    return { ok: true }
+  }
+
+  function endWithInternalError(run: Run, cause: unknown): TestRunStartResult {
+    const error = messageOf(cause)
+    printOnNewLine(`Test run FAILED — internal error: ${error}`)
+    logLine(`test run failed with an internal error: ${error}`)
+    finish(run, 'failed', `internal error: ${error}`, { error })
+    return { ok: false, reason: 'test-execution-unavailable', detail: error }
+  }
+
+  function finish({ handle }: Run, outcome: LroOutcome, text: string, patch: Partial<TestRunState> = {}) {
+    activeRun = undefined
+    state.update({ ...patch, running: false })
+    operation.finish(handle, outcome, text)
+  }
+}
+
+function resultFileOf({ handle }: Run): string {
+  return join(tmpdir(), `xpp-testrun-${handle.opId}.xml`)
+}
+
+/** Reads and removes the file. Without a readable one it returns '', and the run relies on the console output. */
+async function takeResultFile(path: string): Promise<string> {
+  const text = await readFile(path, 'utf8').catch(() => '')
+  // On Windows, the file stays locked briefly after the runner was killed.
+  await rm(path, { force: true, maxRetries: 3, recursive: true }).catch(reportUnexpected)
+  return text
+}

@@ -1,0 +1,139 @@
+import './test-explorer.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { TestClass, TestDiscoveryResult, TestRunState, TestTree } from '../../host/xpp-tests/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import type { FileOpener } from '../files/file-opener'
+import type { View } from '../layout/view'
+import { reportOpenFailure } from '../toast/report-open-failure'
+import { toolButton } from '../widgets/buttons'
+import { collapsibleSection } from '../widgets/collapsible-section'
+import type { LogView } from '../widgets/log-view'
+import { createStatusLine } from '../widgets/status-line'
+import { createToolbar } from '../widgets/toolbar'
+import { createTestTreeView } from './test-tree-view'
+
+const REDISCOVER_DELAY_MS = 500
+const emptyTestTree: TestTree = { models: [], classCount: 0, methodCount: 0 }
+
+/** The Testing view. The run's state comes only from the host, so every window shows the same run. */
+export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, output: LogView): View {
+  let tests = emptyTestTree
+  let running = false
+  const latestDiscovery = createLatest()
+
+  const refreshButton = toolButton('⟳ Refresh', {
+    title: 'Re-discover tests from the metadata index',
+    onclick: () => void rediscoverTests(),
+  })
+  const runAllButton = toolButton('▶ Run All', {
+    title: 'Run every discovered test class',
+    onclick: () => run(tests.models.flatMap(({ classes }) => classes)),
+  })
+  const cancelButton = toolButton('■ Cancel', {
+    title: 'Cancel the in-flight test run',
+    onclick: () => void bridge.tests.cancel().catch(reportUnexpected),
+  })
+  const status = createStatusLine()
+  const treeView = createTestTreeView({
+    run,
+    open: (filePath, line) => reportOpenFailure(filePath, opener.openAtLine(filePath, line)),
+  })
+  const outputSection = collapsibleSection('test-run-output', 'Run output', output.element)
+  outputSection.open = false
+  const element = h(
+    'div',
+    { id: 'test-explorer' },
+    createToolbar('Testing', [refreshButton, runAllButton, cancelButton]),
+    status.element,
+    treeView.element,
+    outputSection,
+  )
+
+  showTests(emptyTestTree)
+  bridge.tests.onState(showRun)
+  bridge.aot.onIndexed(createDebounce(() => void rediscoverTests(), REDISCOVER_DELAY_MS).schedule)
+  loadInitialState().catch(reportUnexpected)
+  return { element, focus: treeView.focus }
+
+  async function loadInitialState() {
+    const state = await bridge.tests.state()
+    showRun(state)
+    await rediscoverTests(describeLastRun(state))
+  }
+
+  /** The status line then shows a problem of the discovery, or else `lastRun`, or else the counts. */
+  async function rediscoverTests(lastRun?: string) {
+    const isCurrent = latestDiscovery.begin()
+    const result = await bridge.tests.discover({}).catch(() => null)
+    if (!isCurrent()) return
+    showTests(result?.tree ?? emptyTestTree)
+    showStatus(describeDiscoveryProblem(result) ?? lastRun)
+  }
+
+  function run(classes: TestClass[], method?: string) {
+    if (!running) startTestRun(classes, method).catch(reportUnexpected)
+  }
+
+  async function startTestRun(classes: TestClass[], method?: string) {
+    outputSection.open = true
+    const result = await bridge.tests.start({
+      classes: classes.map(({ name }) => name),
+      tests: classes.flatMap(({ name: className, methods }) =>
+        methods.map(({ name }) => ({ className, method: name })),
+      ),
+      method,
+    })
+    if (!result.ok && result.reason !== 'busy')
+      output.append(`\n--- could not start the test run: ${result.detail ?? result.reason} ---\n`)
+  }
+
+  function showTests(tree: TestTree) {
+    tests = tree
+    treeView.showTests(tree)
+    updateToolbar()
+  }
+
+  function showRun(state: TestRunState) {
+    running = state.running
+    treeView.showStates(state.nodeStates)
+    showStatus(describeLastRun(state))
+    updateToolbar()
+  }
+
+  function showStatus(text = describeCounts(tests)) {
+    if (text === status.element.textContent) return
+    status.show(text)
+    status.element.title = text
+  }
+
+  function updateToolbar() {
+    const [shown, hidden] = running ? [cancelButton, runAllButton] : [runAllButton, cancelButton]
+    const hadFocus = document.activeElement === hidden
+    runAllButton.disabled = running || tests.classCount === 0
+    shown.hidden = false
+    hidden.hidden = true
+    if (hadFocus) shown.focus()
+  }
+}
+
+function describeCounts({ classCount, methodCount }: TestTree): string {
+  return classCount > 0 ? `${classCount} test class(es), ${methodCount} test(s)` : ''
+}
+
+function describeDiscoveryProblem(result: TestDiscoveryResult | null): string | undefined {
+  if (!result) return 'index unavailable'
+  if (!result.ok) return `index unavailable: ${result.reason ?? 'unknown'}`
+  if (result.partial) return 'index still building — discovery may be partial'
+  return result.truncated ? 'discovery truncated (class cap reached)' : undefined
+}
+
+function describeLastRun({ summary, unavailableReason }: TestRunState): string | undefined {
+  if (!summary) return unavailableReason ?? undefined
+  const counts = [`${summary.passed} passed`, `${summary.failed} failed`]
+  if (summary.skipped > 0) counts.push(`${summary.skipped} skipped`)
+  if (summary.unknown > 0) counts.push(`${summary.unknown} unknown`)
+  return `last run: ${counts.join(', ')} (${Math.round(summary.durationMs / 1000)}s)`
+}

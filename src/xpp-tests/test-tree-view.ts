@@ -1,0 +1,118 @@
+import { methodKey } from '@tarn-forge/common/test-node-key'
+import type { TestClass, TestNodeState, TestNodeStates, TestTree } from '../../host/xpp-tests/channels'
+import { oncePerFrame } from '../dom/once-per-frame'
+import type { Icon } from '../widgets/icon'
+import { createTree, messageNode, type TreeNode } from '../widgets/tree'
+
+interface TestTreeActions {
+  run(classes: TestClass[], method?: string): void
+  open(filePath: string, line?: number): void
+}
+
+/** A row with a glyph. `state` is the one that it currently shows. */
+interface GlyphRow {
+  key: string
+  path: string[]
+  state: TestNodeState | undefined
+}
+
+const testGlyphs: Record<TestNodeState, Icon> = {
+  pass: { glyph: '✓', className: 'test-pass', tooltip: 'passed' },
+  fail: { glyph: '✗', className: 'test-fail', tooltip: 'failed' },
+  running: { glyph: '⟳', className: 'test-running', tooltip: 'running' },
+  stale: { glyph: '~', className: 'test-stale', tooltip: 'stale result (a newer run started)' },
+}
+/** Keeps the names aligned. */
+const NO_GLYPH: Icon = { glyph: '' }
+const RUN_ICON: Icon = { glyph: '▶' }
+/** When thousands of glyphs change at once, those that don't fit in this time wait for the next frame. */
+const FRAME_BUDGET_MS = 8
+
+/** The tree of models, test classes and test methods, with the state of each class and method as a glyph. */
+export function createTestTreeView({ run, open }: TestTreeActions) {
+  const tree = createTree('Tests')
+  let shownJson = ''
+  let nodeStates: TestNodeStates = {}
+  let glyphRows: GlyphRow[] = []
+
+  const updateGlyphsSoon = oncePerFrame(() => {
+    const deadline = performance.now() + FRAME_BUDGET_MS
+    for (const row of glyphRows) {
+      const state = stateOf(row.key)
+      if (state === row.state) continue
+      if (performance.now() > deadline) return updateGlyphsSoon()
+      row.state = state
+      tree.setIcon(row.path, glyphOf(state))
+    }
+  })
+
+  return {
+    element: tree.element,
+    focus: tree.focus,
+    showTests({ models }: TestTree) {
+      // Discovery runs after every save, and usually finds the same tests.
+      const json = JSON.stringify(models)
+      if (json === shownJson) return
+      shownJson = json
+      glyphRows = []
+      const empty = messageNode('No X++ tests discovered (classes extending SysTestCase).')
+      tree.show('tests', models.length > 0 ? models.map(modelNode) : [empty])
+    },
+    showStates(states: TestNodeStates) {
+      nodeStates = states
+      updateGlyphsSoon()
+    },
+  }
+
+  function stateOf(key: string) {
+    return Object.hasOwn(nodeStates, key) ? nodeStates[key] : undefined
+  }
+
+  /** Registers a row whose glyph follows the state of `key`. Its node is made on demand: a closed branch loads later. */
+  function withGlyph(key: string, parentPath: string[], node: TreeNode): () => TreeNode {
+    const row = { key, path: [...parentPath, node.key], state: stateOf(key) }
+    glyphRows.push(row)
+    return () => ({ ...node, icon: glyphOf(row.state) })
+  }
+
+  function modelNode({ model, classes }: TestTree['models'][number]): TreeNode {
+    const children = classes.map((testClass) => classNode(model, testClass))
+    return {
+      key: model,
+      label: `${model} (${classes.length})`,
+      leadingAction: runAction(`Run all ${classes.length} test class(es) in ${model}`, classes),
+      startsOpen: true,
+      children: () => children.map((create) => create()),
+    }
+  }
+
+  function classNode(model: string, testClass: TestClass) {
+    const { name: className, filePath } = testClass
+    const children = testClass.methods.map(({ name: method, line }) =>
+      withGlyph(methodKey({ className, method }), [model, filePath], {
+        key: method,
+        label: method,
+        tooltip: line ? `${filePath}:${line}` : filePath,
+        leadingAction: runAction(`Run ${className} (results focused on ${method})`, [testClass], method),
+        activate: () => open(filePath, line ?? undefined),
+      }),
+    )
+    return withGlyph(className, [model], {
+      key: filePath,
+      label: className,
+      leadingAction: runAction(`Run ${className}`, [testClass]),
+      startsOpen: true,
+      children: () => children.map((create) => create()),
+      onDoubleClick: () => open(filePath),
+      keys: { Enter: () => open(filePath) },
+    })
+  }
+
+  function runAction(tooltip: string, classes: TestClass[], method?: string) {
+    return { icon: RUN_ICON, tooltip, run: () => run(classes, method) }
+  }
+}
+
+function glyphOf(state: TestNodeState | undefined): Icon {
+  return state ? testGlyphs[state] : NO_GLYPH
+}
