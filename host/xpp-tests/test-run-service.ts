@@ -8,6 +8,7 @@ import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import type { TestRunRequest, TestRunStartResult, TestRunState } from './channels'
+import { createOutputBatcher } from './output-batcher'
 import { parseConsoleTestLine, parseTestResultsXml } from './parse-results'
 import { describeRun, describeRunnerFailure, mergeResults, summarize } from './run-report'
 import { createRunState } from './run-state'
@@ -39,7 +40,7 @@ const UNKNOWN_SHAPE_NOTE =
 
 /** Runs X++ tests, one run at a time. Every run ends with an output line, a log line and a finished operation. */
 export function createTestRunService(deps: TestRunServiceDeps) {
-  const { log, logLine, onOutput, timeoutMs = DEFAULT_RUN_TIMEOUT_MS } = deps
+  const { log, logLine, timeoutMs = DEFAULT_RUN_TIMEOUT_MS } = deps
   const operation = createLongRunningOperation({
     channel: 'tests',
     kind: 'test run',
@@ -47,11 +48,12 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     registry: deps.operations,
   })
   const state = createRunState(deps.onState)
+  const output = createOutputBatcher(deps.onOutput)
   let activeRun: Run | undefined
 
-  const printLine = (text: string) => onOutput(`--- ${text} ---\n`)
+  const printLine = (text: string) => output.write(`--- ${text} ---\n`)
   /** For places where the runner's output may have stopped in the middle of a line. */
-  const printOnNewLine = (text: string) => onOutput(`\n--- ${text} ---\n`)
+  const printOnNewLine = (text: string) => output.write(`\n--- ${text} ---\n`)
 
   return {
     getState: state.snapshot,
@@ -103,7 +105,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
       resultsXmlPath,
       timeoutMs,
       signal: run.handle.signal,
-      onOutput,
+      onOutput: output.write,
       onLine(line) {
         const result = parseConsoleTestLine(line)
         if (result) state.upsertResult(result)
@@ -173,6 +175,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
 
   function finish({ handle }: Run, outcome: LroOutcome, text: string, patch: Partial<TestRunState> = {}) {
     activeRun = undefined
+    output.flush()
     state.update({ ...patch, running: false })
     operation.finish(handle, outcome, text)
   }
