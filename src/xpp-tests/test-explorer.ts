@@ -46,6 +46,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   const element = h(
     'div',
     { id: 'test-explorer' },
+    h('div', { className: 'view-title' }, 'Testing'),
     createToolbar('Testing', [refreshButton, runAllButton, cancelButton]),
     status.element,
     treeView.element,
