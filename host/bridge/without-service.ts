@@ -1,8 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { RequestChannel } from './channels'
 
-const REASON = 'this build has no such service yet'
-
 /** Responses for services that aren't built yet. Remove a service's entries when it is added. */
 const unavailable: Readonly<Record<string, unknown>> = {
   'deployLedger:list': { runs: [], total: 0, offset: 0, limit: 50 },
