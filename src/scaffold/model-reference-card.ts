@@ -54,12 +54,12 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
     const { box, title } = dialog.parts
     box.role = 'alertdialog'
     box.setAttribute('aria-labelledby', title.id)
-    box.style.setProperty('--dialog-width', '600px')
+    box.style.setProperty('--dialog-width', '680px')
   })
 }
 
 function explanation({ elementName, elementModel, projectModel }: ModelReferenceCardInput): HTMLElement[] {
-  const note = (id: string, text: string) => h('p', { id, className: `note ${id}` }, text)
+  const note = (id: string, text: string) => h('p', { id, className: 'note' }, text)
   return [
     h(
       'p',

@@ -6,7 +6,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
 import { formButton } from '../widgets/buttons'
-import { createField, createTextField, type Field, fieldColumns } from '../widgets/fields'
+import { createField, createTextField, type Field } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { showGeneratedElement } from './generated-element'
 import { offerModelReferenceAfterFailure } from './model-reference-offer'
@@ -106,7 +106,7 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
       ? undefined
       : textField('Extension name', 'scaffold-ext-name', prefill.extensionName, defaultName)
   const detail = createDetailField(kind)
-  const rows = [target, name, detail].flatMap((field) => (field ? [field.element] : []))
+  const elements = [model, module, target, name, detail].flatMap((field) => (field ? [field.element] : []))
 
   function read(): ScaffoldRequest {
     const extensionName = textOf(name)
@@ -122,7 +122,7 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
     }
   }
 
-  return { elements: [fieldColumns(model.element, module.element), ...rows], model, module, target, read }
+  return { elements, model, module, target, read }
 }
 
 function createDetailField(kind: ScaffoldKind): TextField | undefined {
