@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setImmediate } from 'node:timers/promises'
 import { countSourceXmls } from '../host/build/build-markers'
 import { orderBuildUnits } from '../host/build/build-order'
 import { assertFreshModelBin } from '../host/db-sync/fresh-model-bin'
@@ -25,7 +26,8 @@ export const measure: Measure = () =>
     const delays = monitorEventLoopDelay({ resolution: 1 })
     delays.enable()
     const count = await medianTime(() => countSourceXmls(folder), 3)
-    const order = await medianTime(() => orderBuildUnits(request))
+    // Without a turn of the event loop between them, the repeated runs would count as one block.
+    const order = await medianTime(() => setImmediate().then(() => orderBuildUnits(request)))
     const gate = await medianTime(() => assertFreshModelBin(root, PACKAGE), 3)
     delays.disable()
 
