@@ -15,12 +15,11 @@ export interface BuildDrawer {
   runBuild(request: BuildRequest): Promise<void>
 }
 
-const PANEL_ID = 'output'
 const ALREADY_RUNNING = 'a build is already running'
 
 /** Adds the OUTPUT tab, which shows the output and the problems of every build, whichever window started it. */
 export function createBuildDrawer(
-  layout: Pick<WorkbenchLayout, 'registerPanel' | 'showPanelTab'>,
+  layout: Pick<WorkbenchLayout, 'registerPanel'>,
   jumpToBuildLocation: (location: BuildLocation) => void,
 ): BuildDrawer {
   const output = createLogView('Build output')
@@ -44,16 +43,15 @@ export function createBuildDrawer(
   ])
   tabs.id = 'build-tabs'
   const root = h('div', { id: 'build-drawer', hidden: true }, tabs, output.element, problems)
-  layout.registerPanel(PANEL_ID, 'Output', root)
+  layout.registerPanel('output', 'Output', root)
 
   let isBuilding = false
   let finishedBuilds = 0
   bridge.build.onOutput(({ text }) => output.append(text))
   bridge.build.onState((state) => {
-    // The later stages of a build must not take the user away from another tab of the panel.
-    if (state.building && (!isBuilding || root.hidden)) showBuildDrawer()
     isBuilding = state.building
-    if (!isBuilding) finishedBuilds++
+    if (isBuilding) showBuildDrawer()
+    else finishedBuilds++
     showState(state)
   })
   return { runBuild }
@@ -76,9 +74,9 @@ export function createBuildDrawer(
     if (finishedBuilds === finishedBefore) showState(state)
   }
 
+  /** The layout observes `hidden`, and brings the OUTPUT tab on screen. */
   function showBuildDrawer() {
     root.hidden = false
-    layout.showPanelTab(PANEL_ID)
   }
 
   function appendBuildOutput(line: string) {
