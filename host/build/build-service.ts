@@ -1,3 +1,4 @@
+import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
@@ -56,7 +57,6 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
 type Queue = Omit<PackageJob, 'entry' | 'elementArgs' | 'deadline'>
 type Ending = { outcome: LroOutcome; summary: string }
 
-export const BUILD_ALREADY_RUNNING = 'a build is already running'
 /** The time budget of all packages of a run together. */
 export const DEFAULT_QUEUE_TIMEOUT_MS = 60 * 60_000
 /** The compiler can be silent for minutes, so the output shows regularly that the build is still running. */

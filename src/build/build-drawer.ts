@@ -1,4 +1,5 @@
 import './build-drawer.css'
+import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -14,8 +15,6 @@ export interface BuildDrawer {
   /** Starts a build with an empty output, and resolves when it has ended or was refused. */
   runBuild(request: BuildRequest): Promise<void>
 }
-
-const ALREADY_RUNNING = 'a build is already running'
 
 /** Adds the OUTPUT tab, which shows the output and the problems of every build, whichever window started it. */
 export function createBuildDrawer(
@@ -62,8 +61,8 @@ export function createBuildDrawer(
     showBuildDrawer()
     const finishedBefore = finishedBuilds
     const state = await bridge.build.start(request)
-    if (state.unavailableReason === ALREADY_RUNNING) {
-      appendBuildOutput(`build not started: ${ALREADY_RUNNING} — wait for it or cancel it first`)
+    if (state.unavailableReason === BUILD_ALREADY_RUNNING) {
+      appendBuildOutput(`build not started: ${BUILD_ALREADY_RUNNING} — wait for it or cancel it first`)
       return
     }
     if (!state.available) {
