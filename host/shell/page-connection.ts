@@ -73,15 +73,18 @@ export async function connectPage(
       const firstLarge = queued
         .slice(0, MAX_BATCH_SIZE)
         .findIndex(({ length }) => length > COMPRESSION_THRESHOLD)
-      if (firstLarge === 0) {
-        const compressed = deflateRawSync(queued.shift()!, { level: constants.Z_BEST_SPEED }).toString(
-          'base64',
-        )
-        // Wait for the decompression, to keep later messages in order.
-        await call(pageWorld, DECOMPRESS_AND_DELIVER, [compressed], { awaitPromise: true })
-      } else await deliverBatch(queued.splice(0, firstLarge < 0 ? MAX_BATCH_SIZE : firstLarge))
+      if (firstLarge === 0) await deliverLarge(queued.shift()!)
+      else await deliverBatch(queued.splice(0, firstLarge < 0 ? MAX_BATCH_SIZE : firstLarge))
     }
     isDelivering = false
+  }
+
+  /** Resolves when the page has decompressed the message, which keeps later messages in order. */
+  async function deliverLarge(message: string) {
+    const compressed = deflateRawSync(message, { level: constants.Z_BEST_SPEED })
+    for (let start = 0; start < compressed.length; start += SLICE_BYTES)
+      void call(pageWorld, STORE_SLICE, [compressed.toString('base64', start, start + SLICE_BYTES)])
+    await call(pageWorld, DECOMPRESS_AND_DELIVER, [], { awaitPromise: true })
   }
 
   /** Waits for the page only during a flood: it doesn't paint while messages are waiting for it. */
@@ -144,6 +147,9 @@ const MAX_BATCH_SIZE = 100
 /** Longer messages are compressed: receiving 1 MB blocks a page for 50 ms, while decompressing it takes 5 ms. */
 const COMPRESSION_THRESHOLD = 200_000
 
+/** The browser takes several times longer over one huge protocol message than over the same data in slices. */
+const SLICE_BYTES = 128 * 1024
+
 const DELIVER_TO_OVERLAY = `(text) => ${OVERLAY_RECEIVE}(text)`
 
 const DELIVER_TO_PAGE = `(...texts) => {
@@ -152,12 +158,19 @@ const DELIVER_TO_PAGE = `(...texts) => {
   }
 }`
 
-const DECOMPRESS_AND_DELIVER = `async (compressed) => {
-  const binary = atob(compressed)
-  // An indexed loop is many times faster than Uint8Array.from, which iterates and calls back per byte.
+const SLICES = `window[Symbol.for('tarn-forge.slices')]`
+
+// An indexed loop is many times faster than Uint8Array.from, which calls back for every byte.
+const STORE_SLICE = `(base64) => {
+  const binary = atob(base64)
   const bytes = new Uint8Array(binary.length)
   for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at)
-  const decompressed = new Blob([bytes]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
+  void (${SLICES} ??= []).push(bytes)
+}`
+
+const DECOMPRESS_AND_DELIVER = `async () => {
+  const compressed = new Blob(${SLICES}.splice(0))
+  const decompressed = compressed.stream().pipeThrough(new DecompressionStream('deflate-raw'))
   const deliver = ${DELIVER_TO_PAGE}
   deliver(await new Response(decompressed).text())
 }`
