@@ -52,8 +52,7 @@ export async function scanModels(root: string): Promise<ModelScan> {
   const damaged: DescriptorFile[] = []
   const parsed: typeof lastParsed = new Map()
   let sliceStart = performance.now()
-  for (const entry of entries) {
-    if (!entry.isDirectory() || entry.name.startsWith('.')) continue
+  for (const entry of entries.filter(mayBePackage)) {
     for (const file of listDescriptors(root, entry.name)) {
       const text = readOrEmpty(join(root, file.descriptorPath))
       const descriptor = lastParsed.get(text) ?? parseModelDescriptor(text, file.descriptorPath)
@@ -72,15 +71,14 @@ export async function scanModels(root: string): Promise<ModelScan> {
   return { models, damaged, rootEntries: entries.map(({ name }) => name) }
 }
 
-/** Yields the valid descriptors with a wanted name, in listing order. It includes linked package folders. */
+/** Yields the valid descriptors with a wanted name, in listing order. */
 export async function* readModels(
   root: string,
   isWanted = (_name: string) => true,
 ): AsyncGenerator<ModelRecord> {
   const { parseModelDescriptor } = await loadDescriptorFormat()
   let sliceStart = performance.now()
-  for (const entry of listOrEmpty(root)) {
-    if (entry.isFile() || entry.name.startsWith('.')) continue
+  for (const entry of listOrEmpty(root).filter(mayBePackage)) {
     for (const file of listDescriptors(root, entry.name).filter(({ name }) => isWanted(name))) {
       const descriptor = parseModelDescriptor(
         readOrEmpty(join(root, file.descriptorPath)),
@@ -118,6 +116,11 @@ export async function writeDescriptor(root: string, descriptorPath: string, patc
 
 export function damagedDescriptorMessage(descriptorPath: string): string {
   return `descriptor "${descriptorPath}" is not a parseable AxModelInfo document — it was left untouched`
+}
+
+/** Packages are often kept in a repository and linked into the root. */
+function mayBePackage(entry: Dirent): boolean {
+  return !entry.isFile() && !entry.name.startsWith('.')
 }
 
 function listOrEmpty(folder: string): Dirent[] {

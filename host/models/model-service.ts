@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { lstat, mkdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
@@ -149,7 +149,11 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       const { model, folder } = await enqueueChange(async (root, scan) => {
         const model = findMutable(scan, name)
         assertDeletable(model, scan)
-        return { model, folder: resolve(root, model.packageFolder) }
+        const folder = resolve(root, model.packageFolder)
+        // Deleting would remove only the link, and leave the files that the confirmation speaks of.
+        if ((await lstat(folder)).isSymbolicLink())
+          throw new Error(`model "${model.name}" is in a linked folder — delete by hand in Explorer`)
+        return { model, folder }
       })
       const effect = permanent
         ? 'is deleted permanently, without the Recycle Bin'

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   type ModelDescriptorPatch,
@@ -251,4 +251,14 @@ test('the dependency view keeps dangling references, and the build order omits t
     found: false,
     closure: [],
   })
+})
+
+test('a model in a linked package folder can be changed but not deleted', async () => {
+  const { root, request, read } = setUp()
+  symlinkSync(tempFolder({ 'Descriptor/Linked.xml': descriptor() }), join(root, 'Linked'), 'junction')
+  expect(await request('models:addReference', 'Linked', 'C')).toMatchObject({ ok: true })
+  expect(await request('models:delete', 'Linked')).toMatchObject({
+    reason: expect.stringContaining('linked folder'),
+  })
+  expect(read('Linked/Descriptor/Linked.xml')).toContain('>C<')
 })
