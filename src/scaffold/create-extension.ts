@@ -21,13 +21,32 @@ export async function createExtensionInActiveProject(
     return
   }
   const { elementModel, missing, addable } = suggestion
-  const card = { elementName: element.name, elementModel, projectModel, addable: addable.length > 0 }
-  const reference = missing.length > 0 ? await offerModelReference(card) : 'skipped'
-  if (reference === 'stopped') return
   try {
-    await generateExtensionWithRetry(element, projectModel, reference === 'added')
+    if (missing.length === 0 && (await generateIfReferenced(element, projectModel))) return
+    const reference = await offerModelReference({
+      elementName: element.name,
+      elementModel,
+      projectModel,
+      addable: missing.length === 0 || addable.length > 0,
+    })
+    if (reference !== 'stopped')
+      await generateExtensionWithRetry(element, projectModel, reference === 'added')
   } catch (error) {
     showToast(`extension generation failed: ${messageOf(error)}`, 'error')
+  }
+}
+
+/**
+ * Returns false if the host asks for a reference. The suggestion counts the references of every model in the module,
+ * while generating requires the model's own.
+ */
+async function generateIfReferenced(element: ExtendedElement, model: string): Promise<boolean> {
+  try {
+    await generateEmptyExtension(element, model)
+    return true
+  } catch (error) {
+    if (MISSING_REFERENCE.test(messageOf(error))) return false
+    throw error
   }
 }
 

@@ -83,3 +83,18 @@ test('one click adds the reference, picks a free name and retries while the inde
   expect(await called('scaffold.generate')).toMatchObject([[request], [request]])
   expect(await called('projects.addElement')).toEqual([[{ name: 'New', folder: 'Extensions' }]])
 })
+
+test('one click offers a reference that only another model of the module has', async () => {
+  await answer('modelRefs.suggest', { ok: true, elementModel: 'Suite', missing: [], addable: [] })
+  await answer('aot.elements', { ready: true, elements: [] })
+  await page.evaluate(() => {
+    void createExtensionInActiveProject(
+      { name: 'Cust', type: 'AxTable', file_path: '' },
+      { activeModel: 'Fleet' },
+    )
+  })
+  await page.waitForSelector('#modelref-card')
+  await click('#modelref-card-accept')
+  expect(await called('models.addReference')).toEqual([['Fleet', 'Suite']])
+  expect(await called('scaffold.generate')).toHaveLength(2)
+})
