@@ -23,7 +23,16 @@ export interface FolderChange {
   /** The name of the entry that was removed from the folder. */
   removed?: string
   /** The old and new absolute paths of an entry that was renamed. */
-  renamed?: { from: string; to: string }
+  renamed?: { from: string; to: string; element?: ElementRename }
+}
+
+/** Renaming an element also changes the text of its file. */
+export interface ElementRename {
+  oldName: string
+  newName: string
+  /** The `textHash` of the file before and after the rename. */
+  oldHash: string
+  newHash: string
 }
 
 export interface ExplorerPushes {

@@ -24,6 +24,8 @@ export interface Documents {
   isDeleted(model: TextModel): boolean
   /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
   transferState(model: TextModel, next: TextModel): void
+  /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
+  acceptDiskChange(model: TextModel, change: { oldHash: string; newHash: string }): void
   /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
   notifyWritten(uri: string, text: string): void
   /**
@@ -165,6 +167,11 @@ export function createDocuments(): Documents {
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
       edited.emit(next)
+    },
+    acceptDiskChange(model, { oldHash, newHash }) {
+      const disk = track(model)
+      // Any other hash means that the file has further changes, which a save must not overwrite.
+      if (disk.hash === oldHash) disk.hash = newHash
     },
     notifyWritten(uri, text) {
       windows.postMessage(uri)

@@ -1,6 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ElementRename, FolderChange } from '../../host/explorer/channels'
 import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import type { KeyChords } from '../commands/key-chords'
@@ -12,6 +13,7 @@ import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-u
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
+import { replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
 
 interface FileCommandsHost extends SavingHost {
@@ -80,7 +82,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   /** The documents of a renamed file or folder keep their tabs and their unsaved text. */
-  function handleRename(renamed: { from: string; to: string }) {
+  function handleRename(renamed: NonNullable<FolderChange['renamed']>) {
     const [from, to] = [pathToFileUri(renamed.from), pathToFileUri(renamed.to)]
     for (const model of documents.all()) {
       const oldUri = model.uri.toString()
@@ -90,9 +92,24 @@ export function initFileCommands(host: FileCommandsHost): void {
       if (monaco.editor.getModel(uri)) continue
       const label = fileBaseName(uri.path)
       const document = [model.getValue(), languageIdForFile(label)] as const
-      documents.transferState(model, monaco.editor.createModel(...document, uri))
+      const next = monaco.editor.createModel(...document, uri)
+      documents.transferState(model, next)
       editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
+      if (renamed.element) void renameInUnsavedText(next, renamed.element).catch(reportUnexpected)
     }
+  }
+
+  /** A dirty document isn't reloaded, so it would keep the element's old name and conflict with its file. */
+  async function renameInUnsavedText(model: TextModel, rename: ElementRename) {
+    if (!documents.isUriDirty(model.uri.toString())) return
+    const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
+    if (model.isDisposed()) return
+    try {
+      replaceText(model, renameNameAndDeclaration(model.getValue(), rename.oldName, rename.newName))
+    } catch (error) {
+      showToast(`the unsaved text of ${rename.newName} still has the old name: ${messageOf(error)}`, 'error')
+    }
+    documents.acceptDiskChange(model, rename)
   }
 
   function forActiveModel(run: (model: TextModel) => Promise<unknown>) {

@@ -8,12 +8,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../testing/temp-folder'
 import { createEditQueue } from '../edit-queue'
 import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
 import { createElementOps, type ElementOpsDependencies } from './element-ops'
-import { renameDeclaration } from './rename-declaration'
 
 const classXml = (name: string) =>
   `\uFEFF<?xml version="1.0" encoding="utf-8"?>
@@ -111,7 +111,13 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   )
   expect(forgetFullCompile.mock.calls).toEqual([['Pkg']])
   expect(broadcast.mock.calls).toEqual([
-    ['fsops:changed', { parent: '', renamed: { from, to } }],
+    [
+      'fsops:changed',
+      {
+        parent: '',
+        renamed: { from, to, element: expect.objectContaining({ oldName: 'Foo', newName: 'Bar' }) },
+      },
+    ],
     ['projects:changed', { kind: 'element-rename' }],
   ])
 })

@@ -4,16 +4,16 @@ import { basename, dirname, posix, resolve, sep } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { renameElementName } from '@tarn-forge/xml-metadata/rename-element'
+import { renameNameAndDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import type { Router } from '../../bridge/router'
 import { createFiles } from '../../disk/create-files'
 import { relativeInside } from '../../disk/inside'
-import { readTextFileVerbatim } from '../../disk/text-file'
+import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
 import { createEditQueue } from '../edit-queue'
 import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
-import { renameDeclaration } from './rename-declaration'
 import { type RewriteDependencies, rewriteProjectRefs } from './rewrite-project-refs'
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
@@ -78,7 +78,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     const text = await readTextFileVerbatim(absPath)
     let content: string
     try {
-      content = renameDeclaration(renameElementName(text, newName), element.name, newName)
+      content = renameNameAndDeclaration(text, element.name, newName)
     } catch (error) {
       return refuse(`the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`)
     }
@@ -94,7 +94,16 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     logIndexFailure(deps.reindexAll())
     deps.broadcast('fsops:changed', {
       parent: browsedFolderOf(absPath) ?? '',
-      renamed: { from: absPath, to: target },
+      renamed: {
+        from: absPath,
+        to: target,
+        element: {
+          oldName: element.name,
+          newName,
+          oldHash: textHash(stripByteOrderMark(text)),
+          newHash: textHash(stripByteOrderMark(content)),
+        },
+      },
     })
     // The number of sources is unchanged, so an incremental build would keep the old element's compiled output.
     deps.forgetFullCompile(relPath.split('/')[0]!)

@@ -10,7 +10,7 @@ const CLASSES = 'Pkg/Pkg/AxClass'
 test('the editor, the project and the build marker follow a renamed class', async () => {
   const aotRoot = tempFolder({
     [`${CLASSES}/Foo.xml`]:
-      '<AxClass><Name>Foo</Name><SourceCode><Declaration>class Foo {}</Declaration></SourceCode></AxClass>',
+      '\uFEFF<AxClass><Name>Foo</Name><SourceCode><Declaration>class Foo {}</Declaration></SourceCode></AxClass>',
   })
   const elements = [{ axType: 'AxClass', name: 'Foo', folder: '' }]
   const workspaceRoot = tempFolder({ 'P.rnrproj': serializeProject({ ...emptyProjectData(), elements }) })
@@ -39,4 +39,21 @@ test('the editor, the project and the build marker follow a renamed class', asyn
     { name: 'Bar' },
   ])
   expect(readFileSync(join(dataFolder, 'build-markers.json'), 'utf8')).not.toContain('pkg')
+
+  // Unsaved text gets the new name too, and can still be saved.
+  await page.click('.view-line')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() =>
+      page.evaluate("tarnForge.projects.renameElement({ name: 'Bar', axType: 'AxClass', newName: 'Baz' })"),
+    )
+    .toMatchObject({ ok: true })
+  await page.waitForSelector('.view-line ::-p-text(Baz)')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('s')
+  await page.keyboard.up('Control')
+  await expect
+    .poll(() => readFileSync(join(aotRoot, CLASSES, 'Baz.xml'), 'utf8'))
+    .toMatch(/<Name>Baz<.*class Baz .*\n/)
 })

@@ -1,11 +1,17 @@
 import { sameName } from '@tarn-forge/common/model-rules'
-import { decode } from '@tarn-forge/xml-metadata/object-tree'
-import { contentEnd, type ElementSpan, scanXml } from '@tarn-forge/xml-metadata/scan-xml'
-import { escapeText } from '@tarn-forge/xml-metadata/write-xml'
 import { parseXpp } from '@tarn-forge/xpp-parser'
+import { decode } from './object-tree'
+import { renameElementName } from './rename-element'
+import { contentEnd, type ElementSpan, scanXml } from './scan-xml'
+import { escapeText } from './write-xml'
 
 const CDATA_START = '<![CDATA['
 const CDATA_OR_REFERENCE = /<!\[CDATA\[(.*?)\]\]>|&#?\w+;/gs
+
+/** Changes an element's `Name` and the name that its X++ declares. Throws if the XML is not an element. */
+export function renameNameAndDeclaration(xml: string, oldName: string, newName: string): string {
+  return renameDeclaration(renameElementName(xml, newName), oldName, newName)
+}
 
 /** Replaces the name after `class` or `interface` in an element's XML, if it is the old name. Nothing else changes. */
 export function renameDeclaration(xml: string, oldName: string, newName: string): string {
