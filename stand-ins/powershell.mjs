@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // Stands in for `powershell -NoProfile -Command <command>` with the database sync cmdlets of d365fo.tools.
-// Options: `installed` (false hides the module); for a sync `delayMs`, `hang`, `exitCode`, and `warning`
-// (a text to fail with the way the cmdlets do: wrapped, and with exit code 0).
+// Options: `installed` (false hides the module), `hangInProbe`; for a sync `delayMs`, `hang`, `exitCode`, and
+// `warning` (a text to fail with the way the cmdlets do: wrapped, and with exit code 0).
 import { print, work } from './lib/build-tool.mjs'
 import { beginCall } from './lib/stand-in.mjs'
 
@@ -10,6 +10,7 @@ const { installed = true, warning, exitCode = 0 } = options
 const command = args[args.indexOf('-Command') + 1] ?? ''
 
 if (command.includes('Get-Module -ListAvailable d365fo.tools')) {
+  await work({ hang: options.hangInProbe })
   if (installed) print('yes')
 } else if (!installed || !/^Invoke-D365DbSync(Partial)?\b/.test(command)) {
   fail(`The term '${command.split(' ')[0]}' is not recognized as the name of a cmdlet.`)

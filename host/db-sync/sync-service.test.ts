@@ -112,6 +112,16 @@ test('a cancel prevents the sync or kills its process tree, and a second sync is
   await expectProcessGone(...pids)
 })
 
+test('a cancel kills a probe that hangs', async () => {
+  const { run, cancel, powershell } = setUp()
+  powershell.setOptions({ hangInProbe: true })
+  const running = run(FULL)
+  const pids = await powershell.waitUntilHanging()
+  cancel()
+  expect(await running).toEqual(CANCELLED)
+  await expectProcessGone(...pids)
+})
+
 describe('under a UDE profile', () => {
   const setUpCloud = (hooks?: Partial<UdeSyncHooks>) =>
     setUp({

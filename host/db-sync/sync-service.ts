@@ -8,12 +8,15 @@ import { CANCELLED_BEFORE_START, refused, type SyncEnding, unsuccessful } from '
 import type { ProjectSyncScope, SyncRequest, SyncResult, SyncScope } from './sync-types'
 import { syncInCloud, type UdeSyncHooks } from './ude-sync'
 
+/** After a cancel a probe may still finish and explain a refusal, but a hanging one must not block the cancel. */
+const PROBE_GRACE_MS = 1000
+
 export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   /** The metadata root. Like `profileKind`, it is read at every run. */
   root(): string
   profileKind(): EnvironmentProfile['kind']
-  isElevated(): Promise<boolean>
-  hasD365Tools(): Promise<boolean>
+  isElevated(signal: AbortSignal): Promise<boolean>
+  hasD365Tools(signal: AbortSignal): Promise<boolean>
   onOutput(text: string): void
   /** Without them, every sync under a UDE profile is refused. */
   ude?: UdeSyncHooks
@@ -57,8 +60,10 @@ async function syncLocally(
   signal: AbortSignal,
 ): Promise<SyncEnding> {
   const { model, scope } = request
-  const refusal = checkScope(scope) ?? (await checkPrerequisites(model, deps))
-  if (refusal) return refused(refusal)
+  const probes = new AbortController()
+  signal.addEventListener('abort', () => setTimeout(() => probes.abort(), PROBE_GRACE_MS).unref())
+  const refusal = checkScope(scope) ?? (await checkPrerequisites(model, deps, probes.signal))
+  if (refusal && !probes.signal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
 
   const command = scope.scope === 'project' ? buildPartialSyncCommand(scope) : FULL_SYNC_COMMAND
@@ -85,11 +90,16 @@ function checkScope(scope: SyncScope | undefined): string | undefined {
   return 'project sync scope has no tables, views, or table extensions — nothing to synchronize'
 }
 
-async function checkPrerequisites(model: string, deps: SyncServiceDeps): Promise<string | undefined> {
-  if (!(await deps.isElevated())) return 'DB sync requires an elevated tarnforge (Run as administrator).'
+async function checkPrerequisites(
+  model: string,
+  deps: SyncServiceDeps,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  if (!(await deps.isElevated(signal)))
+    return 'DB sync requires an elevated tarnforge (Run as administrator).'
   const bin = await checkFreshModelBin(deps.root(), model)
   if (!bin.ok) return bin.reason
-  if (await deps.hasD365Tools()) return undefined
+  if (await deps.hasD365Tools(signal)) return undefined
   return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'
 }
 
