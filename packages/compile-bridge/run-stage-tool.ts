@@ -7,6 +7,7 @@ import { type Invocation, type PackagePaths, runTool } from './run-tool'
 import type { StageTool, StageToolOptions, StageToolResult } from './types'
 
 const PLANS = { xppbp: planBestPractices, reportsc: planReports, labelc: planLabels }
+const LABEL_OUTPUT_LOG = 'labelc.log'
 const LABEL_ERROR_LOG = 'labelc.err'
 
 /** Runs the best-practice checks, the report compiler or the label compiler for one package. */
@@ -70,7 +71,7 @@ async function planLabels({ store, moduleName, packageFolder }: PackagePaths): P
     `-metadata=${store}`,
     `-modelmodule=${moduleName}`,
     `-output=${resources}`,
-    `-outlog=${join(logFolder, 'labelc.log')}`,
+    `-outlog=${join(logFolder, LABEL_OUTPUT_LOG)}`,
     `-errlog=${join(logFolder, LABEL_ERROR_LOG)}`,
     ...folderSwitch('CompilerPath', 'WINDIR', 'Microsoft.NET/Framework64/v4.0.30319'),
     ...folderSwitch('SdkToolsPath', 'ProgramFiles(x86)', 'Microsoft SDKs/Windows/v10.0A/bin/NETFX 4.8 Tools'),
@@ -85,14 +86,15 @@ function folderSwitch(name: string, baseVariable: string, relativePath: string):
   return folder && existsSync(folder) ? [`-${name}=${folder}`] : []
 }
 
-/** labelc can fail and still exit 0; only its error log or its closing line shows that. */
+/** labelc can fail and still exit 0; only its error log or its closing line, on the console or in the output log, shows that. */
 async function readLabelFindings(logFolder: string, output: string): Promise<Findings> {
   const errorLines = (await readLog(join(logFolder, LABEL_ERROR_LOG))).split('\n').map((line) => line.trim())
   const diagnostics = errorLines
     .filter(Boolean)
     .map((message) => ({ severity: 'error' as const, message, code: /XPPLC\d+/.exec(message)?.[0] }))
   if (diagnostics.length > 0) return { diagnostics, diagnosticsSource: 'text-log' }
-  const failure = /Completed label compilation in .* with exit code (-?[1-9]\d*)/.exec(output)
+  const progress = `${output}\n${await readLog(join(logFolder, LABEL_OUTPUT_LOG))}`
+  const failure = /Completed label compilation in .* with exit code (-?[1-9]\d*)/.exec(progress)
   return {
     diagnostics,
     diagnosticsSource: 'stdout',

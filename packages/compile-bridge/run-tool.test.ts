@@ -121,6 +121,7 @@ test.each<[StageTool, object, string[]]>([
   ['labelc', {}, []],
   ['labelc', { error: 'XPPLC2010: bad label' }, ['XPPLC2010: bad label']],
   ['labelc', { reportedExitCode: 2 }, [expect.stringContaining('reported exit code 2')]],
+  ['labelc', { reportedExitCode: 2, quiet: true }, [expect.stringContaining('reported exit code 2')]],
   ['reportsc', { log: 'none' }, []],
   ['reportsc', { error: 'bad design', exitCode: 0 }, ['bad design']],
 ])('%s with %j', async (tool, options, errors) => {
