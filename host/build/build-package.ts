@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { extractTodoTasks } from '@tarn-forge/compile-bridge'
+import { asksForFullCompile, extractTodoTasks } from '@tarn-forge/compile-bridge'
 import type {
   CompileOptions,
   CompileResult,
@@ -31,6 +31,8 @@ export interface StageRunners {
   staleness: {
     check(packagesPath: string, module: string): Promise<StalenessCheck>
     recordFullCompile(packagesPath: string, module: string): Promise<void>
+    /** Makes the package's next compile a full one. */
+    forgetFullCompile(module: string): void
   }
 }
 
@@ -119,6 +121,10 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   if (extended)
     findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
   finishToolStage(stage, result)
+  if (incremental && asksForFullCompile(result)) {
+    job.runners.staleness.forgetFullCompile(module)
+    output.loggedLine(`note: ${module}: the compiler needs a full compile — the next build will be FULL`)
+  }
 
   const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
   if (extended) output.line(`${module}: compile ${upToDate ? 'up to date' : stageSummary(stage)}`)

@@ -59,6 +59,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     staleness: {
       check: async () => ({ kind: 'ok', sourceFileCount: 1 }),
       recordFullCompile: vi.fn(async () => {}),
+      forgetFullCompile: vi.fn(),
     },
     logLine() {},
     onState: (state) => void pushed.push(state),
@@ -317,6 +318,15 @@ test.each<[string, Partial<BuildRequest>, unknown[], string]>([
   await build.buildRun({ modules: ['C'], options: { incremental: true }, elements, ...request })
   expect([build.compiles(), build.lines()[0]]).toEqual([compiles, expect.stringContaining(note)])
   expect(build.deps.staleness.recordFullCompile).not.toHaveBeenCalled()
+})
+
+test.each([
+  ["Class 'K' has not been successfully compiled since it was last changed.", [['C']]],
+  ['broken', []],
+])('whether the incremental error "%s" makes the next compile a full one', async (message, forgotten) => {
+  const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...ERROR, message }] }) })
+  await build.buildRun({ modules: ['C'], options: { incremental: true } })
+  expect(vi.mocked(build.deps.staleness.forgetFullCompile).mock.calls).toEqual(forgotten)
 })
 
 test("a project's sync covers only its tables, and is skipped without any", async () => {

@@ -12,6 +12,7 @@ import {
   markersPathFor,
   recordFullCompile,
 } from './build-markers'
+import type { StageRunners } from './build-package'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
 import { defaultReadReferences } from './read-references'
@@ -32,6 +33,11 @@ export function startBuildService(
   const profileKind = () => getActiveProfile(settings).kind
   const isUdeProfile = () => profileKind() === 'ude'
   const markersFile = markersPathFor(shell.dataFolder)
+  const staleness: StageRunners['staleness'] = {
+    check: (packagesPath, module) => detectDeletions(loadBuildMarkers(markersFile), packagesPath, module),
+    recordFullCompile: (packagesPath, module) => recordFullCompile(markersFile, packagesPath, module),
+    forgetFullCompile: (module) => forgetFullCompile(markersFile, module),
+  }
 
   const { xppcPath, packagesPath } = detectToolchain()
   status.compileToolchain(xppcPath, packagesPath || null)
@@ -62,10 +68,7 @@ export function startBuildService(
       signal.addEventListener('abort', sync.cancel)
       return sync.run({ model, scope }).finally(() => signal.removeEventListener('abort', sync.cancel))
     },
-    staleness: {
-      check: (packagesPath, module) => detectDeletions(loadBuildMarkers(markersFile), packagesPath, module),
-      recordFullCompile: (packagesPath, module) => recordFullCompile(markersFile, packagesPath, module),
-    },
+    staleness,
     onState(state) {
       router.broadcast('build:state', state)
       updateRunMenuState(state)
@@ -77,9 +80,5 @@ export function startBuildService(
   router.handle('build:state', () => service.getState())
   router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
 
-  return {
-    ...service,
-    /** Makes the package's next compile a full one. */
-    forgetFullCompile: (module: string) => forgetFullCompile(markersFile, module),
-  }
+  return { ...service, forgetFullCompile: staleness.forgetFullCompile }
 }

@@ -1,5 +1,5 @@
 export { detectToolchain } from './detect-toolchain'
-export { runCompiler } from './run-compiler'
+export { asksForFullCompile, runCompiler } from './run-compiler'
 export { runStageTool } from './run-stage-tool'
 export { extractTodoTasks } from './todo-tasks'
 export type * from './types'

@@ -5,6 +5,7 @@ import type { CompileOptions, CompileResult } from './types'
 
 const ELAPSED = /Elapsed time: (\d+):(\d\d):(\d\d)/
 const COMPLETED = /compilation completed/i
+const NEEDS_FULL_COMPILE = 'has not been successfully compiled since it was last changed'
 
 /** Compiles one package into its `bin` folder. It rejects only if the temporary log folder can't be used. */
 export async function runCompiler(options: CompileOptions): Promise<CompileResult> {
@@ -24,6 +25,14 @@ export async function runCompiler(options: CompileOptions): Promise<CompileResul
     },
   ])
   return { ...result, xppcElapsedSeconds: parseElapsedSeconds(result.stdout) }
+}
+
+/** Whether an incremental compile met an element that only a full compile brings up to date. */
+export function asksForFullCompile({ diagnostics, stdout }: CompileResult): boolean {
+  return (
+    stdout.includes(NEEDS_FULL_COMPILE) ||
+    diagnostics.some(({ message }) => message.includes(NEEDS_FULL_COMPILE))
+  )
 }
 
 async function readFindings(logFolder: string, output: string): Promise<Findings> {
