@@ -7,6 +7,8 @@ export const TASK_ITEM = 'TaskListItem'
 export interface LogItem {
   type: string
   severity: string
+  /** For example "Class Method". */
+  elementType: string
   path: string
   moniker: string
   line: string
@@ -22,11 +24,18 @@ export function toDiagnostic(item: LogItem): ToolDiagnostic | undefined {
   const diagnostic: ToolDiagnostic = { severity, message: item.message.trim() }
   const code = item.type === TASK_ITEM ? TASK_ITEM : item.moniker
   if (code) diagnostic.code = code
-  if (item.path) diagnostic.file = item.path
+  if (item.path) diagnostic.file = locationOf(item)
   if (Number(item.line) > 0) diagnostic.line = Number(item.line)
   if (Number(item.column) > 0) diagnostic.column = Number(item.column)
   if (item.type === 'ExternalReference' && !/fatal/i.test(item.severity)) diagnostic.scope = 'environment'
   return diagnostic
+}
+
+/** Gives the tools' other ways of naming an element the "dynamics://" form, which is the one a click can open. */
+function locationOf({ elementType, path }: LogItem): string {
+  const [, kind] = /^(\w+) Method$/.exec(elementType) ?? []
+  if (kind && /^\w+\/\w+$/.test(path)) return `dynamics://${kind}/${path.replace('/', '/Method/')}`
+  return path.replace(/^Ax(?=[A-Z]\w*\/)/, 'dynamics://')
 }
 
 function severityOf(text: string): ToolDiagnostic['severity'] {

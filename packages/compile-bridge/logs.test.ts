@@ -61,11 +61,11 @@ test.each([
   ],
   [
     'Metadata Warning: AxTable/T/Field Groups/G: Empty.',
-    { severity: 'warning', file: 'AxTable/T/Field Groups/G', message: 'Empty.' },
+    { severity: 'warning', file: 'dynamics://Table/T/Field Groups/G', message: 'Empty.' },
   ],
   [
     'MetadataProvider Error: Class Method Job/run: [(3,5),(7,6)]: Bad',
-    { severity: 'error', file: 'Job/run', line: 3, column: 5, message: 'Bad' },
+    { severity: 'error', file: 'dynamics://Class/Job/Method/run', line: 3, column: 5, message: 'Bad' },
   ],
   ['Unspecified Fatal Error: file /Query/Q', { severity: 'error', message: 'file /Query/Q' }],
 ])('text log line %s', (line, diagnostic) => {

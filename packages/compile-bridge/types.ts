@@ -14,7 +14,7 @@ export interface ToolchainInfo {
 
 export interface ToolDiagnostic {
   severity: 'error' | 'warning' | 'info'
-  /** As the tool wrote it: "dynamics://Class/X/Method/m", or a metadata path such as "AxTable/X/Relations/R". */
+  /** For an element, a location such as "dynamics://Class/X/Method/m"; anything else is as the tool wrote it. */
   file?: string
   /** 1-based, counted in the element's assembled X++ source, not in its XML file. */
   line?: number

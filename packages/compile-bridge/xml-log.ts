@@ -46,6 +46,7 @@ function parseItem(part: string): LogItem | undefined {
     return {
       type: textOf(node.DiagnosticType),
       severity: textOf(node.Severity),
+      elementType: textOf(node.ElementType),
       path: textOf(node.Path),
       moniker: textOf(node.Moniker),
       line: textOf(node.Line),
