@@ -14,8 +14,6 @@ const MAX_MENU_PROJECTS = 8
 const EXTENSIBLE_TYPES = ['AxClass', 'AxTable']
 const TYPES_WITHOUT_GENERATOR = ['AxEnum', 'AxEdt', 'AxForm', 'AxMenu']
 
-/** Strips the prefix: "AxTable" becomes "Table". */
-
 export function createExtensionRow(
   element: IndexElementRow,
   { source, activeModel, projectName }: ActiveModelAnchor,
