@@ -248,7 +248,8 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const summary = extended ? summaryLine(packages, result) : ''
     if (extended) output.loggedLine(summary)
     else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
-    notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs })
+    const unsuccessful = packages.some(({ status }) => status !== 'succeeded')
+    notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs, unsuccessful })
     emitState()
     notify(deps.onDone, result)
     const ending = has('failed') || has('skipped') ? 'failed' : 'succeeded'

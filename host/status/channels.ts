@@ -18,6 +18,8 @@ export interface CompileSummary {
   errors: number
   warnings: number
   durationMs: number
+  /** Set when the build was cancelled or failed, which can happen without any counted error. */
+  unsuccessful?: boolean
 }
 
 /** The state of the index, the language server, the compiler and the AOS; null means not known yet. */

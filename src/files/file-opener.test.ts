@@ -16,6 +16,7 @@ function createOpener(files: Record<string, string>) {
   const editor = {
     setPosition: ({ lineNumber, column }: { lineNumber: number; column: number }) =>
       log.push(`${lineNumber}:${column}`),
+    layout() {},
     revealPositionInCenter() {},
     focus() {},
   }

@@ -116,6 +116,8 @@ export function createFileOpener(
 
   function reveal(lineNumber: number, column: number) {
     const editor = editorGroups.activeEditor()
+    // An editor that has just replaced the welcome page has not measured itself yet.
+    editor.layout()
     editor.setPosition({ lineNumber, column })
     editor.revealPositionInCenter({ lineNumber, column })
     editor.focus()

@@ -50,6 +50,7 @@ test.each<[StatusChannel, object, text: string, tone: string]>([
   ['compile', { xppcPath: null, lastCompile: built }, 'xppc: not found', 'dim'],
   ['compile', { lastCompile: built }, 'xppc: Fleet 0e/3w 13s', 'ok'],
   ['compile', { lastCompile: { ...built, errors: 1 } }, 'xppc: Fleet 1e/3w 13s', 'err'],
+  ['compile', { lastCompile: { ...built, unsuccessful: true } }, 'xppc: Fleet 0e/3w 13s', 'err'],
   ['compile', { lastCompile: built, building: 'Fleet' }, 'xppc: building Fleet...', 'busy'],
   ['aos', {}, 'AOS: pinging...', 'dim'],
   ['aos', { baseUrl: null }, 'AOS: not configured', 'dim'],

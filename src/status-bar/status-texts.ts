@@ -89,9 +89,12 @@ function compilerText({ building, xppcPath, lastCompile }: StatusSnapshot['compi
   if (building) return { text: `xppc: building ${building}...`, tone: 'busy' }
   if (!xppcPath) return { text: 'xppc: not found', tone: 'dim' }
   if (!lastCompile) return { text: 'xppc: ready', tone: 'ok' }
-  const { module, errors, warnings, durationMs } = lastCompile
+  const { module, errors, warnings, durationMs, unsuccessful } = lastCompile
   const seconds = Math.round(durationMs / 1000)
-  return { text: `xppc: ${module} ${errors}e/${warnings}w ${seconds}s`, tone: errors > 0 ? 'err' : 'ok' }
+  return {
+    text: `xppc: ${module} ${errors}e/${warnings}w ${seconds}s`,
+    tone: errors > 0 || unsuccessful ? 'err' : 'ok',
+  }
 }
 
 function aosText({ baseUrl, reachable }: StatusSnapshot['aos']): StatusText {
