@@ -28,6 +28,8 @@ export function createArtifactsNode(host: ProjectsViewHost) {
 
   tree.element.classList.add('projects-artifacts')
   tree.element.hidden = true
+  // Deleting an artifact, in any window, is a file operation and not a change of the project.
+  bridge.fsops.onChanged(loadArtifacts)
 
   return {
     element: tree.element,
@@ -96,8 +98,7 @@ export function createArtifactsNode(host: ProjectsViewHost) {
     )
       return
     const result = await guardedBridgeCall(bridge.fsops.remove(path), 'delete is unavailable')
-    if (result?.ok) await loadArtifacts()
-    else if (result) showToast(result.error ?? 'delete failed', 'error')
+    if (result && !result.ok) showToast(result.error ?? 'delete failed', 'error')
   }
 
   function showArtifactsMenu({ relPath, name }: ActiveProjectDetail, x: number, y: number) {

@@ -175,6 +175,12 @@ test("artifacts and Publish use the project's own folder", async () => {
   expect(await called('gitRemote.publish')).toEqual([[{ root: 'C:\\ws\\Rent' }]])
 })
 
+test('an artifact that another window deletes disappears', async () => {
+  await answer('projects.listArtifacts', { ok: true, artifacts: [] })
+  await push('fsops.onChanged', { parent: 'Rent/ai', removed: 'a.md' })
+  await expect.poll(() => texts('.projects-ai-summary')).toEqual(['AI (0)'])
+})
+
 test('a declined delete shows nothing, and a missing project leaves only its message', async () => {
   await answer('projects.remove', { ok: false, reason: 'canceled', canceled: true })
   await click('.projects-tool-btn', 'Delete')
