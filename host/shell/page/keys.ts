@@ -18,7 +18,11 @@ export function watchKeys(): void {
   let isAltAlone = false
 
   const beforePage = (event: KeyboardEvent) => {
-    if (isLayerOpen()) return redirectKeyToLayer(event)
+    if (isLayerOpen()) {
+      // The layer needs Escape's default action to close.
+      if (event.key !== 'Escape' && isBrowserCommand(event)) event.preventDefault()
+      return redirectKeyToLayer(event)
+    }
     if (event.type === 'keydown') isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey
     // Listeners run in registration order, so registering again makes this one run after the page's.
     window.removeEventListener(event.type as 'keydown', afterPage)
