@@ -1,6 +1,7 @@
 import type { ActiveModelRequests } from '../active-model/channels'
 import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
+import type { ChatPushes, ChatRequests } from '../chat/channels'
 import type { DebugPushes, DebugRequests } from '../debug/channels'
 import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentRequests } from '../environment/channels'
@@ -34,6 +35,7 @@ interface Requests
   extends ActiveModelRequests,
     AotRequests,
     BuildRequests,
+    ChatRequests,
     DesignerRequests,
     EnvironmentRequests,
     DebugRequests,
@@ -62,6 +64,7 @@ interface Sends extends LanguageSends, MenuSends, TerminalSends, WindowSends {}
 interface Pushes
   extends AotPushes,
     BuildPushes,
+    ChatPushes,
     DebugPushes,
     ExplorerPushes,
     FilesPushes,

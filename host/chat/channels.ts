@@ -1,0 +1,90 @@
+/** A message of a conversation, as the page sends it and a session file stores it. */
+export interface ChatMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool'
+  content: string | null
+}
+
+export interface ChatState {
+  /** Whether an API key is available. The key itself never leaves the host. */
+  configured: boolean
+  keySource: 'env' | 'settings' | null
+  model: string
+  /** Whether a request is running, in any window. */
+  streaming: boolean
+  autoApprove: boolean
+  autoNoticeShown: boolean
+}
+
+export interface ChatToolEvent {
+  type: 'tool'
+  /** Empty for a notice. */
+  name: string
+  status: 'start' | 'ok' | 'error'
+  /** Absent on notices. The same id can occur again in a later round. */
+  toolCallId?: string
+  /** The error of a failed call, or the text of a notice. */
+  detail?: string
+}
+
+export type ChatTurnEvent =
+  | { type: 'token'; text: string }
+  | ChatToolEvent
+  | { type: 'done'; finishReason: string | null }
+  | { type: 'error'; message: string }
+
+/** Every turn ends with exactly one "done" or "error" event. */
+export type ChatStreamEvent = ChatTurnEvent & { requestId: string }
+
+export interface ChatApprovalRequest {
+  approvalId: string
+  requestId: string | null
+  tool: string
+  preview: string
+}
+
+export interface ChatSessionMeta {
+  id: string
+  title: string
+  createdAt: string
+  updatedAt: string
+}
+
+export interface ChatSession extends ChatSessionMeta {
+  messages: ChatMessage[]
+}
+
+/** Where sessions are saved at the moment. */
+export interface ChatSessionScope {
+  dir: string
+  /** "Global", or the name of the active project. */
+  label: string
+  project: boolean
+}
+
+export type ChatResult<T = unknown> = ({ ok: true } & T) | { ok: false; error: string }
+
+export type ChatSendResult = ChatResult & { requestId: string }
+
+export interface ChatRequests {
+  'chat:state': () => ChatState
+  'chat:sessionScope': () => ChatSessionScope
+  'chat:setApiKey': (key: string | null) => ChatState
+  'chat:setModel': (model: string | null) => ChatState
+  'chat:listModels': () => ChatResult<{ models: string[] }>
+  /** Responds when the turn has ended. */
+  'chat:send': (messages: ChatMessage[]) => ChatSendResult
+  'chat:cancel': () => void
+  /** Returns false if the approval is no longer pending. */
+  'chat:approve': (approvalId: string, approved: boolean) => boolean
+  'chat:setAutoApprove': (enabled: boolean) => ChatState
+  'chat:listSessions': () => ChatSessionMeta[]
+  'chat:loadSession': (id: string) => ChatResult<{ session: ChatSession }>
+  'chat:newSession': () => void
+  'chat:renameSession': (id: string, title: string) => ChatResult
+  'chat:deleteSession': (id: string) => ChatResult
+}
+
+export interface ChatPushes {
+  'chat:stream': (event: ChatStreamEvent) => void
+  'chat:approval': (request: ChatApprovalRequest) => void
+}
