@@ -25,6 +25,7 @@ import type { TerminalPushes, TerminalRequests, TerminalSends } from '../termina
 import type { UpdatePushes, UpdateRequests } from '../update/channels'
 import type { WebLinksRequests } from '../web-links/channels'
 import type { WindowPushes, WindowRequests, WindowSends } from '../windows/channels'
+import type { WizardRequests } from '../wizard/channels'
 import type { WorkspacePushes, WorkspaceRequests } from '../workspace/channels'
 import type { XppTestsPushes, XppTestsRequests } from '../xpp-tests/channels'
 import type { bridgeTable, MENU_COMMAND_CHANNEL, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './table'
@@ -58,6 +59,7 @@ interface Requests
     TerminalRequests,
     WebLinksRequests,
     WindowRequests,
+    WizardRequests,
     WorkspaceRequests,
     XppTestsRequests {}
 interface Sends extends LanguageSends, MenuSends, TerminalSends, WindowSends {}

@@ -121,7 +121,7 @@ function generateClass(name: string, header: string, methodSources: string[]): G
   return { fileName: `${name}.xml`, xml, methodSources, declaration }
 }
 
-function indentMethod(source: string): string {
+export function indentMethod(source: string): string {
   const lines = source.trim().split('\n')
   return `\n${lines.map((line) => (line.trim() ? `    ${line}` : '')).join('\n')}\n`
 }

@@ -1,0 +1,46 @@
+// Reads the values of builder parameters, which come from outside and may have any shape.
+import { isRecord } from '@tarn-forge/common/is-record'
+
+export type Params = Record<string, unknown>
+
+/** Returns a string that isn't blank, untrimmed. */
+export function usableText(value: unknown): string | undefined {
+  return typeof value === 'string' && value.trim() ? value : undefined
+}
+
+export function requiredText(builder: string, params: Params, key: string): string {
+  return usableText(params[key]) ?? fail(builder, `params.${key} is required`)
+}
+
+export function numberOrText(value: unknown): string | undefined {
+  return Number.isFinite(value) ? String(value) : usableText(value)
+}
+
+export function optionalFlag(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined
+}
+
+export function oneOf<T extends string>(choices: readonly T[], value: unknown): T | undefined {
+  return choices.find((choice) => choice === value)
+}
+
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+export function usableTexts(value: unknown): string[] {
+  return listOf(value).flatMap((entry) => usableText(entry) ?? [])
+}
+
+export function recordsOf(value: unknown): Params[] {
+  return listOf(value).filter(isRecord)
+}
+
+/** Like `recordsOf`, but a nested list counts as an empty record, so that it is reported rather than dropped. */
+export function entriesOf(value: unknown): Params[] {
+  return recordsOf(listOf(value).map((entry) => (Array.isArray(entry) ? {} : entry)))
+}
+
+export function fail(builder: string, message: string): never {
+  throw new Error(`${builder}: ${message}`)
+}

@@ -1,0 +1,111 @@
+// The parts that every new table has, and that views share with tables.
+import { EDT_TYPES, type MetadataRecord } from '@tarn-forge/xml-metadata/metadata-record'
+import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import { elementModel, type ResolvedTypes } from './builder'
+import { oneOf } from './params'
+
+export const V55_TABLE_FIELD_TYPES = [
+  'string',
+  'int',
+  'int64',
+  'real',
+  'boolean',
+  'date',
+  'utcdatetime',
+  'time',
+  'guid',
+  'container',
+  'enum',
+] as const
+
+export type TableFieldType = (typeof V55_TABLE_FIELD_TYPES)[number]
+
+export interface TableField {
+  name: string
+  type?: TableFieldType
+  edt?: string
+  enumType?: string
+  /** Written only for a string field without an EDT. */
+  stringSize?: string
+  label?: string
+  mandatory?: boolean
+}
+
+export type TypedTableField = TableField & { type: TableFieldType }
+
+const FIELD_GROUPS = ['AutoReport', 'AutoLookup', 'AutoIdentification', 'AutoSummary', 'AutoBrowse'] as const
+
+/** Takes a missing type or enum from the field's EDT. A field whose type stays unknown is a string. */
+export function withResolvedType(field: TableField, types: ResolvedTypes): TypedTableField {
+  const needsEdt = !field.type || (field.type === 'enum' && !field.enumType)
+  const edt = needsEdt && field.edt ? types.edt(field.edt) : undefined
+  const type = field.type ?? oneOf(V55_TABLE_FIELD_TYPES, edt?.baseType) ?? 'string'
+  return { ...field, type, enumType: field.enumType ?? edt?.enumType }
+}
+
+/** `children` adds the table's properties, and replaces the lists that would otherwise be empty. */
+export function tableModel(
+  name: string,
+  fields: readonly TypedTableField[],
+  children: XmlNode,
+): MetadataRecord {
+  return tableLikeModel('AxTable', name, {
+    DeleteActions: '',
+    Fields: { AxTableField: fields.map(fieldNode) },
+    FullTextIndexes: '',
+    ...children,
+  })
+}
+
+/** Returns a table or view with its class declaration and the lists that both always have. */
+export function tableLikeModel(type: 'AxTable' | 'AxView', name: string, children: XmlNode): MetadataRecord {
+  const declaration = `\npublic class ${name} extends common\n{\n}\n`
+  const model = elementModel(type, name, {
+    SourceCode: { Declaration: { __cdata: declaration }, Methods: '' },
+    FieldGroups: standardFieldGroups(),
+    Fields: '',
+    Indexes: '',
+    Mappings: '',
+    Relations: '',
+    StateMachines: '',
+    ...children,
+  })
+  return { ...model, declaration }
+}
+
+export function standardFieldGroups(
+  members: Partial<Record<(typeof FIELD_GROUPS)[number], string[]>> = {},
+): XmlNode {
+  return {
+    AxTableFieldGroup: FIELD_GROUPS.map((name) => ({
+      Name: name,
+      AutoPopulate: name === 'AutoIdentification' ? 'Yes' : undefined,
+      Fields: { AxTableFieldGroupField: (members[name] ?? []).map((DataField) => ({ DataField })) },
+    })),
+  }
+}
+
+/** Returns the type's name as it appears in `i:type` attributes, such as "UtcDateTime". */
+export function typeSuffix(type: TableFieldType): string {
+  const edtClass = Object.keys(EDT_TYPES).find((key) => EDT_TYPES[key] === type)
+  return edtClass?.slice('AxEdt'.length) ?? 'Enum'
+}
+
+export function enumTypeOf({ type, enumType }: Pick<TableField, 'type' | 'enumType'>): string | undefined {
+  if (type === 'boolean') return 'NoYes'
+  return type === 'enum' ? enumType : undefined
+}
+
+function fieldNode(field: TypedTableField): XmlNode {
+  const { name, type, edt, stringSize, label, mandatory } = field
+  return {
+    '@_xmlns': '',
+    '@_i:type': `AxTableField${typeSuffix(type)}`,
+    Name: name,
+    ExtendedDataType: edt,
+    Label: label,
+    Mandatory: mandatory ? 'Yes' : undefined,
+    StringSize: type === 'string' && !edt ? stringSize : undefined,
+    EnumType: enumTypeOf(field),
+  }
+}
