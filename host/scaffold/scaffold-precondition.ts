@@ -1,7 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import { elementModelOfFile, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
-import type { IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
 import type { ModelGraphReply } from '../aot/index-protocol'
@@ -79,9 +79,4 @@ function extensibleModels({ models, references }: ModelGraphReply, activeModel: 
   // A module needs no reference to itself.
   const siblings = row ? models.filter((model) => sameName(moduleOf(model), moduleOf(row))) : []
   return [activeModel, ...siblings.map(({ name }) => name), ...modelReferenceClosure(references, activeModel)]
-}
-
-/** In the platform's layout the module is the package itself, and each of its models has a folder in it. */
-function modelFolder({ name, module }: IndexModelRow, packageFolder: string): string | null {
-  return module && sameName(module, packageFolder) ? name : module
 }

@@ -6,7 +6,7 @@ export const DEFAULT_MODEL_CUSTOMIZATION = 'DoNotAllow'
 export const DEFAULT_MODEL_VERSION = '1.0.0.0'
 export const MICROSOFT_PUBLISHER = /microsoft/i
 
-const IDENTIFIER = /^[A-Za-z][A-Za-z0-9_]*$/
+export const IDENTIFIER = /^[A-Za-z][A-Za-z0-9_]*$/
 const DIGITS = /^\d+$/
 const MAX_NAME_LENGTH = 100
 const FIRST_DEVELOPMENT_ID = 9000
@@ -65,4 +65,12 @@ export function nextFreeModelId(models: readonly { id: string | null }[]): strin
     if (!taken.has(id)) return String(id)
   }
   return null
+}
+
+/** In the platform's layout the module is the package itself, and each of its models has a folder in it. */
+export function modelFolder(
+  { name, module }: { name: string; module: string | null },
+  packageFolder: string,
+): string | null {
+  return module && sameName(module, packageFolder) ? name : module
 }

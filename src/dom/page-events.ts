@@ -7,6 +7,10 @@ export interface WizardPrefill {
   /** The folder inside the package. */
   module?: string
   targetName?: string
+  /** The type of the element that `targetName` names. */
+  axType?: string
+  /** Initial choices of one wizard, such as `flavor`. */
+  params?: Record<string, unknown>
   extensionName?: string
   /** The folder of the active project that the new element is listed in. */
   folder?: string
@@ -42,6 +46,7 @@ export interface PageEvents {
   'xpp:project-open': undefined
   'xpp:welcome-open-chat': undefined
   'xpp:welcome-quick-open': undefined
+  'xpp:wizard-open-designer': { relPath: string }
   'xpp:zen-mode': { active: boolean }
 }
 

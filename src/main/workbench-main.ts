@@ -27,6 +27,7 @@ import { startTerminal } from '../terminal/start'
 import { startTitleBar } from '../title-bar/start'
 import { startUpdateIndicator } from '../update/start'
 import { startWelcome } from '../welcome/start'
+import { startWizards } from '../wizard/start'
 import { createWorkbench } from '../workbench/create-workbench'
 import type { Workbench } from '../workbench/workbench'
 import { startXppTests } from '../xpp-tests/start'
@@ -47,6 +48,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startProjects,
   startModels,
   startScaffold,
+  startWizards,
   startProblems,
   startBuild,
   startTerminal,

@@ -8,6 +8,7 @@ import type { WizardPrefill } from '../dom/page-events'
 import { formButton } from '../widgets/buttons'
 import { createField, createTextField, type Field } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
+import { activeModelNote } from './active-model-note'
 import { showGeneratedElement } from './generated-element'
 import { offerModelReferenceAfterFailure } from './model-reference-offer'
 import { parseScaffoldFields } from './scaffold-fields'
@@ -157,12 +158,4 @@ function withFieldClass(field: TextField): TextField {
 
 function textOf(field: TextField | undefined): string {
   return field?.control.value.trim() ?? ''
-}
-
-function activeModelNote({ activeModel, source, projectName, projectRelPath }: ActiveModelAnchor): string {
-  const condition = `is refused unless ${activeModel} references the element's model.`
-  if (source !== 'project')
-    return `Writing into the active development model "${activeModel}" — generation ${condition}`
-  const project = `"${projectName ?? '?'}" (${projectRelPath ?? '?'})`
-  return `Writing into model "${activeModel}" — the model of the active project ${project}. Generation ${condition}`
 }

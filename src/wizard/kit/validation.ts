@@ -1,0 +1,69 @@
+import { IDENTIFIER } from '@tarn-forge/common/model-rules'
+import type { ValidationIssue } from './wizard-definition'
+
+const WIZARD_NAME_MAX_LENGTH = 40
+
+const XPP_RESERVED_WORDS = new Set(
+  `abstract anytype as asc at average boolean break breakpoint by case catch changecompany class client common
+  container continue count date default delegate delete_from desc display div do edit else enum eventhandler exists
+  extends false final firstfast firstonly firstonly1 firstonly10 firstonly100 firstonly1000 flush for forceliterals
+  forcenestedloop forceplaceholders forceselectorder from group guid if implements in index inner insert_recordset int
+  int64 interface join like max min mod new next nofetch notin null optimisticlock order outer pause pessimisticlock
+  print private protected public real repeatableread retry return reverse select server set static str sum super
+  switch this throw true try ttsabort ttsbegin ttscommit update_recordset utcdatetime validtimestate var void where
+  while window`.split(/\s+/),
+)
+
+type Check = (value: string, fieldId: string, label: string) => ValidationIssue[]
+
+/** Returns one error if the condition holds. All checks return lists, so that they can be spread into one. */
+export function errorIf(condition: boolean, fieldId: string | undefined, message: string): ValidationIssue[] {
+  return condition ? [{ fieldId, severity: 'error', message }] : []
+}
+
+export function warningIf(
+  condition: boolean,
+  fieldId: string | undefined,
+  message: string,
+): ValidationIssue[] {
+  return condition ? [{ fieldId, severity: 'warning', message }] : []
+}
+
+export function hasError(issues: readonly ValidationIssue[]): boolean {
+  return issues.some(({ severity }) => severity === 'error')
+}
+
+/** Checks the name of something that the wizard creates. */
+export const validateXppIdentifier = identifierCheck(WIZARD_NAME_MAX_LENGTH)
+
+/** Checks the name of an existing element or field, which may have any length. */
+export const validateExistingName = identifierCheck(Number.POSITIVE_INFINITY)
+
+/** Like `validateXppIdentifier`, but accepts a blank value. */
+export const validateOptionalIdentifier: Check = (value, fieldId, label) =>
+  value.trim() ? validateXppIdentifier(value, fieldId, label) : []
+
+/** Returns a function that reports whether it has seen a name before, ignoring case. Blank names never repeat. */
+export function createDuplicateCheck(...namesInUse: string[]): (name: string) => boolean {
+  const seen = new Set(namesInUse.map((name) => name.toLowerCase()))
+  return (name) => {
+    const isDuplicate = name.trim() !== '' && seen.has(name.toLowerCase())
+    seen.add(name.toLowerCase())
+    return isDuplicate
+  }
+}
+
+function identifierCheck(maxLength: number): Check {
+  return (value, fieldId, label) => {
+    const problem = findProblem(value, maxLength)
+    return errorIf(problem !== undefined, fieldId, `${label} ${problem}.`)
+  }
+}
+
+function findProblem(value: string, maxLength: number): string | undefined {
+  if (!value.trim()) return 'is required'
+  if (!IDENTIFIER.test(value))
+    return `must match ${IDENTIFIER.source} (letter first, then letters/digits/underscore)`
+  if (value.length > maxLength) return `must be ${maxLength} characters or fewer`
+  return XPP_RESERVED_WORDS.has(value.toLowerCase()) ? 'is an X++ reserved word' : undefined
+}

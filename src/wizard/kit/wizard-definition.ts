@@ -1,0 +1,53 @@
+import type { WizardPrefill } from '../../dom/page-events'
+import type { WizardId } from '../wizard-titles'
+
+/** What every wizard's context starts with. */
+export interface BasicsContext {
+  model: string
+  module: string
+  name: string
+}
+
+export interface ValidationIssue {
+  /** "name" for a field, "fields.0.name" for an input of a row, "autoReport.1" for an entry of a comma list. */
+  fieldId?: string
+  /** Only errors block Next and Finish. */
+  severity: 'error' | 'warning'
+  message: string
+}
+
+export interface WizardStep<Context> {
+  id: string
+  title: string
+  /** Fills in defaults. Runs before `render` on every entry, also after Back. */
+  onEnter?(context: Context): void
+  /** Appends the fields to the empty container. They write directly into the context. */
+  render(container: HTMLElement, context: Context): void
+  validate?(context: Context): ValidationIssue[]
+}
+
+/** The context is a mutable record that lives for one run of the dialog. */
+export interface WizardDefinition<Context extends BasicsContext = BasicsContext> {
+  id: WizardId
+  makeContext(prefill: WizardPrefill): Context
+  /** The dialog adds a Summary page after the last step. */
+  steps: WizardStep<Context>[]
+  /** Returns the builder's parameters. Those that are undefined are not sent. */
+  buildParams(context: Context): Record<string, unknown>
+}
+
+/** Returns the text as typed, or undefined if it is blank, for an optional parameter. */
+export function unlessBlank(text: string): string | undefined {
+  return text.trim() ? text : undefined
+}
+
+/** Returns a text from the prefill's `params`. */
+export function prefillParam({ params }: WizardPrefill, name: string): string | undefined {
+  const value = params?.[name]
+  return typeof value === 'string' ? value : undefined
+}
+
+/** Returns the element that the wizard was opened from if it has the given type, else "". */
+export function prefillTarget(prefill: WizardPrefill, axType: string): string {
+  return (prefill.axType === axType && prefill.targetName) || ''
+}

@@ -1,0 +1,217 @@
+import { h } from '../../dom/h'
+import { createEditableRows } from '../../widgets/editable-rows'
+import {
+  createCheckboxField,
+  createField,
+  type Field,
+  type SelectOption,
+  selectInput,
+  textInput,
+} from '../../widgets/fields'
+import { addSuggestions, type Suggestion } from '../../widgets/suggestion-field'
+
+/** Raised by widgets that change the context without an "input" event; the dialog treats both alike. */
+export const FIELD_INPUT_EVENT = 'xpp-wizard-field-input'
+
+export const LABEL_PLACEHOLDER = '@Label:Reference'
+
+/** Connects a control to a value of the context. The control reads it once, when it is created. */
+export interface Binding<Value> {
+  fieldId: string
+  get(): Value
+  set(value: Value): void
+}
+
+interface RowTableSpec<Row> {
+  /** The first segment of the field ids of the rows' controls. */
+  listId: string
+  /** The list in the context; it is changed in place. */
+  rows: Row[]
+  addLabel: string
+  newRow(): Row
+  /** Returns the row's controls. `bindCell` is `bind` for this row. */
+  renderRow(
+    bindCell: <Key extends keyof Row & string>(key: Key, onSet?: () => void) => Binding<Row[Key]>,
+    row: Row,
+  ): HTMLElement[]
+  onRemove?(): void
+}
+
+/** Binds a property, whose name is the field id. `onSet` runs after every change by the user. */
+export function bind<Target, Key extends keyof Target & string>(
+  target: Target,
+  key: Key,
+  onSet?: () => void,
+): Binding<Target[Key]> {
+  return {
+    fieldId: key,
+    get: () => target[key],
+    set(value) {
+      target[key] = value
+      onSet?.()
+    },
+  }
+}
+
+/** Stores the text without its surrounding spaces. */
+export function trimmed(binding: Binding<string>): Binding<string> {
+  return { ...binding, set: (text) => binding.set(text.trim()) }
+}
+
+/** Edits a list as comma-separated text. */
+export function commaList({ fieldId, get, set }: Binding<string[]>): Binding<string> {
+  return { fieldId, get: () => get().join(', '), set: (text) => set(splitCommaList(text)) }
+}
+
+export function splitCommaList(text: string): string[] {
+  return text.split(',').flatMap((entry) => entry.trim() || [])
+}
+
+export function textField(binding: Binding<string>, label: string, placeholder = ''): HTMLElement {
+  return labelled(label, textControl(binding, placeholder)).element
+}
+
+/** The suggestions are filled in once, when they arrive. */
+export function suggestingField(
+  binding: Binding<string>,
+  label: string,
+  placeholder: string,
+  suggestions: Promise<readonly Suggestion[]>,
+): HTMLElement {
+  const field = labelled(label, textControl(binding, placeholder))
+  void suggestions.then(addSuggestions(field).set)
+  return field.element
+}
+
+export function readOnlyField(fieldId: string, label: string, value: string): HTMLElement {
+  return labelled(label, identify(textInput({ value, disabled: true }), fieldId)).element
+}
+
+export function selectField(
+  binding: Binding<string>,
+  label: string,
+  choices: readonly SelectOption[],
+): HTMLElement {
+  return labelled(label, selectControl(binding, label, choices)).element
+}
+
+export function checkboxField({ fieldId, get, set }: Binding<boolean>, label: string): HTMLElement {
+  const field = createCheckboxField(label, { checked: get(), onchange: () => set(field.control.checked) })
+  identify(field.control, fieldId)
+  field.element.classList.add('wizard-field-checkbox')
+  return withFieldClasses(field).element
+}
+
+/** An input without a label, for a row. */
+export function textControl({ fieldId, get, set }: Binding<string>, placeholder: string): HTMLInputElement {
+  const input = textInput({ value: get(), placeholder, oninput: () => set(input.value) })
+  return identify(input, fieldId)
+}
+
+export function textAreaControl(
+  { fieldId, get, set }: Binding<string>,
+  placeholder: string,
+): HTMLTextAreaElement {
+  const area = h('textarea', { value: get(), placeholder, rows: 4, spellcheck: false })
+  area.oninput = () => set(area.value)
+  return identify(area, fieldId)
+}
+
+/** A drop-down without a visible label, for a row. */
+export function selectControl(
+  { fieldId, get, set }: Binding<string>,
+  ariaLabel: string,
+  choices: readonly SelectOption[],
+): HTMLSelectElement {
+  const select = selectInput(choices, { value: get(), ariaLabel, onchange: () => set(select.value) })
+  return identify(select, fieldId)
+}
+
+export function rowTableEditor<Row>(spec: RowTableSpec<Row>): HTMLElement {
+  const { listId, rows } = spec
+  const editor = createEditableRows({
+    addLabel: spec.addLabel,
+    classes: {
+      root: 'wizard-table-editor',
+      rows: 'wizard-table-rows',
+      row: 'wizard-table-row',
+      add: 'wizard-table-add',
+      remove: 'wizard-table-remove',
+    },
+    rowCount: () => rows.length,
+    addRow() {
+      rows.push(spec.newRow())
+      notifyFieldInput(editor)
+    },
+    removeRow(index) {
+      rows.splice(index, 1)
+      spec.onRemove?.()
+      notifyFieldInput(editor)
+    },
+    renderRow(element, index) {
+      const row = rows[index]
+      if (row === undefined) return
+      element.append(
+        ...spec.renderRow(
+          (key, onSet) => ({ ...bind(row, key, onSet), fieldId: `${listId}.${index}.${key}` }),
+          row,
+        ),
+      )
+    },
+  })
+  return editor
+}
+
+export function wizardNote(text: string): HTMLElement {
+  return h('p', { className: 'wizard-field-note note' }, text)
+}
+
+export function notifyFieldInput(element: HTMLElement): void {
+  element.dispatchEvent(new Event(FIELD_INPUT_EVENT, { bubbles: true }))
+}
+
+export function findControl(container: HTMLElement, fieldId: string): HTMLElement | null {
+  return container.querySelector(`#${CSS.escape(controlId(fieldId))}`)
+}
+
+/**
+ * Appends the fields that `create` returns. It receives a function that creates them again, for a choice that
+ * changes other fields; the focus stays on the same field.
+ */
+export function appendDependentFields(
+  container: HTMLElement,
+  create: (redraw: () => void) => HTMLElement[],
+): void {
+  const group = h('div', { className: 'wizard-fields' })
+  container.append(group)
+  redraw()
+
+  function redraw() {
+    const focused = document.activeElement
+    const fieldId = focused instanceof HTMLElement && group.contains(focused) && focused.dataset.fieldId
+    group.replaceChildren(...create(redraw))
+    if (fieldId) findControl(group, fieldId)?.focus()
+  }
+}
+
+function controlId(fieldId: string): string {
+  return `wizard-f-${fieldId}`
+}
+
+function identify<Control extends HTMLElement>(control: Control, fieldId: string): Control {
+  control.id = controlId(fieldId)
+  control.dataset.fieldId = fieldId
+  control.classList.add('wizard-field-input')
+  return control
+}
+
+function labelled<Control extends HTMLElement>(label: string, control: Control): Field<Control> {
+  return withFieldClasses(createField(label, control))
+}
+
+function withFieldClasses<Control extends HTMLElement>(field: Field<Control>): Field<Control> {
+  field.element.classList.add('wizard-field')
+  field.element.dataset.fieldId = field.control.dataset.fieldId
+  field.label.classList.add('wizard-field-label')
+  return field
+}

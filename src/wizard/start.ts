@@ -1,0 +1,42 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
+import type { Workbench } from '../workbench/workbench'
+import { WIZARD_TITLES } from './wizard-titles'
+
+export function startWizards({
+  editorGroups,
+  documents,
+}: Pick<Workbench, 'editorGroups' | 'documents'>): void {
+  installWizardLauncher(documents.refresh)
+  for (const [wizardId, title] of Object.entries(WIZARD_TITLES)) {
+    editorGroups.addEditorAction({
+      id: `xpp.wizard.${wizardId}`,
+      label: `X++: ${title} (Wizard)…`,
+      run: () => dispatch('xpp:new-object', { kind: 'wizard', wizardId }),
+    })
+  }
+}
+
+/** `refreshDocuments` runs after a commit, which may have changed a menu that is open in an editor. */
+export function installWizardLauncher(refreshDocuments: () => void): void {
+  onPageEvent('xpp:new-object', (request) => {
+    if (request?.kind !== 'wizard' || typeof request.wizardId !== 'string') return
+    openWizard(request.wizardId, request.prefill ?? {}).catch(reportUnexpected)
+  })
+  onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
+
+  async function openWizard(id: string, prefill: WizardPrefill) {
+    const [{ getWizard }, { openWizardDialog }] = await Promise.all([
+      import('./built-in-wizards'),
+      import('./wizard-dialog'),
+    ])
+    const wizard = getWizard(id)
+    if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
+    openWizardDialog(wizard, prefill, ([relPath], openAfter) => {
+      dispatch('xpp:aot-reload')
+      refreshDocuments()
+      if (relPath === undefined || openAfter === 'nothing') return
+      dispatch(openAfter === 'designer' ? 'xpp:wizard-open-designer' : 'xpp:open-file', { relPath })
+    })
+  }
+}

@@ -1,0 +1,231 @@
+import './wizard-dialog.css'
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { WizardGenerateRequest } from '../../host/wizard/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import type { WizardPrefill } from '../dom/page-events'
+import { formButton } from '../widgets/buttons'
+import { confirmDialog } from '../widgets/dialog-prompts'
+import { tabStops } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+import { type ActiveDestination, readActiveDestination } from './active-destination'
+import { errorIf, hasError } from './kit/validation'
+import type { BasicsContext, ValidationIssue, WizardDefinition, WizardStep } from './kit/wizard-definition'
+import { FIELD_INPUT_EVENT, findControl } from './kit/wizard-fields'
+import { issueLines, markInvalidFields, railItem } from './step-status'
+import { createOpenAfterChoice, type OpenAfter, renderWizardPlan } from './wizard-plan'
+import { WIZARD_TITLES } from './wizard-titles'
+
+const VALIDATION_DELAY_MS = 300
+
+/** Runs a wizard, replacing one that is open. `onCommitted` is called even if the user has closed the dialog. */
+export function openWizardDialog(
+  wizard: WizardDefinition,
+  prefill: WizardPrefill,
+  onCommitted: (relPaths: string[], openAfter: OpenAfter) => void,
+): void {
+  const { steps } = wizard
+  const context = wizard.makeContext(prefill)
+  /** The index of the shown step; `steps.length` for the Summary. */
+  let current = 0
+  /** Replaced on every change of page, so that a late response can only change a detached element. */
+  let page = h('div')
+  const validSteps = new Set<number>()
+  let isDirty = false
+  let isPreviewOk = false
+  let isCommitting = false
+  let destination: ActiveDestination | undefined
+
+  const validation = createDebounce(validateStep, VALIDATION_DELAY_MS)
+  const openAfter = createOpenAfterChoice(wizard.id)
+  const rail = h('ol', { className: 'wizard-rail' })
+  const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
+  const content = h('div', { className: 'wizard-content' })
+  const note = h('p', { className: 'wizard-active-model-note note' })
+  const back = formButton('Back', { className: 'wizard-back', onclick: () => enterPage(current - 1) })
+  const next = formButton('Next', { className: 'wizard-next', primary: true, onclick: goToNext })
+  const finish = formButton('Finish', { className: 'wizard-finish', primary: true, onclick: onFinishClick })
+  const cancel = formButton('Cancel', { className: 'wizard-cancel', onclick: () => dialog.requestClose() })
+  const dialog = openModalDialog({
+    id: 'wizard-overlay',
+    ids: { box: 'wizard-dialog' },
+    classes: { header: 'wizard-header', body: 'wizard-body', footer: 'wizard-footer' },
+    title: WIZARD_TITLES[wizard.id],
+    content: [rail, content],
+    buttons: [back, next, finish, cancel],
+    closeOn: ['escape', 'backdrop'],
+    submitOnEnter: true,
+    hasStatusLine: false,
+    canClose: () => !isDirty || confirmDiscard(),
+    onClose: validation.cancel,
+  })
+
+  for (const type of ['input', FIELD_INPUT_EVENT]) {
+    content.addEventListener(type, () => {
+      isDirty = true
+      validation.schedule()
+    })
+  }
+  content.addEventListener('keydown', ({ key }) => {
+    // These keys need Next to be enabled or disabled for what has just been typed.
+    if (key === 'Enter' || key === 'Tab') validation.flush()
+  })
+  enterPage(0)
+  readActiveDestination().then(useDestination, () => {
+    // The user can still type the folders.
+  })
+
+  function useDestination(active: ActiveDestination | undefined) {
+    if (!active || !dialog.isOpen()) return
+    destination = active
+    note.textContent = active.note
+    dialog.parts.header.append(note)
+    if (!context.model && !context.module) {
+      for (const key of ['model', 'module'] as const) {
+        context[key] = active[key]
+        const input = findControl(page, key)
+        if (input instanceof HTMLInputElement) input.value = active[key]
+      }
+      validateStep()
+    }
+    updateFrame()
+  }
+
+  function enterPage(index: number) {
+    validation.cancel()
+    current = index
+    isPreviewOk = false
+    const step = steps[index]
+    page = h('div', { className: step ? 'wizard-page wizard-fields' : 'wizard-page wizard-summary' })
+    content.replaceChildren(issueList, page)
+    if (step) renderStep(step)
+    else showSummary(page).catch(reportUnexpected)
+    updateFrame()
+    const firstField = tabStops(page)[0] ?? (step && !next.disabled ? next : dialog.parts.box)
+    firstField.focus()
+  }
+
+  function renderStep(step: WizardStep<BasicsContext>) {
+    try {
+      step.onEnter?.(context)
+    } catch (error) {
+      // The step works without its defaults.
+      reportUnexpected(error)
+    }
+    step.render(page, context)
+    validateStep()
+  }
+
+  function validateStep() {
+    const step = steps[current]
+    if (!step) return
+    const issues = issuesOf(step, context)
+    if (hasError(issues)) validSteps.delete(current)
+    else validSteps.add(current)
+    issueList.replaceChildren(...issueLines(issues))
+    markInvalidFields(page, issues)
+    updateFrame()
+  }
+
+  function updateFrame() {
+    const titles = [...steps.map(({ title }) => title), 'Summary']
+    rail.replaceChildren(
+      ...titles.map((title, index) =>
+        railItem(title, index, {
+          isCurrent: index === current,
+          isDone: index !== current && validSteps.has(index),
+        }),
+      ),
+    )
+    const isSummary = current === steps.length
+    back.disabled = current === 0
+    next.hidden = isSummary
+    next.disabled = !validSteps.has(current)
+    finish.hidden = !isSummary
+    finish.disabled = !isPreviewOk || isCommitting || steps.some((step) => hasError(issuesOf(step, context)))
+    const isActiveModel =
+      destination &&
+      sameName(context.model, destination.model) &&
+      sameName(context.module, destination.module)
+    // The note keeps its space, so that the field being typed in doesn't move.
+    note.style.visibility = isActiveModel ? '' : 'hidden'
+  }
+
+  function goToNext() {
+    validateStep()
+    if (validSteps.has(current)) enterPage(current + 1)
+    else if (document.activeElement === next) tabStops(page)[0]?.focus()
+  }
+
+  function buildRequest(): WizardGenerateRequest {
+    return {
+      wizardId: wizard.id,
+      model: context.model,
+      module: context.module,
+      params: wizard.buildParams(context),
+    }
+  }
+
+  async function showSummary(summary: HTMLElement) {
+    summary.append(h('p', { className: 'wizard-summary-status note' }, 'generating preview…'))
+    const preview = await bridge.wizard.preview(buildRequest()).catch(failureOf('preview'))
+    if (!summary.isConnected) return
+    if (!preview.ok) return summary.replaceChildren(errorLine(preview.reason || 'preview failed'))
+    summary.replaceChildren(...renderWizardPlan(preview.files, preview.existing), openAfter.element)
+    isPreviewOk = preview.existing.length === 0
+    updateFrame()
+    if (document.activeElement === dialog.parts.box) openAfter.focus()
+  }
+
+  function onFinishClick({ detail: clickCount }: MouseEvent) {
+    // Finish takes the place of Next, so the second half of a double click on Next lands here.
+    if (clickCount < 2) commit().catch(reportUnexpected)
+  }
+
+  async function commit() {
+    // A disabled button would drop the focus out of the dialog.
+    if (document.activeElement === finish) openAfter.focus()
+    isCommitting = true
+    updateFrame()
+    const result = await bridge.wizard.commit(buildRequest()).catch(failureOf('commit'))
+    isCommitting = false
+    if (result.ok) {
+      dialog.close()
+      return onCommitted(
+        result.files.map(({ relPath }) => relPath),
+        openAfter.value(),
+      )
+    }
+    const reason = result.reason || 'commit failed'
+    if (!dialog.isOpen()) return dialog.showFailure(reason)
+    page.appendChild(errorLine(reason)).scrollIntoView({ block: 'nearest' })
+    updateFrame()
+  }
+}
+
+function issuesOf(step: WizardStep<BasicsContext>, context: BasicsContext): ValidationIssue[] {
+  try {
+    return step.validate?.(context) ?? []
+  } catch (error) {
+    return errorIf(true, undefined, `validation failed: ${messageOf(error)}`)
+  }
+}
+
+function failureOf(phase: string) {
+  return (error: unknown) => ({ ok: false as const, reason: `${phase} failed: ${messageOf(error)}` })
+}
+
+function errorLine(text: string): HTMLElement {
+  return h('p', { className: 'wizard-summary-error status-line text-error', role: 'alert' }, text)
+}
+
+function confirmDiscard(): Promise<boolean> {
+  return confirmDialog({
+    id: 'wizard-discard-overlay',
+    title: 'Discard the wizard? Your entries are not saved.',
+    okButton: { label: 'Discard' },
+  })
+}
