@@ -131,7 +131,9 @@ export function discoverTests(
          UNION SELECT e.id, e.name FROM tests JOIN elements e ON e.base_class = tests.name
        )
        SELECT e.id, e.model, e.name, e.file_path AS filePath, e.base_class AS baseClass
-       FROM tests JOIN elements e USING (id) WHERE @model IS NULL OR e.model = @model ORDER BY e.model, e.name`,
+       -- CROSS JOIN fixes the join order. Otherwise SQLite scans all elements by model to avoid sorting.
+       FROM tests CROSS JOIN elements e USING (id)
+       WHERE @model IS NULL OR e.model = @model ORDER BY e.model, e.name`,
     )
     .all({ model: model ?? null })
   const methodsOf = db.prepare<[number], { name: string; line: number | null; is_test: number }>(
