@@ -46,6 +46,7 @@ import { startUpdateService } from './update/start'
 import { startWebLinksService } from './web-links/start'
 import { startWindowService } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
+import { startWizardService } from './wizard/start'
 import { startWorkspaceService } from './workspace/start'
 import { startXppTestsService } from './xpp-tests/start'
 
@@ -126,6 +127,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   })
   const activeModel = startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
   startScaffoldService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
+  startWizardService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)

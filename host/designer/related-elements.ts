@@ -1,4 +1,4 @@
-// Finds the other elements that a designer depends on.
+// Finds the other elements that a designer or wizard depends on.
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
@@ -15,19 +15,17 @@ export interface MetadataAccess {
   log(line: string): void
 }
 
-const MAX_FORM_EXTENSIONS = 200
+const MAX_EXTENSIONS = 200
 /** Ends the search for an inherited enum type if EDTs extend each other in a cycle. */
 const MAX_EDT_ANCESTORS = 20
 
-/** Returns the extensions of a form in merge order, which is by name. A failed lookup is only logged. */
-export async function readFormExtensions(access: MetadataAccess, formName: string) {
-  const prefix = `${formName}.`
-  const rows = await access
-    .findElements({ type: 'AxFormExtension', search: prefix, limit: MAX_FORM_EXTENSIONS })
-    .catch((error) => {
-      access.log(`designer: cannot look up the extensions of ${formName}: ${messageOf(error)}`)
-      return []
-    })
+/** Returns an element's extensions of one type in merge order, which is by name. A failed lookup is only logged. */
+export async function readExtensions(access: MetadataAccess, type: string, baseName: string) {
+  const prefix = `${baseName}.`
+  const rows = await access.findElements({ type, search: prefix, limit: MAX_EXTENSIONS }).catch((error) => {
+    access.log(`designer: cannot look up the extensions of ${baseName}: ${messageOf(error)}`)
+    return []
+  })
   const extensions = await Promise.all(
     rows
       .filter(({ name }) => name.toLowerCase().startsWith(prefix.toLowerCase()))
@@ -45,11 +43,10 @@ export async function readFormExtensions(access: MetadataAccess, formName: strin
  * exist, and a guessed base type would give a field the wrong column type.
  */
 export async function findEdt(access: MetadataAccess, name: string, depth = 0): Promise<EdtInfo | undefined> {
-  const [row] = await access.findElements({ type: 'AxEdt', search: name, limit: 1 }).catch((cause) => {
+  const found = await findElement(access, 'AxEdt', name, 'EDT').catch((cause) => {
     throw new Error(`cannot look up the base type of EDT "${name}": ${messageOf(cause)}`, { cause })
   })
-  if (row?.name.toLowerCase() !== name.toLowerCase()) return undefined
-  const { baseType = 'unknown', raw } = readMetadata((await readElement(access, row, 'EDT')) ?? '')
+  const { baseType = 'unknown', raw } = found ?? {}
   const edt = raw?.AxEdt
   if (baseType === 'unknown' || !isNode(edt)) return undefined
   if (baseType !== 'enum') return { baseType }
@@ -60,6 +57,14 @@ export async function findEdt(access: MetadataAccess, name: string, depth = 0): 
   const parent =
     parentName && depth < MAX_EDT_ANCESTORS ? await findEdt(access, parentName, depth + 1) : undefined
   return { baseType, enumType: parent?.enumType }
+}
+
+/** Returns undefined for an element that can't be found or read. `noun` names its kind in the log. */
+export async function findElement(access: MetadataAccess, type: string, name: string, noun: string) {
+  const [row] = await access.findElements({ type, search: name, limit: 1 })
+  if (row?.name.toLowerCase() !== name.toLowerCase()) return undefined
+  const xml = await readElement(access, row, noun)
+  return xml === undefined ? undefined : readMetadata(xml)
 }
 
 async function readElement({ getAotRoot, log }: MetadataAccess, row: IndexElementRow, noun: string) {

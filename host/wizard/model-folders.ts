@@ -1,0 +1,78 @@
+// Finds the model folders that wizards may write into.
+import { readdir, readFile, stat } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { validateName } from '@tarn-forge/common/validate-name'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import { withDiskCasing } from '../disk/inside'
+import { scanModels } from '../models/descriptors'
+import type { WizardFile } from './channels'
+
+const NOT_A_MODEL_FOLDER = /^(descriptor|bin|xppmetadata)$/i
+
+/** Returns false for a Microsoft model. A folder without a descriptor of its own is judged by its package. */
+export async function writableModelGate(
+  root: string,
+  packageFolder: string,
+  modelFolder: string,
+): Promise<boolean> {
+  const { names } = await locate(root, [packageFolder, 'Descriptor'])
+  const folder = join(root, ...names)
+  const descriptors = (await namesIn(folder)).filter((name) => /\.xml$/i.test(name))
+  const own = descriptors.find((name) => sameName(name, `${modelFolder}.xml`))
+  const publisher = await firstPublisher(folder, own ? [own] : descriptors)
+  return !isMicrosoftModel(own ? modelFolder : packageFolder, publisher)
+}
+
+/** Returns the first menu of this name in a folder that wizards may write into, by model name. */
+export async function findCustomMenuFile(root: string, menu: string): Promise<WizardFile | undefined> {
+  if (validateName(menu)) return undefined
+  const { models } = await scanModels(root)
+  const packages = new Set(
+    models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder),
+  )
+  const candidates = await Promise.all([...packages].map((name) => menusIn(root, name, menu)))
+  for (const { packageFolder, modelFolder, path } of candidates.flat()) {
+    if (!(await writableModelGate(root, packageFolder, modelFolder))) continue
+    const relPath = relative(root, withDiskCasing(path))
+    return { relPath, fullPath: join(root, relPath) }
+  }
+  return undefined
+}
+
+/** Follows a path below the root regardless of letter case. The names that exist are returned as spelled on disk. */
+export async function locate(root: string, path: string[]): Promise<{ names: string[]; exists: boolean }> {
+  const names: string[] = []
+  for (const name of path) {
+    const entries = await namesIn(join(root, ...names))
+    const found = entries.includes(name) ? name : entries.find((entry) => sameName(entry, name))
+    if (found === undefined) return { names: [...names, ...path.slice(names.length)], exists: false }
+    names.push(found)
+  }
+  return { names, exists: true }
+}
+
+async function menusIn(root: string, packageFolder: string, menu: string) {
+  const folders = (await namesIn(join(root, packageFolder))).filter((name) => !NOT_A_MODEL_FOLDER.test(name))
+  const found = []
+  for (const modelFolder of folders) {
+    const path = join(root, packageFolder, modelFolder, 'AxMenu', `${menu}.xml`)
+    if (await stat(path).catch(() => false)) found.push({ packageFolder, modelFolder, path })
+  }
+  return found
+}
+
+/** Searches the text instead of parsing it, so that a damaged descriptor still protects its model. */
+async function firstPublisher(folder: string, descriptors: string[]): Promise<string | null> {
+  for (const name of descriptors) {
+    const text = await readFile(join(folder, name), 'utf8').catch(() => '')
+    const publisher = /<Publisher>([^<]*)<\/Publisher>/.exec(text)?.[1]
+    if (publisher !== undefined) return publisher
+  }
+  return null
+}
+
+/** A folder that can't be listed counts as empty; writing into it fails later, with the reason. */
+function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch(() => [])
+}

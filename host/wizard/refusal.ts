@@ -1,0 +1,17 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+
+/** An expected reason to refuse a request; its message is shown as it is. */
+export class Refusal extends Error {}
+
+export function errorText(error: unknown): string {
+  return error instanceof Refusal ? error.message : `Error: ${messageOf(error)}`
+}
+
+/** Runs one step of a plan, and turns its failure into a refusal that begins with `prefix`. */
+export async function attempt<T>(prefix: string, step: () => T | Promise<T>): Promise<T> {
+  try {
+    return await step()
+  } catch (cause) {
+    throw new Refusal(`${prefix}: ${errorText(cause)}`, { cause })
+  }
+}

@@ -1,0 +1,88 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
+import type { DataType, ResolvedTypes } from '@tarn-forge/scaffolding/builders/builder'
+import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-type'
+import { EDT_TYPES, nodesOf, readMetadata } from '@tarn-forge/xml-metadata/metadata-record'
+import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
+import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
+import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
+
+/** The fields that a table has without listing them, other than strings. */
+const SYSTEM_FIELDS = new Map([
+  ['recid', 'int64'],
+  ['partition', 'int64'],
+  ['tableid', 'int'],
+  ['recversion', 'int'],
+  ['createddatetime', 'utcdatetime'],
+  ['modifieddatetime', 'utcdatetime'],
+  ['createdtransactionid', 'int64'],
+  ['modifiedtransactionid', 'int64'],
+])
+/** Ends the search for inherited fields if tables extend each other in a cycle. */
+const MAX_TABLE_ANCESTORS = 20
+
+/**
+ * Runs a builder with the types that it asks for. The first run only collects the names; if there are any, they are
+ * read through the index and the builder runs again. Rejects if the index can't be queried, rather than guess a type.
+ */
+export async function buildWithTypes<T>(
+  access: MetadataAccess,
+  build: (types: ResolvedTypes) => Promise<T>,
+): Promise<T> {
+  const wanted = new Map<string, () => Promise<DataType | undefined>>()
+  const found = new Map<string, DataType | undefined>()
+  const tables = new Map<string, Promise<XmlNode[]>>()
+
+  function lookUp(key: string, read: () => Promise<DataType | undefined>) {
+    wanted.set(key, read)
+    return found.get(key)
+  }
+
+  async function readFieldType(table: string, name: string) {
+    const fields = tables.get(table) ?? readFields(access, table)
+    tables.set(table, fields)
+    const field = (await fields).find(({ Name }) => sameName(textOf(Name), name))
+    if (field) return typeOfField(access, field)
+    const baseType = SYSTEM_FIELDS.get(name.toLowerCase())
+    return baseType ? { baseType } : undefined
+  }
+
+  const types: ResolvedTypes = {
+    edt: (name) => lookUp(`edt ${name}`, () => findEdt(access, name)),
+    field: (table, name) => lookUp(`field ${table}.${name}`, () => readFieldType(table, name)),
+  }
+  const untyped = await build(types)
+  if (wanted.size === 0) return untyped
+  await Promise.all([...wanted].map(async ([key, read]) => found.set(key, await read())))
+  return build(types)
+}
+
+/** Returns the table's own fields, then those of its extensions and ancestors. */
+async function readFields(access: MetadataAccess, name: string, depth = 0): Promise<XmlNode[]> {
+  const record = await findElement(access, 'AxTable', name, 'table').catch((cause) => {
+    throw new Error(`cannot look up the fields of table "${name}": ${messageOf(cause)}`, { cause })
+  })
+  const table = record?.raw?.AxTable
+  if (!isNode(table)) return []
+  const parent = textOf(table.Extends)
+  const [extensions, inherited] = await Promise.all([
+    readExtensions(access, 'AxTableExtension', name),
+    parent && depth < MAX_TABLE_ANCESTORS ? readFields(access, parent, depth + 1) : [],
+  ])
+  const added = extensions.flatMap(({ xml }) => fieldsIn(readMetadata(xml).raw?.AxTableExtension))
+  return [...fieldsIn(table), ...added, ...inherited]
+}
+
+function fieldsIn(element: XmlValue | undefined): XmlNode[] {
+  return isNode(element) ? nodesOf(element.Fields, 'AxTableField') : []
+}
+
+async function typeOfField(access: MetadataAccess, field: XmlNode): Promise<DataType | undefined> {
+  const type = fieldTypeOf(field)
+  if (type.kind === 'enum' && type.name) return { baseType: 'enum', enumType: type.name }
+  // Field classes and EDT classes end in the same type names. Older files have no class.
+  const baseType = EDT_TYPES[typeOf(field)?.replace('AxTableField', 'AxEdt') ?? '']
+  const edtName = textOf(field.ExtendedDataType)
+  const edt = edtName && (!baseType || baseType === 'enum') ? await findEdt(access, edtName) : undefined
+  return edt ?? (baseType ? { baseType } : undefined)
+}

@@ -1,0 +1,30 @@
+import type { AotService } from '../aot/aot-service'
+import type { HostContext } from '../host-context'
+import type { PlacementSources } from '../scaffold/scaffold-precondition'
+import type { WizardCore } from './wizard-service'
+
+/** Previews and writes the files of the wizards. The service and its builders are loaded by the first request. */
+export function startWizardService(
+  { router, status }: Pick<HostContext, 'router' | 'status'>,
+  sources: PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>,
+): void {
+  let loading: Promise<WizardCore> | undefined
+  const core = () => (loading ??= load())
+
+  async function load() {
+    const [{ createWizardCore }, { resolveExtensionPlacement }] = await Promise.all([
+      import('./wizard-service'),
+      import('../scaffold/scaffold-precondition'),
+    ])
+    return createWizardCore({
+      getAotRoot: sources.getAotRoot,
+      findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
+      resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
+      reindex: sources.reindexFiles,
+      log: (line) => status.logLine('aot', `[wizard] ${line}`),
+    })
+  }
+
+  router.handle('wizard:preview', async (_from, request) => (await core()).preview(request))
+  router.handle('wizard:commit', async (_from, request) => (await core()).commit(request))
+}

@@ -1,0 +1,137 @@
+import { join } from 'node:path'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { validateName } from '@tarn-forge/common/validate-name'
+import type { GeneratedFile } from '@tarn-forge/scaffolding'
+import { mergeMenuItemIntoMenu } from '@tarn-forge/scaffolding/builders/menu-builder'
+import { V55_MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import { oneOf, type Params, usableText } from '@tarn-forge/scaffolding/builders/params'
+import { V55_BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
+import { isNonEmptyString } from '../bridge/arguments'
+import type { MetadataAccess } from '../designer/related-elements'
+import { readTextFileVerbatim } from '../disk/text-file'
+import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
+import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
+import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
+import { attempt, Refusal } from './refusal'
+import { buildWithTypes } from './resolve-types'
+
+export interface PlanDeps extends MetadataAccess {
+  resolvePlacement(request: ExtensionPlacementRequest): Promise<ExtensionPlacementResult>
+}
+
+export interface WizardPlan {
+  files: (GeneratedFilePreview & WizardFile)[]
+  /** The `relPath` of each planned file that exists, in any letter case. */
+  existing: string[]
+  /** The existing menu that gets an entry, with its new text. */
+  menuAttach?: WizardFile & { xml: string }
+}
+
+/** Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve. */
+export async function planWizard(value: unknown, deps: PlanDeps): Promise<WizardPlan> {
+  const request = readRequest(value)
+  const { wizardId, params } = request
+  const builder = V55_BUILDERS.find((entry) => entry.wizardId === wizardId)
+  if (!builder) {
+    const known = V55_BUILDERS.map((entry) => entry.wizardId).join(', ')
+    throw new Refusal(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
+  }
+  const root = deps.getAotRoot()
+  if (!root) throw new Refusal('there is no metadata folder to write into')
+
+  const { model, module } = params.placement === 'extension' ? await placeExtension(request, deps) : request
+  if (!(await writableModelGate(root, model, module))) {
+    throw new Refusal(
+      `refused: model "${model}" is a Microsoft model — wizards write into custom/active models only`,
+    )
+  }
+
+  const subject = `builder for wizard "${wizardId}"`
+  const generated = await buildWithTypes(deps, (types) =>
+    attempt(`${subject} failed`, () => builder.build(params, types)),
+  )
+  const plan: WizardPlan = { files: [], existing: [] }
+  for (const file of generated) {
+    const axFolder = axFolderOf(file)
+    if (!axFolder) {
+      throw new Refusal(`${subject} produced ${file.fileName} with an unrecognized root tag (expected <Ax*>)`)
+    }
+    const { relPath, exists } = await placeFile(root, [model, module, axFolder], file.fileName)
+    if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {
+      throw new Refusal(`${subject} produced ${relPath} twice`)
+    }
+    plan.files.push({ ...file, axFolder, relPath, fullPath: join(root, relPath) })
+    if (exists) plan.existing.push(relPath)
+  }
+  if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(root, params)
+
+  if (deps.getAotRoot() !== root)
+    throw new Refusal('the metadata folder has changed meanwhile; no file was written')
+  return plan
+}
+
+function readRequest(request: unknown): WizardGenerateRequest {
+  if (!isRecord(request)) throw new Refusal('request must be an object')
+  const text = (key: string) => {
+    const value = request[key]
+    if (!isNonEmptyString(value)) throw new Refusal(`request.${key} must be a non-empty string`)
+    return value
+  }
+  const target = { wizardId: text('wizardId'), model: text('model'), module: text('module') }
+  if (!isRecord(request.params)) throw new Refusal('request.params must be an object')
+  return { ...target, params: request.params }
+}
+
+async function placeExtension(
+  { model, module, params: { targetName } }: WizardGenerateRequest,
+  deps: PlanDeps,
+) {
+  if (!isNonEmptyString(targetName)) throw new Refusal('extension-kind requests require params.targetName')
+  const placement = await attempt('placement resolution failed', () =>
+    deps.resolvePlacement({ requestedModel: model, requestedModule: module, targetName }),
+  )
+  if (!placement.ok) throw new Refusal(placement.reason)
+  return placement
+}
+
+/** An element's folder is named after its root tag. */
+function axFolderOf({ xml }: GeneratedFile): string | undefined {
+  return /^\s*(?:<\?xml.*?\?>\s*)?<(Ax[A-Z][A-Za-z0-9]*)/s.exec(xml)?.[1]
+}
+
+/** Existing folders keep their letter case, so that a case-sensitive disk doesn't get a second one beside them. */
+async function placeFile(root: string, folders: string[], fileName: string) {
+  for (const name of [...folders, fileName]) {
+    const problem = validateName(name)
+    if (!problem) continue
+    const effect = /^\.\.?$|[/\\:]/.test(name) ? 'leaves the metadata root' : 'is not valid'
+    throw new Refusal(`refused: the path of ${fileName} ${effect} ("${name}": ${problem})`)
+  }
+  const { names, exists } = await locate(root, [...folders, fileName])
+  return { relPath: join(...names.slice(0, -1), fileName), exists }
+}
+
+/** The builder has already checked the parameters. */
+async function planMenuMerge(
+  root: string,
+  { name, kind, placement }: Params,
+): Promise<WizardPlan['menuAttach']> {
+  if (!isRecord(placement) || placement.mode !== 'existing') return undefined
+  const menu = await findCustomMenuFile(root, String(placement.menu))
+  if (!menu) {
+    throw new Refusal(
+      `menu placement: no AxMenu "${placement.menu}" found in a custom (non-Microsoft) model — ` +
+        'Microsoft menus are never edited (layering law). Nothing was written.',
+    )
+  }
+  const xml = await attempt('menu placement merge refused', async () => {
+    const text = await readTextFileVerbatim(menu.fullPath)
+    return mergeMenuItemIntoMenu(
+      text,
+      String(name),
+      usableText(placement.submenuPath),
+      oneOf(V55_MENU_ITEM_KINDS, kind),
+    )
+  })
+  return { ...menu, xml }
+}

@@ -1,0 +1,62 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
+import { createFiles } from '../disk/create-files'
+import { replaceFile } from '../disk/replace-file'
+import type { WizardCommitResult, WizardPreviewResult } from './channels'
+import { errorText, Refusal } from './refusal'
+import { type PlanDeps, planWizard } from './wizard-plan'
+
+export interface WizardDeps extends PlanDeps {
+  reindex(relPaths: string[]): Promise<unknown>
+}
+
+/** Both phases take a request of any shape, plan it from scratch, and never reject. */
+export interface WizardCore {
+  preview(request: unknown): Promise<WizardPreviewResult>
+  commit(request: unknown): Promise<WizardCommitResult>
+}
+
+export function createWizardCore(deps: WizardDeps): WizardCore {
+  const { log, reindex } = deps
+  // Commits run one at a time; otherwise two merges into the same menu would lose an entry.
+  let lastCommit: Promise<unknown> = Promise.resolve()
+
+  async function preview(request: unknown): Promise<WizardPreviewResult> {
+    const { files, existing } = await planWizard(request, deps)
+    return { ok: true, files: files.map(({ fullPath: _, ...file }) => file), existing }
+  }
+
+  async function commit(request: unknown): Promise<WizardCommitResult> {
+    const { files, existing, menuAttach } = await planWizard(request, deps)
+    if (existing.length > 0) {
+      throw new Refusal(
+        `refused: ${existing.length} target file(s) already exist (${existing.join(', ')}) — ` +
+          'overwrites are never silent. No file was written.',
+      )
+    }
+    await createFiles(
+      files.map(({ fullPath, xml }) => ({ path: fullPath, content: xml })),
+      () => menuAttach && replaceFile(menuAttach.fullPath, menuAttach.xml),
+    )
+    if (menuAttach) log(`wizard merged menu item into existing menu ${menuAttach.relPath}`)
+
+    const written = menuAttach ? [...files, menuAttach] : files
+    const relPaths = written.map(({ relPath }) => relPath)
+    reindex(relPaths).then(
+      () => log(`indexed ${relPaths.length} wizard file(s)`),
+      (error) => log(`wizard reindex failed: ${errorText(error)}`),
+    )
+    log(`wizard wrote ${relPaths.join(', ')}`)
+    return { ok: true, files: written.map(({ relPath, fullPath }) => ({ relPath, fullPath })) }
+  }
+
+  return {
+    preview: (request) => preview(request).catch(toRefusal),
+    commit(request) {
+      const result = lastCommit.then(() => commit(request)).catch(toRefusal)
+      lastCommit = result
+      return result
+    },
+  }
+}
+
+const toRefusal = (error: unknown) => refuse(errorText(error))

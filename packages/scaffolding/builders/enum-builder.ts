@@ -1,0 +1,34 @@
+import type { GeneratedFile } from '../generators'
+import { elementFile, elementModel, yesNo } from './builder'
+import { assertKnownArrayEntryParams, assertKnownParams } from './param-checks'
+import { fail, optionalFlag, type Params, recordsOf, requiredText, usableText } from './params'
+
+const BUILDER = 'enumBuilder'
+const V55_ENUM_PARAM_KEYS = ['name', 'label', 'configurationKey', 'isExtensible', 'useEnumValue', 'elements']
+const V55_ENUM_ELEMENT_KEYS = ['name', 'label', 'value']
+
+export function buildV55Enum(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, V55_ENUM_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.elements', params.elements, V55_ENUM_ELEMENT_KEYS)
+  const name = requiredText(BUILDER, params, 'name')
+  const values = recordsOf(params.elements).map((element, index) => ({
+    Name: usableText(element.name) ?? fail(BUILDER, `element #${index + 1} has an empty name`),
+    Label: usableText(element.label),
+    Value: usableText(element.value) ?? String(index),
+  }))
+  if (values.length === 0) fail(BUILDER, 'params.elements must contain at least one element')
+
+  const isExtensible = optionalFlag(params.isExtensible) ?? true
+  const useEnumValue = params.useEnumValue === undefined ? !isExtensible : params.useEnumValue === true
+  if (isExtensible && useEnumValue) {
+    fail(BUILDER, 'useEnumValue must be false when isExtensible is true (xppc PropertyValueRestriction)')
+  }
+  const model = elementModel('AxEnum', name, {
+    ConfigurationKey: usableText(params.configurationKey),
+    Label: usableText(params.label),
+    UseEnumValue: yesNo(useEnumValue),
+    EnumValues: { AxEnumValue: values },
+    IsExtensible: String(isExtensible),
+  })
+  return [elementFile(model)]
+}

@@ -1,0 +1,164 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import type { GeneratedFile } from '../generators'
+import { elementFile, type ResolvedTypes, yesNo } from './builder'
+import { buildV55Edt } from './edt-builder'
+import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
+import {
+  fail,
+  listOf,
+  numberOrText,
+  oneOf,
+  optionalFlag,
+  type Params,
+  recordsOf,
+  requiredText,
+  usableText,
+  usableTexts,
+} from './params'
+import {
+  enumTypeOf,
+  standardFieldGroups,
+  type TableField,
+  tableModel,
+  V55_TABLE_FIELD_TYPES,
+  withResolvedType,
+} from './table-tree'
+
+export const V55_TABLE_GROUPS = [
+  'Miscellaneous',
+  'Transaction',
+  'TransactionHeader',
+  'TransactionLine',
+  'WorksheetHeader',
+  'WorksheetLine',
+  'Main',
+  'Group',
+  'Parameter',
+  'Reference',
+  'Staging',
+] as const
+
+const BUILDER = 'tableBuilder'
+const V55_TABLE_PARAM_KEYS = [
+  'name',
+  'label',
+  'tableGroup',
+  'cacheLookup',
+  'saveDataPerCompany',
+  'configurationKey',
+  'fields',
+  'fieldGroups',
+  'primaryIndex',
+]
+const V55_TABLE_FIELD_KEYS = ['name', 'edt', 'newEdt', 'type', 'enumType', 'stringSize', 'label', 'mandatory']
+const V55_TABLE_NEW_EDT_KEYS = ['name', 'baseType', 'stringSize', 'label']
+const V55_TABLE_FIELD_GROUP_KEYS = ['autoReport', 'autoLookup']
+const V55_TABLE_PRIMARY_INDEX_KEYS = ['name', 'fields', 'unique']
+const UNSUPPORTED_KEYS = {
+  relations:
+    'relations are added in the table designer after create — the table wizard deliberately never emits <Relations> (§W5 risks)',
+}
+const DEFAULT_STRING_SIZE = '10'
+
+/** An EDT to create: its parameters as sent, and its type as a field would have it. */
+type NewEdt = Pick<TableField, 'name' | 'type' | 'enumType'> & { params: Params }
+
+/** Returns the table, followed by each EDT that its fields ask to create. */
+export function buildV55Table(params: Params, types: ResolvedTypes): GeneratedFile[] {
+  assertTableParams(params)
+  const name = requiredText(BUILDER, params, 'name')
+  const entries = recordsOf(params.fields).flatMap(readField)
+  const newEdts = new Map<string, NewEdt>()
+  for (const { newEdt } of entries) {
+    if (newEdt && !newEdts.has(newEdt.name)) newEdts.set(newEdt.name, newEdt)
+  }
+  // The index can't know the EDTs that are created along with the table.
+  const edt: ResolvedTypes['edt'] = (edtName) => {
+    const created = newEdts.get(edtName)
+    return created ? edtTypeOf(created) : types.edt(edtName)
+  }
+  const fields = entries.map(({ field }) => withResolvedType(field, { ...types, edt }))
+
+  const groups = isRecord(params.fieldGroups) ? params.fieldGroups : {}
+  const perCompany = optionalFlag(params.saveDataPerCompany)
+  const table = tableModel(name, fields, {
+    ConfigurationKey: usableText(params.configurationKey),
+    Label: usableText(params.label),
+    TableGroup: readTableGroup(params),
+    CacheLookup: usableText(params.cacheLookup),
+    SaveDataPerCompany: perCompany === undefined ? undefined : yesNo(perCompany),
+    FieldGroups: standardFieldGroups({
+      AutoReport: usableTexts(groups.autoReport),
+      AutoLookup: usableTexts(groups.autoLookup),
+    }),
+    ...(isRecord(params.primaryIndex) && primaryIndexNodes(name, params.primaryIndex)),
+  })
+  return [{ ...elementFile(table), declaration: '' }, ...[...newEdts.values()].flatMap(buildNewEdt)]
+}
+
+function assertTableParams(params: Params) {
+  assertKnownParams(BUILDER, 'params', params, V55_TABLE_PARAM_KEYS, UNSUPPORTED_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, V55_TABLE_FIELD_KEYS)
+  for (const [index, field] of listOf(params.fields).entries()) {
+    if (!isRecord(field)) continue
+    assertKnownObjectParams(BUILDER, `params.fields[${index}].newEdt`, field.newEdt, V55_TABLE_NEW_EDT_KEYS)
+  }
+  assertKnownObjectParams(BUILDER, 'params.fieldGroups', params.fieldGroups, V55_TABLE_FIELD_GROUP_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.primaryIndex', params.primaryIndex, V55_TABLE_PRIMARY_INDEX_KEYS)
+}
+
+function readField(entry: Params): { field: TableField; newEdt?: NewEdt }[] {
+  const name = usableText(entry.name)
+  if (!name) return []
+  const type = oneOf(V55_TABLE_FIELD_TYPES, entry.type)
+  const enumType = usableText(entry.enumType)
+  const params = isRecord(entry.newEdt) ? entry.newEdt : {}
+  const edtName = usableText(params.name)
+  const edtType = usableText(params.baseType) ? oneOf(V55_TABLE_FIELD_TYPES, params.baseType) : type
+  const field = {
+    name,
+    type: type ?? (edtName ? edtType : undefined),
+    edt: usableText(entry.edt) ?? edtName,
+    enumType,
+    stringSize: numberOrText(entry.stringSize) ?? DEFAULT_STRING_SIZE,
+    label: usableText(entry.label),
+    mandatory: entry.mandatory === true,
+  }
+  return [{ field, newEdt: edtName ? { name: edtName, type: edtType, enumType, params } : undefined }]
+}
+
+function edtTypeOf(edt: NewEdt) {
+  return { baseType: edt.type === 'boolean' ? 'enum' : (edt.type ?? 'string'), enumType: enumTypeOf(edt) }
+}
+
+function buildNewEdt(edt: NewEdt): GeneratedFile[] {
+  const { baseType, enumType } = edtTypeOf(edt)
+  return buildV55Edt({ ...edt.params, baseType, extraProperties: { EnumType: enumType } })
+}
+
+function readTableGroup(params: Params): string | undefined {
+  const group = usableText(params.tableGroup)
+  if (group && !oneOf(V55_TABLE_GROUPS, group)) {
+    fail(BUILDER, `invalid TableGroup "${group}" — the real metadata enum is: ${V55_TABLE_GROUPS.join(', ')}`)
+  }
+  return group
+}
+
+/** Only a unique index can be the table's primary index. */
+function primaryIndexNodes(table: string, index: Params): XmlNode {
+  const fields = usableTexts(index.fields)
+  if (fields.length === 0) return {}
+  const name = usableText(index.name) ?? `${table}Idx`
+  const isUnique = optionalFlag(index.unique) ?? true
+  return {
+    PrimaryIndex: isUnique ? name : undefined,
+    Indexes: {
+      AxTableIndex: {
+        Name: name,
+        [isUnique ? 'AlternateKey' : 'AllowDuplicates']: 'Yes',
+        Fields: { AxTableIndexField: fields.map((DataField) => ({ DataField })) },
+      },
+    },
+  }
+}
