@@ -19,6 +19,8 @@ export interface StateFile {
    * that path. Returns null if it can be neither moved nor copied; writes then fail until a read succeeds.
    */
   moveAside(): string | null
+  /** Like `moveAside`, but leaves the file in place until a write replaces it. */
+  copyAside(): string | null
   /** Throws if a write would destroy a file that could be neither read nor moved aside. */
   assertWritable(): void
   /** Writes atomically, creating the folder if needed. Writes take effect in the order of the calls. */
@@ -32,9 +34,9 @@ export function createStateFile(path: string): StateFile {
   let writeQueue: Promise<unknown> = Promise.resolve()
   let pendingWrites = new AbortController()
 
-  function moveAside(): string | null {
+  function backUp(preserve: (path: string, backupPath: string) => boolean): string | null {
     const backupPath = `${path}.corrupt-${new Date().toISOString().replaceAll(/[:.]/g, '-')}.bak`
-    isProtected = !tryToPreserve(path, backupPath)
+    isProtected = !preserve(path, backupPath)
     return isProtected ? null : backupPath
   }
 
@@ -55,10 +57,11 @@ export function createStateFile(path: string): StateFile {
         if (text === null) return { kind: 'missing' }
         return { kind: 'loaded', value: JSON.parse(stripByteOrderMark(text)) }
       } catch (error) {
-        return { kind: 'unreadable', error, backupPath: moveAside() }
+        return { kind: 'unreadable', error, backupPath: backUp(tryToPreserve) }
       }
     },
-    moveAside,
+    moveAside: () => backUp(tryToPreserve),
+    copyAside: () => backUp(tryToCopy),
     assertWritable,
     async write(value) {
       const text = serialize(value)
@@ -91,12 +94,16 @@ function tryToPreserve(path: string, backupPath: string): boolean {
     renameSync(path, backupPath)
     return true
   } catch {
-    try {
-      assertRegularFile(statSync(path), path)
-      copyFileSync(path, backupPath)
-      return true
-    } catch {
-      return false
-    }
+    return tryToCopy(path, backupPath)
+  }
+}
+
+function tryToCopy(path: string, backupPath: string): boolean {
+  try {
+    assertRegularFile(statSync(path), path)
+    copyFileSync(path, backupPath)
+    return true
+  } catch {
+    return false
   }
 }
