@@ -11,6 +11,7 @@ import { createRouter } from './bridge/router'
 import { startBuildService } from './build/start'
 import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
 import { startDebugService } from './debug/start'
+import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
@@ -29,6 +30,7 @@ import { startMetadataConfigService } from './metadata-configs/start'
 import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
+import { registerPackageService } from './package/start'
 import { registerElementOps } from './projects/element-ops/start'
 import { startProjectBuildService } from './projects/project-build'
 import { startProjectService } from './projects/start'
@@ -128,6 +130,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const activeModel = startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
   startScaffoldService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
+  startDeployLedgerService(host, {
+    workspaceRoot: () => getCurrentWorkspace().root,
+    metadataRoot: getAotRoot,
+    activeProject: () => projects.getActiveProjectContext()?.relPath,
+  })
+  registerPackageService(host, { getAotRoot, build })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)

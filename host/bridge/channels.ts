@@ -3,6 +3,7 @@ import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
 import type { ChatPushes, ChatRequests } from '../chat/channels'
 import type { DebugPushes, DebugRequests } from '../debug/channels'
+import type { DeployLedgerRequests } from '../deploy-ledger/channels'
 import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
@@ -16,6 +17,7 @@ import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { MetadataConfigRequests } from '../metadata-configs/channels'
 import type { ModelsPushes, ModelsRequests } from '../models/channels'
 import type { OperationsPushes, OperationsRequests } from '../operations/channels'
+import type { PackagePushes, PackageRequests } from '../package/channels'
 import type { ProjectsPushes, ProjectsRequests } from '../projects/channels'
 import type { ReportPreviewRequests } from '../report-preview/channels'
 import type { ScaffoldRequests } from '../scaffold/channels'
@@ -37,6 +39,7 @@ interface Requests
     AotRequests,
     BuildRequests,
     ChatRequests,
+    DeployLedgerRequests,
     DesignerRequests,
     EnvironmentRequests,
     DebugRequests,
@@ -50,6 +53,7 @@ interface Requests
     MetadataConfigRequests,
     ModelsRequests,
     OperationsRequests,
+    PackageRequests,
     ProjectsRequests,
     ReportPreviewRequests,
     ScaffoldRequests,
@@ -76,6 +80,7 @@ interface Pushes
     MenuPushes,
     ModelsPushes,
     OperationsPushes,
+    PackagePushes,
     ProjectsPushes,
     SettingsPushes,
     StatusPushes,

@@ -11,5 +11,4 @@ test("a request fails with the message and code of its handler's error, or becau
     code: 'EINVAL',
   })
   await expect(request('designer:open', {})).rejects.toThrow('nothing answers "designer:open" yet')
-  expect(await request('deployLedger:reveal')).toEqual({ ok: false, reason: 'no deployment ledger yet' })
 })

@@ -3,7 +3,6 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { PushChannel, PushPayload, RequestCall, RequestChannel, SendChannel } from './channels'
 import type { HostMessage, PageMessage } from './messages'
-import { fallbackResponse } from './without-service'
 
 type Awaitable<T> = T | Promise<T>
 type Response<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
@@ -37,7 +36,8 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
   async function respond(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
     try {
       const handler = handlers.get(channel)
-      const value = handler ? await handler(window, ...args) : fallbackResponse(channel)
+      if (!handler) throw new Error(`nothing answers "${channel}" yet`)
+      const value = await handler(window, ...args)
       post(window, { kind: 'response', id, value })
     } catch (error) {
       post(window, { kind: 'failure', id, message: messageOf(error), code: errorCode(error) || undefined })

@@ -1,3 +1,4 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { detectToolchain, runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { AotService } from '../aot/aot-service'
 import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
@@ -53,6 +54,7 @@ export function startBuildService(
     onOutput: (text) => toolOutput(text),
   })
 
+  const stateChanged = createEmitter<[state: BuildState]>()
   const { toolOutput, ...service } = createBuildService({
     log,
     operations,
@@ -72,6 +74,7 @@ export function startBuildService(
     onState(state) {
       router.broadcast('build:state', state)
       updateRunMenuState(state)
+      stateChanged.emit(state)
     },
     onOutput: (chunk) => router.broadcast('build:output', chunk),
     onFinished: status.compileFinished,
@@ -80,5 +83,5 @@ export function startBuildService(
   router.handle('build:state', () => service.getState())
   router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
 
-  return { ...service, forgetFullCompile: staleness.forgetFullCompile }
+  return { ...service, onStateChanged: stateChanged.on, forgetFullCompile: staleness.forgetFullCompile }
 }

@@ -5,6 +5,7 @@ import { type StandIn, standInAt } from './stand-in'
 import { tempFolder } from './temp-folder'
 
 const INSTALLER = fileURLToPath(new URL('../../stand-ins/lib/install-toolchain.mjs', import.meta.url))
+export const PACKAGE_TEMPLATE = fileURLToPath(new URL('../../stand-ins/package-template', import.meta.url))
 
 /**
  * Installs the stand-ins for a build into the metadata folder `root`, by default a temporary copy of the samples.
@@ -20,6 +21,7 @@ export function installToolchain(root = join(tempFolder(), 'Packages Local')) {
     xppbp: tool('xppbp'),
     reportsc: tool('reportsc'),
     labelc: tool('labelc'),
+    modelUtil: tool('model-util'),
     powershell: tool('powershell'),
     whoami: tool('whoami'),
   }

@@ -18,6 +18,7 @@ const fileNames = {
   xppbp: `xppbp${exe}`,
   reportsc: `reportsc${exe}`,
   labelc: `LabelC${exe}`,
+  'model-util': `ModelUtil${exe}`,
   powershell: 'powershell',
   whoami: 'whoami',
 }

@@ -1,0 +1,127 @@
+import { createHash } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { createStateFile, type StateFile } from '../disk/state-file'
+import type { DeployHistoryPage, DeployHistoryQuery, LastDeployAnchor } from './channels'
+import { historyPage } from './history-page'
+import {
+  anchorOf,
+  type DeployHistoryRecord,
+  type DeployLedgerEntry,
+  type DeployLedgerKey,
+  type DeployOutcomeRecord,
+  ledgerKeyString,
+  type ProjectFilter,
+  recordsOf,
+  withOutcome,
+} from './ledger-entry'
+
+export const DEPLOY_LEDGER_VERSION = 1
+const WORKSPACE_STATE_FOLDER = '.tarn-forge'
+
+/** The functions are called at every operation. One that throws counts as returning nothing. */
+export interface LedgerResolvers {
+  userDataDir: string
+  workspaceRoot(): string | null | undefined
+  metadataRoot(): string | null | undefined
+  activeProject(): string | null | undefined
+}
+
+/** The outcomes of past deploys. No operation throws: a ledger that can't be read has no history. */
+export interface DeployLedger {
+  /** In the workspace, or without one in the data folder. The file may not exist yet. */
+  resolveLedgerPath(): string
+  /** Returns whether the ledger was written. */
+  recordDeploy(outcome: DeployOutcomeRecord): boolean
+  lastSuccessfulDeploy(
+    envUrl: string,
+    configId: string | null,
+    model: string,
+    filter?: ProjectFilter,
+  ): LastDeployAnchor | null
+  /** Oldest first. */
+  history(key: DeployLedgerKey, filter?: ProjectFilter): DeployHistoryRecord[]
+  listDeployHistory(query: DeployHistoryQuery): DeployHistoryPage
+}
+
+export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
+  function resolveLedgerPath() {
+    const workspaceRoot = tryResolve(resolvers.workspaceRoot)
+    if (workspaceRoot) return join(workspaceRoot, WORKSPACE_STATE_FOLDER, 'deploy-ledger.json')
+    const root = tryResolve(resolvers.metadataRoot) || process.env.XPP_AOT_ROOT || 'default'
+    const normalized = root.trim().replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
+    const name = createHash('sha256').update(normalized).digest('hex').slice(0, 16)
+    return join(resolvers.userDataDir, 'deploy-ledger', `${name}.json`)
+  }
+
+  const readEntries = () => loadLedger(createStateFile(resolveLedgerPath())).entries
+
+  return {
+    resolveLedgerPath,
+    recordDeploy({ project = tryResolve(resolvers.activeProject), ...outcome }) {
+      const path = resolveLedgerPath()
+      const file = createStateFile(path)
+      const { entries, isForeign } = loadLedger(file)
+      // It may hold the history that a newer version of the application has written.
+      if (isForeign) file.copyAside()
+      const key = ledgerKeyString(outcome)
+      entries.set(key, withOutcome(entries.get(key), { ...outcome, project }))
+      try {
+        file.writeSync({ version: DEPLOY_LEDGER_VERSION, entries: Object.fromEntries(entries) })
+      } catch {
+        return false
+      }
+      ensureSelfIgnore(dirname(path))
+      return true
+    },
+    lastSuccessfulDeploy(envUrl, configId, model, filter) {
+      const entry = readEntries().get(ledgerKeyString({ envUrl, configId, model }))
+      return entry ? anchorOf(entry, filter) : null
+    },
+    history(key, filter) {
+      const entry = readEntries().get(ledgerKeyString(key))
+      return entry ? recordsOf(entry, filter) : []
+    },
+    listDeployHistory: (query) => historyPage([...readEntries().values()], query),
+  }
+}
+
+/** `isForeign` means valid JSON of another version or shape. */
+function loadLedger(file: StateFile) {
+  const entries = new Map<string, DeployLedgerEntry>()
+  const content = file.read()
+  if (content.kind !== 'loaded') return { entries, isForeign: false }
+  const { value } = content
+  if (!isRecord(value) || value.version !== DEPLOY_LEDGER_VERSION || !isRecord(value.entries))
+    return { entries, isForeign: true }
+  for (const [key, entry] of Object.entries(value.entries)) if (isEntry(entry)) entries.set(key, entry)
+  return { entries, isForeign: false }
+}
+
+function isEntry(value: unknown): value is DeployLedgerEntry {
+  return (
+    isRecord(value) &&
+    typeof value.envUrl === 'string' &&
+    typeof value.model === 'string' &&
+    Array.isArray(value.history)
+  )
+}
+
+/** Keeps the workspace's ledger out of version control. */
+function ensureSelfIgnore(folder: string) {
+  if (basename(folder) !== WORKSPACE_STATE_FOLDER) return
+  try {
+    writeFileSync(join(folder, '.gitignore'), '*\n', { flag: 'wx' })
+  } catch {
+    // The file usually exists already, and the record is saved either way.
+  }
+}
+
+function tryResolve(resolver: () => string | null | undefined) {
+  try {
+    return resolver()
+  } catch {
+    return undefined
+  }
+}

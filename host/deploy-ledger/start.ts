@@ -1,0 +1,31 @@
+import { existsSync } from 'node:fs'
+import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '../bridge/arguments'
+import type { HostContext } from '../host-context'
+import { type DeployLedger, initDeployLedger, type LedgerResolvers } from './deploy-ledger'
+import { finiteNumber } from './ledger-entry'
+
+export function startDeployLedgerService(
+  { shell, router }: HostContext,
+  resolvers: Omit<LedgerResolvers, 'userDataDir'>,
+): DeployLedger {
+  const ledger = initDeployLedger({ ...resolvers, userDataDir: shell.dataFolder })
+
+  router.handle('deployLedger:list', (_from, query) => {
+    const { offset, limit, model } = fieldsOf(query)
+    return ledger.listDeployHistory({
+      offset: finiteNumber(offset),
+      limit: finiteNumber(limit),
+      model: optionalString(model),
+    })
+  })
+  router.handle('deployLedger:reveal', () =>
+    refuseOnError(async () => {
+      const path = ledger.resolveLedgerPath()
+      if (!existsSync(path)) return refuse('no deployment ledger yet')
+      await shell.reveal(path)
+      return { ok: true as const }
+    }),
+  )
+  return ledger
+}

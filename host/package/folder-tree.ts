@@ -1,0 +1,52 @@
+import { copyFile, mkdir, readdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { TRANSIENT_BASENAME, TRANSIENT_FILE } from './package-layout'
+
+export interface TreeEntry {
+  /** Relative to the tree's root, with "/" as separator. */
+  name: string
+  isEmptyFolder: boolean
+}
+
+/** Lists the files and the empty folders below `root`, depth first. Links are followed. */
+export async function* walkTree(root: string, folder = ''): AsyncGenerator<TreeEntry> {
+  const children = await readdir(join(root, folder), { withFileTypes: true })
+  if (children.length === 0 && folder) yield { name: folder, isEmptyFolder: true }
+  for (const child of children) {
+    const name = folder ? `${folder}/${child.name}` : child.name
+    const target = child.isSymbolicLink() ? await stat(join(root, name)) : child
+    if (target.isDirectory()) yield* walkTree(root, name)
+    else yield { name, isEmptyFolder: false }
+  }
+}
+
+/** Copies compiled output without transient files and empty folders. Returns the number of files copied. */
+export function copyPayload(source: string, target: string): Promise<number> {
+  return copyTree(
+    source,
+    target,
+    ({ name, isEmptyFolder }) =>
+      !isEmptyFolder && !TRANSIENT_FILE.test(name) && !TRANSIENT_BASENAME.test(basename(name)),
+  )
+}
+
+/** Returns the number of files copied. */
+export async function copyTree(
+  source: string,
+  target: string,
+  includes: (entry: TreeEntry) => boolean = () => true,
+): Promise<number> {
+  let files = 0
+  let lastFolder = ''
+  for await (const entry of walkTree(source)) {
+    if (!includes(entry)) continue
+    const path = join(target, entry.name)
+    const folder = entry.isEmptyFolder ? path : dirname(path)
+    if (folder !== lastFolder) await mkdir(folder, { recursive: true })
+    lastFolder = folder
+    if (entry.isEmptyFolder) continue
+    await copyFile(join(source, entry.name), path)
+    files++
+  }
+  return files
+}

@@ -1,0 +1,144 @@
+import { existsSync, rmSync } from 'node:fs'
+import { copyFile, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { assertFreshModelBin } from '../db-sync/fresh-model-bin'
+import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
+import type { PackageRequest, PackageResult } from './channels'
+import { copyPayload, walkTree } from './folder-tree'
+import { renderManifest } from './manifest'
+import { MANIFEST_FILE } from './package-layout'
+import {
+  cloneTemplate,
+  overwriteClonedFile,
+  resolveTemplate,
+  templatePlatformDefaults,
+} from './package-template'
+
+export interface PackageOptions {
+  onProgress?(message: string): void
+  /** Returns the error count of the model's last compile, if that is known. */
+  buildOutcome?(model: string): { errors: number } | undefined
+  /** Whether a build of the model has been running at any time since packaging began. */
+  overlapsBuild?(model: string): boolean
+}
+
+/** A virus scanner may still hold the files that were just written. */
+const REMOVAL_OPTIONS = { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }
+
+/** Writes the models' compiled output into a clone of the platform's package template. A refusal is thrown. */
+export async function createDeployablePackage(
+  root: string,
+  request: PackageRequest,
+  options: PackageOptions = {},
+): Promise<PackageResult> {
+  const { models, outputPath } = request
+  if (models.length === 0) throw new Error('nothing to package: no models selected')
+  for (const model of models) assertNoBuild(model, options)
+  const template = resolveTemplate(request.templateZipPath)
+  options.onProgress?.(`cloning template structure from ${template}`)
+
+  const warnings: string[] = []
+  const entries = await withStagingFolder(warnings, async (staging) => {
+    const serviceFolder = await cloneTemplate(template, staging, warnings)
+    for (const model of models) {
+      const target = join(serviceFolder, 'Packages', model)
+      const files = await stagePayload(root, model, target, options)
+      await stageDescriptor(root, model, target, warnings)
+      options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
+    }
+    await stageManifest(staging, request)
+    options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
+
+    await createFolderOf(outputPath)
+    const count = await writeZip(outputPath, zipEntriesOf(staging))
+    options.onProgress?.(`wrote ${outputPath}`)
+    return count
+  })
+  const { size } = await stat(outputPath)
+  return { zipPath: outputPath, sizeBytes: size, entries, models: [...models], warnings }
+}
+
+async function withStagingFolder<T>(warnings: string[], work: (staging: string) => Promise<T>): Promise<T> {
+  const staging = await mkdtemp(join(tmpdir(), 'xpp-pkg-'))
+  function removeAtExit() {
+    try {
+      rmSync(staging, REMOVAL_OPTIONS)
+    } catch {
+      // Throwing would keep the other exit handlers from running.
+    }
+  }
+  process.once('exit', removeAtExit)
+  try {
+    return await work(staging)
+  } finally {
+    await rm(staging, REMOVAL_OPTIONS).catch((error) => {
+      warnings.push(`temporary folder ${staging} could not be removed: ${messageOf(error)}`)
+    })
+    process.off('exit', removeAtExit)
+  }
+}
+
+function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {
+  if (overlapsBuild?.(model))
+    throw new Error(`model ${model}: a build is running — wait for it or cancel it first`)
+}
+
+/** Returns the number of files copied. */
+async function stagePayload(root: string, model: string, target: string, options: PackageOptions) {
+  try {
+    const errors = options.buildOutcome?.(model)?.errors ?? 0
+    if (errors > 0) {
+      throw new Error(
+        `model ${model}: the last build FAILED with ${errors} error(s) — the bin payload is from a failed compile; rebuild the model before packaging`,
+      )
+    }
+    const binFolder = await assertFreshModelBin(root, model)
+    const files = await copyPayload(binFolder, join(target, 'bin'))
+    if (files === 0)
+      throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)
+    return files
+  } finally {
+    // A build that started meanwhile spoils the copy, and is also the real cause of any failure above.
+    assertNoBuild(model, options)
+  }
+}
+
+async function stageDescriptor(root: string, model: string, target: string, warnings: string[]) {
+  const fileName = `${model}.xml`
+  const descriptor = join(root, model, 'Descriptor', fileName)
+  if (!existsSync(descriptor)) {
+    throw new Error(
+      `model ${model}: descriptor not found at ${descriptor} — exactly one <Model>.xml descriptor is required`,
+    )
+  }
+  for (const name of await readdir(dirname(descriptor))) {
+    if (name !== fileName)
+      warnings.push(`model ${model}: excluded extra descriptor "${name}" (exactly-one rule, spec §1)`)
+  }
+  await mkdir(join(target, 'Descriptor'), { recursive: true })
+  await copyFile(descriptor, join(target, 'Descriptor', fileName))
+}
+
+async function stageManifest(staging: string, request: PackageRequest) {
+  const defaults = await templatePlatformDefaults(staging)
+  const version = request.platformVersion ?? defaults.version
+  const release = request.platformRelease ?? defaults.release
+  if (!version || !release) {
+    throw new Error(
+      'platform version/release unknown — pass platformVersion/platformRelease in the request (from Get-D365ProductInformation on the source box) or use a template that carries them',
+    )
+  }
+  await overwriteClonedFile(join(staging, MANIFEST_FILE), renderManifest(request, { version, release }))
+}
+
+async function createFolderOf(path: string) {
+  // On Windows, a recursive mkdir fails for the root of a drive.
+  if (!existsSync(dirname(path))) await mkdir(dirname(path), { recursive: true })
+}
+
+async function* zipEntriesOf(folder: string): AsyncGenerator<NewZipEntry> {
+  for await (const { name, isEmptyFolder } of walkTree(folder))
+    yield isEmptyFolder ? { kind: 'folder', name } : zipEntryFromFile(join(folder, name), name)
+}

@@ -1,0 +1,73 @@
+import { tmpdir } from 'node:os'
+import { basename, isAbsolute, join } from 'node:path'
+import { includesName } from '@tarn-forge/common/model-rules'
+import { validateName } from '@tarn-forge/common/validate-name'
+import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
+import type { BuildState } from '../build/channels'
+import type { HostContext } from '../host-context'
+import { lastBuildOutcome, packagesBeingBuilt } from './build-probes'
+import type { PackageRequest } from './channels'
+
+interface Dependencies {
+  getAotRoot(): string
+  build: { getState(): BuildState; onStateChanged(listener: (state: BuildState) => void): () => void }
+}
+
+export function registerPackageService(
+  { shell, router, selfTest }: HostContext,
+  { getAotRoot, build }: Dependencies,
+): void {
+  router.handle('package:choose-output', (from, name) => {
+    const defaultPath = requireString(name, 'a file name is required')
+    if (selfTest) return join(tmpdir(), basename(defaultPath))
+    return shell.chooseSavePath(
+      {
+        title: 'Create Deployable Package',
+        defaultPath,
+        filters: [{ name: 'Deployable package (zip)', extensions: ['zip'] }],
+      },
+      from,
+    )
+  })
+
+  router.handle('package:create', async (from, payload) => {
+    const request = parsePackageRequest(payload)
+    const root = getAotRoot()
+    // Collected over the whole run, because a short build can start and end while a payload is being copied.
+    const built = packagesBeingBuilt(build.getState())
+    const unsubscribe = build.onStateChanged((state) => built.push(...packagesBeingBuilt(state)))
+    try {
+      const { createDeployablePackage } = await import('./package-builder')
+      const { validateDeployablePackage } = await import('./package-validator')
+      const result = await createDeployablePackage(root, request, {
+        onProgress: (message) => router.push(from, 'package:progress', message),
+        buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
+        overlapsBuild: (model) => includesName(built, model),
+      })
+      return { ...result, validation: await validateDeployablePackage(result.zipPath) }
+    } finally {
+      unsubscribe()
+    }
+  })
+}
+
+function parsePackageRequest(payload: unknown): PackageRequest {
+  const { models, outputPath, ...fields } = fieldsOf(payload)
+  if (!isStringArray(models)) throw new Error('models must be a list of names')
+  const invalid = models.find((model) => validateName(model))
+  if (invalid !== undefined) throw new Error(`model "${invalid}" is not a plain folder name`)
+  if (typeof outputPath !== 'string' || !isAbsolute(outputPath))
+    throw new Error('the output path must be absolute')
+  return {
+    packageName: optionalString(fields.packageName) ?? '',
+    version: optionalString(fields.version) ?? '',
+    models,
+    outputPath,
+    templateZipPath: optionalString(fields.templateZipPath),
+    platformVersion: optionalString(fields.platformVersion),
+    platformRelease: optionalString(fields.platformRelease),
+    description: optionalString(fields.description),
+    publisher: optionalString(fields.publisher),
+    modelVersion: optionalString(fields.modelVersion),
+  }
+}
