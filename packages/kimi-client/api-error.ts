@@ -1,0 +1,42 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { truncate } from '@tarn-forge/common/truncate'
+
+const MAX_MESSAGE_LENGTH = 500
+
+/** The chat panel offers Retry for messages with "rate limit", "request failed" or "stream interrupted". */
+export class KimiApiError extends Error {
+  constructor(
+    message: string,
+    /** The HTTP status, if the service responded with an error. */
+    readonly status: number | null = null,
+  ) {
+    super(message)
+  }
+}
+
+/** A refusal that passes with time, unlike an exhausted quota, which has the same status. */
+export class RateLimitError extends KimiApiError {
+  constructor(
+    message: string,
+    readonly retryAfterSeconds: number | null,
+  ) {
+    super(`rate limit: ${message}${retryAfterSeconds ? `; retry-after ${retryAfterSeconds}s` : ''}`, 429)
+  }
+}
+
+export function errorOfResponse({ status, statusText, headers }: Response, body: string): KimiApiError {
+  // A gateway's error page is not JSON.
+  const { type, message = statusText || 'the service reported an error' } = readError(parseJson(body)) ?? {}
+  if (status !== 429 || type === 'exceeded_current_quota_error') return new KimiApiError(message, status)
+  const seconds =
+    Number(headers.get('retry-after')) || Number(/try again after ([\d.]+) s/i.exec(message)?.[1])
+  return new RateLimitError(message, seconds > 0 ? Math.ceil(seconds) : null)
+}
+
+/** Returns the error in a response body or a stream chunk, or null if there is none. */
+export function readError(value: unknown): { type?: unknown; message?: string } | null {
+  if (!isRecord(value) || !isRecord(value.error)) return null
+  const { type, message } = value.error
+  return { type, message: typeof message === 'string' ? truncate(message, MAX_MESSAGE_LENGTH) : undefined }
+}

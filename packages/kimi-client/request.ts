@@ -1,0 +1,61 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { errorOfResponse, KimiApiError } from './api-error'
+import type { Connection } from './types'
+
+const DEFAULT_BASE_URL = 'https://api.moonshot.ai/v1'
+/** Thinking can take many minutes, but it streams. Only silence is limited, not the total time. */
+const SILENCE_TIMEOUT_MS = 180_000
+const LOOPBACK_HOST = /^(localhost|127(\.\d+){3}|\[::1\])$/
+
+export const CANCELLED = 'the request was cancelled'
+
+/**
+ * Sends a request (a POST if it has a body) and yields the text of a successful response as it arrives. Every failure
+ * is a `KimiApiError`. Leaving the loop closes the connection.
+ */
+export async function* request(connection: Connection, path: string, body?: object): AsyncGenerator<string> {
+  const { apiKey, baseUrl = DEFAULT_BASE_URL, signal, silenceTimeoutMs = SILENCE_TIMEOUT_MS } = connection
+  const url = endpointUrl(baseUrl, path)
+  // The error that fetch throws for an invalid header value would quote the key.
+  if (!/^[!-~]+$/.test(apiKey))
+    throw new KimiApiError('the API key contains spaces or other invalid characters')
+  const silence = new AbortController()
+  const timer = setTimeout(() => silence.abort(), silenceTimeoutMs)
+  let stage = 'request failed'
+  try {
+    const response = await fetch(url, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
+      body: body && JSON.stringify(body),
+      redirect: 'error',
+      signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+    })
+    // An authentication error may quote the key.
+    if (!response.ok) throw errorOfResponse(response, (await response.text()).replaceAll(apiKey, '[key]'))
+    stage = 'stream interrupted'
+    const decoder = new TextDecoder()
+    for await (const bytes of response.body ?? []) {
+      timer.refresh()
+      yield decoder.decode(bytes, { stream: true })
+    }
+  } catch (error) {
+    if (signal?.aborted) throw new KimiApiError(CANCELLED)
+    if (error instanceof KimiApiError) throw error
+    const reason = silence.signal.aborted ? `no data for ${silenceTimeoutMs / 1000} s` : networkReason(error)
+    throw new KimiApiError(`${stage}: ${reason}`)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function endpointUrl(baseUrl: string, path: string): URL {
+  const url = URL.parse(`${baseUrl.replace(/\/$/, '')}/${path}`)
+  if (url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK_HOST.test(url.hostname)))
+    return url
+  throw new KimiApiError('the address of the chat API must be https, or http on the loopback address')
+}
+
+/** The message of fetch itself is only "fetch failed" or "terminated". */
+function networkReason(error: unknown): string {
+  return (error instanceof Error && error.cause instanceof Error && error.cause.message) || messageOf(error)
+}
