@@ -64,13 +64,10 @@ export function createRawRecord(widgetKey: string): RawRecord {
 export function withExtensionProperties(node: CanvasNode, element: XmlNode, firstGridName?: string): XmlNode {
   const extension = element.FormControlExtension
   if (!isNode(extension) || extension.ExtensionProperties !== '') return element
-  const withSettings = (control: XmlNode, settings: XmlNode): XmlNode => {
-    const items = Object.entries(settings).map(([Name, Value]) => ({ Name, Type: 'String', Value }))
-    return {
-      ...control,
-      FormControlExtension: { ...extension, ExtensionProperties: { AxFormControlExtensionProperty: items } },
-    }
-  }
+  const withSettings = (control: XmlNode, settings: XmlNode): XmlNode => ({
+    ...control,
+    FormControlExtension: { ...extension, ExtensionProperties: extensionProperties(settings) },
+  })
   if (node.type === 'Part') {
     const { MenuItemName: targetName, ...control } = element
     return withSettings(control, { targetName })
@@ -84,6 +81,12 @@ export function withExtensionProperties(node: CanvasNode, element: XmlNode, firs
   })
 }
 
-function createExtension(Name: string): XmlNode {
-  return { Name, ExtensionComponents: '', ExtensionProperties: '' }
+/** Returns the `FormControlExtension` of an extension control. A setting that is undefined has no value. */
+export function createExtension(Name: string, settings?: XmlNode): XmlNode {
+  return { Name, ExtensionComponents: '', ExtensionProperties: settings ? extensionProperties(settings) : '' }
+}
+
+function extensionProperties(settings: XmlNode): XmlNode {
+  const items = Object.entries(settings).map(([Name, Value]) => ({ Name, Type: 'String', Value }))
+  return { AxFormControlExtensionProperty: items }
 }

@@ -3,13 +3,12 @@ import { listedChildren } from '../../child-order'
 import { extractFormStructure } from '../../form-structure'
 import { parseXml } from '../../object-tree'
 import { createRawRecord } from './control-types'
-import { control, extensionControl, formXml, type Lines, open } from './form-fixtures'
-import { controlPropertyBuckets, orderControlPropertyMap, orderDesignPropertyMap } from './form-order'
+import { control, extensionControl, formXml, type Lines } from './form-fixtures'
+import { orderControlPropertyMap, orderDesignPropertyMap } from './form-order'
 import { getFormPattern } from './form-patterns'
 import { buildFormPreview } from './form-preview'
 import { AX_FORM_WIDGETS } from './form-widgets'
 import { validateFormPattern } from './pattern-checks'
-import { canDrop, type DropIntent } from './widget-registry'
 
 const PANE = control('ActionPane', 'Pane')
 const GRID = control('Grid', 'Grid')
@@ -73,38 +72,12 @@ test('the wireframe gives each control the box of its role', () => {
   ])
 })
 
-test.each<[DropIntent, string | undefined]>([
-  [{ kind: 'move', nodeId: 'gone' }, 'Unknown node "gone".'],
-  [{ kind: 'palette-create', widgetType: 'Grid', target: { containerId: null } }, undefined],
-  [
-    { kind: 'palette-create', widgetType: 'Chart', target: { containerId: 'c0' } },
-    'No widget registered for type "Chart".',
-  ],
-  [
-    { kind: 'palette-create', widgetType: 'Grid', target: { containerId: 'c1' } },
-    '"Button group" does not accept "Grid".',
-  ],
-  [
-    { kind: 'reparent', nodeId: 'c0', target: { containerId: 'c0' } },
-    'Cannot drop a node into itself or one of its descendants.',
-  ],
-])('dropping %j', (intent, reason) => {
-  const { document, registry } = open(formXml([CONTENT]))
-  expect(canDrop(intent, document, registry)).toMatchObject(reason ? { ok: false, reason } : { ok: true })
-})
-
 test('properties are ordered around the extension and the child controls', () => {
-  const properties = { Style: '', Columns: '', Visible: '', Caption: '', Type: '' }
-  expect(controlPropertyBuckets('Group', properties)).toEqual({
-    preExtension: ['Type', 'Visible'],
-    postExtension: [],
-    postControls: ['Columns', 'Caption', 'Style'],
-  })
-  expect(controlPropertyBuckets('Int64', { Label: '', Visible: '' })).toEqual({
-    preExtension: ['Visible'],
-    postExtension: ['Label'],
-    postControls: [],
-  })
+  const group = { Style: '', Columns: '', Visible: '', Controls: '', Caption: '', Type: '' }
+  expect(Object.keys(orderControlPropertyMap('Group', group)).join(' ')).toBe(
+    'Type Visible Controls Columns Caption Style',
+  )
+  expect(Object.keys(orderControlPropertyMap('Int64', { Label: '', Visible: '' }))).toEqual(['Visible', 'Label'])
   const element = { '#text': '', DataField: '', FormControlExtension: '', Type: '', Name: '', '@_xmlns': '' }
   expect(Object.keys(orderControlPropertyMap('String', element)).join(' ')).toBe(
     '@_xmlns Name Type FormControlExtension DataField #text',

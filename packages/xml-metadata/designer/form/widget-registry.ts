@@ -1,7 +1,4 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
-import type { CanvasDocument } from '../document'
-import { APPLIED, type DesignerResult } from '../result'
-import { findNode, isInSubtree, OPAQUE_TYPE } from './form-nodes'
+import { OPAQUE_TYPE } from './form-nodes'
 import { AX_FORM_WIDGETS, FORM_DESIGN_WIDGET, type FormWidget } from './form-widgets'
 
 export interface WidgetRegistry {
@@ -10,16 +7,6 @@ export interface WidgetRegistry {
   get(typeKey: string): FormWidget | undefined
   has(typeKey: string): boolean
   list(): FormWidget[]
-}
-
-export type DropIntent =
-  | { kind: 'move' | 'resize'; nodeId: string }
-  | { kind: 'palette-create'; widgetType: string; target: DropTarget }
-  | { kind: 'reparent'; nodeId: string; target: DropTarget }
-
-interface DropTarget {
-  /** Null is the top level. */
-  containerId: string | null
 }
 
 export function createWidgetRegistry(widgets: FormWidget[] = []): WidgetRegistry {
@@ -36,7 +23,7 @@ export function createFormDesignerRegistry(extraWidgets: FormWidget[] = []): Wid
   return createWidgetRegistry([...AX_FORM_WIDGETS, FORM_DESIGN_WIDGET, ...extraWidgets])
 }
 
-export function canContain({ container }: FormWidget, child: Pick<FormWidget, 'typeKey'>): boolean {
+function canContain({ container }: FormWidget, child: Pick<FormWidget, 'typeKey'>): boolean {
   const { acceptsChildren, accepts = 'any' } = container
   return acceptsChildren && (accepts === 'any' || accepts.includes(child.typeKey))
 }
@@ -50,38 +37,4 @@ export function containerAccepts(
   const container = registry.get(containerType)
   const isKnownChild = childType === OPAQUE_TYPE || registry.has(childType)
   return container !== undefined && isKnownChild && canContain(container, { typeKey: childType })
-}
-
-/** Checks a drag gesture against the container rules alone. A session also applies its own rules to every edit. */
-export function canDrop(
-  intent: DropIntent,
-  document: CanvasDocument,
-  registry: WidgetRegistry,
-): DesignerResult {
-  const unknownNode = (id: string) => refuse(`Unknown node "${id}".`)
-  const unknownType = (type: string) => refuse(`No widget registered for type "${type}".`)
-  if (!('target' in intent)) return findNode(document, intent.nodeId) ? APPLIED : unknownNode(intent.nodeId)
-
-  const { containerId } = intent.target
-  const parent = findNode(document, containerId)
-  if (containerId !== null && !parent) return refuse(`Unknown container "${containerId}".`)
-  if (intent.kind === 'reparent' && !findNode(document, intent.nodeId)) return unknownNode(intent.nodeId)
-  const type = intent.kind === 'reparent' ? document.nodes[intent.nodeId]!.type : intent.widgetType
-  const widget = registry.get(type)
-  if (!widget) return unknownType(type)
-  if (!parent) return APPLIED
-
-  const container = registry.get(parent.type)
-  if (!container) return unknownType(parent.type)
-  if (!canContain(container, widget))
-    return refuse(`"${container.displayName}" does not accept "${widget.displayName}".`)
-  if (intent.kind === 'reparent') {
-    return isInSubtree(document, parent.id, intent.nodeId)
-      ? refuse('Cannot drop a node into itself or one of its descendants.')
-      : APPLIED
-  }
-  const { maxChildren = Number.POSITIVE_INFINITY } = container.container
-  return parent.children.length < maxChildren
-    ? APPLIED
-    : refuse(`"${container.displayName}" already has the maximum of ${maxChildren} children.`)
 }
