@@ -44,3 +44,18 @@ export function entriesOf(value: unknown): Params[] {
 export function fail(builder: string, message: string): never {
   throw new Error(`${builder}: ${message}`)
 }
+
+/** Returns a value of any shape as text for a message. */
+export function describeValue(value: unknown): string {
+  return typeof value === 'object' ? JSON.stringify(value) : String(value)
+}
+
+/** Returns the first name that repeats an earlier one, ignoring case. */
+export function firstRepeat(names: readonly string[]): string | undefined {
+  const seen = new Set<string>()
+  for (const name of names) {
+    if (seen.has(name.toLowerCase())) return name
+    seen.add(name.toLowerCase())
+  }
+  return undefined
+}

@@ -77,7 +77,10 @@ test('properties are ordered around the extension and the child controls', () =>
   expect(Object.keys(orderControlPropertyMap('Group', group)).join(' ')).toBe(
     'Type Visible Controls Columns Caption Style',
   )
-  expect(Object.keys(orderControlPropertyMap('Int64', { Label: '', Visible: '' }))).toEqual(['Visible', 'Label'])
+  expect(Object.keys(orderControlPropertyMap('Int64', { Label: '', Visible: '' }))).toEqual([
+    'Visible',
+    'Label',
+  ])
   const element = { '#text': '', DataField: '', FormControlExtension: '', Type: '', Name: '', '@_xmlns': '' }
   expect(Object.keys(orderControlPropertyMap('String', element)).join(' ')).toBe(
     '@_xmlns Name Type FormControlExtension DataField #text',

@@ -1,0 +1,126 @@
+import { extractFormStructure, type FormStructureNode } from '@tarn-forge/xml-metadata/form-structure'
+import { parseXml } from '@tarn-forge/xml-metadata/object-tree'
+import { expect, test } from 'vitest'
+import type { GeneratedFile } from '../generators'
+import type { Builder, DataType, ResolvedTypes } from './builder'
+import { buildV55Form } from './form-builder'
+import { buildV55Details, buildV55Dialog, buildV55ListPage } from './form-family-builders'
+import type { Params } from './params'
+
+const DATA_TYPES: Record<string, DataType> = {
+  Due: { baseType: 'date' },
+  Count: { baseType: 'int' },
+  Open: { baseType: 'enum', enumType: 'NoYes' },
+  Status: { baseType: 'enum', enumType: 'SalesStatus' },
+}
+const TYPES: ResolvedTypes = {
+  edt: (name) => DATA_TYPES[name],
+  field: (table, name) => (table === 'SalesTable' ? DATA_TYPES[name] : undefined),
+}
+const SALES = { name: 'Sales', table: 'SalesTable' }
+
+const designOf = ([file]: GeneratedFile[]) => extractFormStructure(parseXml(file!.xml))!
+const outline = ({ children }: FormStructureNode): string =>
+  children.map((child) => child.name + (child.children.length > 0 ? `(${outline(child)})` : '')).join(' ')
+
+test.each<[string, Params, string]>([
+  ['dialog', {}, 'DialogContent Buttons(OKButton CancelButton)'],
+  ['dialog', { grid: true, buttonSet: 'yesNo' }, 'DialogContent(Grid) Buttons(YesButton NoButton)'],
+  ['listPage', { quickFilter: false }, 'ActionPane Grid'],
+  ['simpleList', { quickFilter: false }, 'ActionPane CustomFilterGroup(QuickFilterControl) Grid'],
+  [
+    'detailsMaster',
+    { detailsTabName: 'D' },
+    'ActionPane NavigationList(NavigationListQuickFilterControl Grid) D(DPage(TitleGroup(HeaderTitle) DHeader(DGeneral)))',
+  ],
+  ['lookupForm', {}, 'Grid'],
+  ['workspace', {}, 'WorkspaceSections(OverviewSection)'],
+  ['none', {}, ''],
+])('the scaffold of %s with %j', (pattern, options, expected) => {
+  expect(outline(designOf(buildV55Form({ name: 'F', pattern, options })))).toBe(expected)
+})
+
+test('the label stands in for caption and menu item label, and the first data source is the primary one', () => {
+  const dataSources = [SALES, { name: 'Lines', table: 'SalesLine' }]
+  const files = buildV55Form({
+    name: 'F',
+    label: 'A & B',
+    pattern: 'listPage',
+    dataSources,
+    menuItem: {},
+    classDeclaration: ' extends Base ',
+  })
+  expect(designOf(files).properties).toEqual({
+    Caption: 'A & B',
+    DataSource: 'Sales',
+    Pattern: 'ListPage',
+    PatternVersion: 'UX7 1.0',
+    Style: 'ListPage',
+    TitleDataSource: 'Sales',
+  })
+  expect(files[0]!.declaration).toBe('\n[Form]\npublic class F extends Base\n{\n}\n')
+  expect(parseXml(files[1]!.xml).AxMenuItemDisplay).toMatchObject({ Name: 'F', Label: 'A & B', Object: 'F' })
+})
+
+test('a column has the control type of its field', () => {
+  const gridFields = ['Due', 'Count', 'Open', 'Status', 'Unknown']
+  const grid = designOf(buildV55ListPage({ name: 'F', dataSources: [SALES], gridFields }, TYPES)).children[2]!
+  expect(grid.children.map(({ properties }) => properties.Type)).toEqual([
+    'Date',
+    'Integer',
+    'CheckBox',
+    'ComboBox',
+    'String',
+  ])
+  expect(grid.children[0]!.properties).toMatchObject({ DataSource: 'Sales', DataField: 'Due' })
+})
+
+test('a dialog has a control per complete field, and its controller comes last', () => {
+  const fields = [{ name: 'A', edt: 'Status' }, { name: 'B' }, { name: 'C', edt: 'Open' }]
+  const files = buildV55Dialog(
+    { name: 'F', fields, menuItem: { name: 'M' }, controller: { name: 'Run' } },
+    TYPES,
+  )
+  expect(files.map(({ fileName }) => fileName)).toEqual(['F.xml', 'M.xml', 'Run.xml'])
+  expect(designOf(files).children[0]!.children.map(({ properties }) => properties)).toMatchObject([
+    { Name: 'A', Type: 'ComboBox', ExtendedDataType: 'Status', EnumType: 'SalesStatus' },
+    { Name: 'C', Type: 'CheckBox', Label: 'C' },
+  ])
+})
+
+test('a detail section has a grid only if its table is a data source', () => {
+  const detailSections = [
+    { name: 'S', table: 'salestable' },
+    { name: 'Notes', table: 'Other' },
+  ]
+  const tab = designOf(buildV55Details({ name: 'F', dataSources: [SALES], detailSections }, TYPES))
+    .children[2]!
+  expect(outline(tab)).toMatch(/\) S\(SFilterGroup\(SQuickFilter\) SGrid SMainGridDefaultAction\) Notes$/)
+  expect(tab.children[1]!.children[1]!.properties.DataSource).toBe('Sales')
+})
+
+test.each<[string, Builder, Params]>([
+  ['invalid pattern "ListPage"', buildV55Form, { pattern: 'ListPage' }],
+  ['unknown params.options key "grids"', buildV55Form, { options: { grids: true } }],
+  ['invalid buttonSet "ok"', buildV55Dialog, { options: { buttonSet: 'ok' } }],
+  ['must be an array of { name, table }', buildV55ListPage, { dataSources: null }],
+  [
+    'data source #1 needs BOTH a name and a table (got name=A, table=undefined)',
+    buildV55ListPage,
+    { dataSources: [{ name: 'A' }] },
+  ],
+  [
+    'duplicate data source name "sales"',
+    buildV55ListPage,
+    { dataSources: [SALES, { name: 'sales', table: 'T' }] },
+  ],
+  ['at least one detail section', buildV55Details, { detailSections: [{ table: 'T' }] }],
+  [
+    'two controls named "details"',
+    buildV55Details,
+    { options: { detailsTabName: 'Details' }, detailSections: [{ name: 'details' }] },
+  ],
+  ['two controls named "Buttons"', buildV55Dialog, { fields: [{ name: 'Buttons', edt: 'Name' }] }],
+])('refuses with: %s', (message, build, params) => {
+  expect(() => build({ name: 'F', ...params }, TYPES)).toThrow(message)
+})

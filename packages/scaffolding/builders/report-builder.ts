@@ -1,0 +1,129 @@
+import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import type { GeneratedFile } from '../generators'
+import { toPrettyXml } from '../pretty-xml'
+import { elementFile, type ResolvedTypes } from './builder'
+import { buildMenuItemModel } from './menu-item-tree'
+import type { Params } from './params'
+import { contractClass, controllerClass, dataProviderClass } from './report-classes'
+import { buildReportDefinition } from './report-definition'
+import { type ReportSuite, readReportSuite, type TempTable } from './report-params'
+import { type TableFieldType, tableModel } from './table-tree'
+
+const REPORT_NAMESPACE = 'Microsoft.Dynamics.AX.Metadata.V2'
+const DATA_TYPES: Partial<Record<TableFieldType, string>> = {
+  int: 'System.Int32',
+  int64: 'System.Int64',
+  real: 'System.Double',
+  boolean: 'System.Boolean',
+  date: 'System.DateTime',
+  utcdatetime: 'System.DateTime',
+}
+const DATA_SET_PARAMETERS = [
+  'AX_PartitionKey',
+  'AX_CompanyName',
+  'AX_UserContext',
+  'AX_RenderingCulture',
+  'AX_ReportContext',
+]
+const OPTIONAL = { AllowBlank: 'true', Nullable: 'true' }
+const HIDDEN_PARAMETERS: Record<string, XmlNode> = {
+  AX_PartitionKey: OPTIONAL,
+  AX_UserContext: OPTIONAL,
+  AX_RenderingCulture: OPTIONAL,
+  AX_ReportContext: OPTIONAL,
+  AX_CompanyName: {},
+  RecordRecId: { DataType: 'System.Int64', Nullable: 'true' },
+  AX_RdpPreProcessedId: OPTIONAL,
+}
+
+/** Returns the temporary tables, the three classes, the report and its two menu items. */
+export function buildV55ReportSuite(params: Params, types: ResolvedTypes): GeneratedFile[] {
+  const suite = readReportSuite(params, types)
+  const tableProperties = { Label: suite.label, TableType: suite.tableType }
+  return [
+    ...suite.tables.map(({ name, fields }) => elementFile(tableModel(name, fields, tableProperties))),
+    contractClass(suite),
+    dataProviderClass(suite),
+    controllerClass(suite),
+    { fileName: `${suite.name}.xml`, xml: buildReportXml(suite), methodSources: [], declaration: '' },
+    ...menuItemFiles(suite),
+  ]
+}
+
+function buildReportXml({ name, dataProvider, designName, tables }: ReportSuite): string {
+  const parameters = Object.entries(HIDDEN_PARAMETERS).map(([Name, properties]) => ({
+    '@_xmlns': '',
+    '@_i:type': 'AxReportParameter',
+    Name,
+    ...properties,
+    UserVisibility: 'Hidden',
+    DefaultValue: '',
+    Values: '',
+  }))
+  const design = {
+    '@_xmlns': '',
+    '@_i:type': 'AxReportPrecisionDesign',
+    Name: designName,
+    Text: buildReportDefinition(name, tables[0]),
+    DisableIndividualTransformation: { Name: 'DisableIndividualTransformation' },
+  }
+  const report = {
+    '@_xmlns:i': XMLNS_I,
+    '@_xmlns': REPORT_NAMESPACE,
+    Name: name,
+    DataMethods: '',
+    DataSets: { AxReportDataSet: tables.map((table) => dataSet(table, dataProvider)) },
+    DefaultParameterGroup: {
+      Name: { '@_xmlns': '', '#text': 'Parameters' },
+      ReportParameterBases: { '@_xmlns': '', AxReportParameterBase: parameters },
+    },
+    Designs: { AxReportDesign: design },
+    EmbeddedImages: '',
+  }
+  return `${toPrettyXml({ AxReport: report })}\n`
+}
+
+function dataSet(table: TempTable, dataProvider: string): XmlNode {
+  const fields = table.fields.map(({ name, label, type }) => ({
+    Name: name,
+    Alias: `${table.name}.1.${name}`,
+    Caption: label ?? name,
+    DataType: DATA_TYPES[type],
+    DisplayWidth: 'Auto',
+    UserDefined: 'false',
+  }))
+  const parameters = DATA_SET_PARAMETERS.map((name) => ({
+    Name: name,
+    Alias: name,
+    DataType: 'System.String',
+    Parameter: name,
+  }))
+  return {
+    '@_xmlns': '',
+    Name: table.name,
+    DataSourceType: 'ReportDataProvider',
+    Query: `SELECT * FROM ${dataProvider}.${table.name}`,
+    FieldGroups: '',
+    Fields: { AxReportDataSetField: fields },
+    Parameters: { AxReportDataSetParameter: parameters },
+  }
+}
+
+function menuItemFiles({ name, designName, controller, menuItem }: ReportSuite): GeneratedFile[] {
+  if (!menuItem) return []
+  const file = (itemName: string, label: string | undefined) =>
+    elementFile(
+      buildMenuItemModel('output', itemName, {
+        Label: label,
+        LinkedPermissionObject: name,
+        LinkedPermissionObjectChild: designName,
+        LinkedPermissionType: 'SSRSReport',
+        Object: controller,
+        ObjectType: 'Class',
+      }),
+    )
+  return [
+    file(menuItem.name, menuItem.label),
+    file(menuItem.previewName, menuItem.label && `${menuItem.label} (preview)`),
+  ]
+}

@@ -1,0 +1,126 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import type { ResolvedTypes } from './builder'
+import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
+import { describeValue, fail, firstRepeat, oneOf, type Params, requiredText, usableText } from './params'
+import { type TypedTableField, V55_TABLE_FIELD_TYPES, withResolvedType } from './table-tree'
+
+export const V55_REPORT_TABLE_TYPES = ['InMemory', 'TempDB'] as const
+export const V55_REPORT_PATTERNS = ['precision'] as const
+
+/** A temporary table, which is also one data set of the report. */
+export interface TempTable {
+  name: string
+  fields: TypedTableField[]
+}
+
+/** The parameters of a report, with the defaults applied and the names of its elements. */
+export interface ReportSuite {
+  name: string
+  label?: string
+  tableType: string
+  /** The primary table comes first. */
+  tables: [TempTable, ...TempTable[]]
+  designName: string
+  contract: string
+  dataProvider: string
+  controller: string
+  menuItem?: { name: string; previewName: string; label?: string }
+}
+
+const BUILDER = 'reportBuilder'
+const V55_REPORT_PARAM_KEYS = [
+  'name',
+  'table',
+  'label',
+  'tableType',
+  'pattern',
+  'fields',
+  'dataSets',
+  'designName',
+  'menuItem',
+]
+const V55_REPORT_FIELD_KEYS = ['name', 'edt', 'label', 'type']
+const V55_REPORT_DATA_SET_KEYS = ['name', 'fields']
+const V55_REPORT_MENU_ITEM_KEYS = ['name', 'label']
+const STRING_SIZE = '40'
+
+export function readReportSuite(params: Params, types: ResolvedTypes): ReportSuite {
+  assertKnownParams(BUILDER, 'params', params, V55_REPORT_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, V55_REPORT_FIELD_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.dataSets', params.dataSets, V55_REPORT_DATA_SET_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.menuItem', params.menuItem, V55_REPORT_MENU_ITEM_KEYS)
+
+  const name = requiredText(BUILDER, params, 'name')
+  const table = usableText(params.table) ?? fail(BUILDER, 'params.table is required (the primary temp table)')
+  const label = usableText(params.label)
+  const { tableType: givenType = 'InMemory', pattern = 'precision' } = params
+  const tableType =
+    oneOf(V55_REPORT_TABLE_TYPES, givenType) ??
+    fail(
+      BUILDER,
+      `invalid TableType "${describeValue(givenType)}" — the real metadata enum is: ${V55_REPORT_TABLE_TYPES.join(', ')}`,
+    )
+  if (!oneOf(V55_REPORT_PATTERNS, pattern)) {
+    fail(
+      BUILDER,
+      `invalid pattern "${describeValue(pattern)}" — supported: ${V55_REPORT_PATTERNS.join(', ')}`,
+    )
+  }
+  const tables: ReportSuite['tables'] = [
+    { name: table, fields: readFields(params.fields, 'params.fields', types) },
+    ...readDataSets(params.dataSets, types),
+  ]
+  const repeat = firstRepeat(tables.map(({ name }) => name))
+  if (repeat) fail(BUILDER, `duplicate temp-table name "${repeat}"`)
+
+  return {
+    name,
+    label,
+    tableType,
+    tables,
+    designName: usableText(params.designName) ?? 'Report',
+    contract: `${name}Contract`,
+    dataProvider: `${name}DP`,
+    controller: `${name}Controller`,
+    menuItem: readMenuItem(params.menuItem, name, label),
+  }
+}
+
+function readDataSets(value: unknown, types: ResolvedTypes): TempTable[] {
+  if (value === undefined) return []
+  if (!Array.isArray(value)) fail(BUILDER, 'params.dataSets must be an array')
+  return value.map((item, index) => {
+    const { name, fields } = readNamedEntry(item, `dataSets entry #${index + 1}`)
+    return { name, fields: readFields(fields, `data set "${name}"`, types) }
+  })
+}
+
+function readFields(value: unknown, context: string, types: ResolvedTypes): TypedTableField[] {
+  if (!Array.isArray(value) || value.length === 0) fail(BUILDER, `${context} requires at least one field`)
+  const fields = value.map((item, index) => {
+    const { name, type, edt, label } = readNamedEntry(item, `${context} field #${index + 1}`)
+    const field = {
+      name,
+      type: oneOf(V55_TABLE_FIELD_TYPES, type),
+      edt: usableText(edt),
+      label: usableText(label),
+      stringSize: STRING_SIZE,
+    }
+    return withResolvedType(field, types)
+  })
+  const repeat = firstRepeat(fields.map(({ name }) => name))
+  if (repeat) fail(BUILDER, `${context} has the duplicate field "${repeat}"`)
+  return fields
+}
+
+function readNamedEntry(entry: unknown, description: string): Params & { name: string } {
+  if (!isRecord(entry)) fail(BUILDER, `${description} must be an object`)
+  return { ...entry, name: usableText(entry.name) ?? fail(BUILDER, `${description} has an empty name`) }
+}
+
+function readMenuItem(value: unknown, reportName: string, reportLabel?: string): ReportSuite['menuItem'] {
+  if (value === false) return undefined
+  const given = isRecord(value) ? value : {}
+  const name = usableText(given.name) ?? reportName
+  return { name, previewName: `${name}Preview`, label: usableText(given.label) ?? reportLabel }
+}
