@@ -4,7 +4,7 @@ import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { createVirtualList, ROW_HEIGHT, type VirtualItem } from './virtual-list'
 
-/** Links regions to the caller's nodes. Without it, the wireframe is only a picture. */
+/** Links regions to the caller's nodes. */
 export interface WireframeAnchors {
   nodeIdOf(nodeName: string): string | undefined
   select(nodeId: string): void
@@ -27,7 +27,7 @@ const GAP = 4
 const TALL_REGION = 1000
 
 /** Draws a form as nested, labelled regions. It scrolls, so the caller must limit its height. */
-export function createWireframe(anchors?: WireframeAnchors): Wireframe {
+export function createWireframe(anchors: WireframeAnchors): Wireframe {
   let shownPreview: FormPreviewNode | undefined
   let regions: Region[] = []
   /** Several regions can have one name; this is the one that the user picked last. */
@@ -70,15 +70,31 @@ export function createWireframe(anchors?: WireframeAnchors): Wireframe {
   function pick({ key, nodeId }: Region) {
     if (nodeId === undefined) return
     pickedKey = key
-    anchors?.select(nodeId)
+    anchors.select(nodeId)
   }
 }
 
+/** Draws a few regions as nested lists that take the height they need. */
+export function createWireframePicture(boxes: FormPreviewNode[]): HTMLElement {
+  const items = boxes.map(({ kind, label, children }) => {
+    const isLeaf = children.length === 0
+    const item = h(
+      'li',
+      { className: classNames('wireframe-region', isLeaf && 'leaf') },
+      h('div', { className: 'row row-text', title: label }, label),
+      ...(isLeaf ? [] : [createWireframePicture(children)]),
+    )
+    item.dataset.kind = kind
+    return item
+  })
+  return h('ul', { className: 'wireframe-picture' }, ...items)
+}
+
 /** Returns the regions depth-first, so that children are drawn over their parent. */
-function layOut(preview: FormPreviewNode, anchors: WireframeAnchors | undefined): Region[] {
+function layOut(preview: FormPreviewNode, anchors: WireframeAnchors): Region[] {
   const regions: Region[] = []
   const place = (box: FormPreviewNode, depth: number, top: number) => {
-    const nodeId = box.nodeName === undefined ? undefined : anchors?.nodeIdOf(box.nodeName)
+    const nodeId = box.nodeName === undefined ? undefined : anchors.nodeIdOf(box.nodeName)
     const height = ROW_HEIGHT + BORDERS
     const region = {
       key: `${regions.length}`,

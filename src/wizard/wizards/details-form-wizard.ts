@@ -1,0 +1,129 @@
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
+import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
+import { bind, commaList, rowTableEditor, textControl, textField, wizardNote } from '../kit/wizard-fields'
+import {
+  commonFormParams,
+  FORM_DEFAULTS,
+  type FormContext,
+  menuItemStep,
+  tableStep,
+  validateGridFields,
+} from './form-steps'
+
+interface DetailsFormWizardState extends FormContext {
+  masterTable: string
+  detailSections: { name: string; table: string }[]
+  gridFields: string[]
+  detailsTabName: string
+}
+
+export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
+  id: 'details',
+  makeContext(prefill) {
+    const masterTable = prefillTarget(prefill, 'AxTable')
+    return {
+      ...basicsContext(prefill),
+      ...(masterTable && { name: '' }),
+      ...FORM_DEFAULTS,
+      masterTable,
+      detailSections: [],
+      gridFields: [],
+      detailsTabName: 'Details',
+    }
+  },
+  steps: [
+    basicsStep('Details form'),
+    tableStep(
+      'masterTable',
+      'masterTable',
+      'Master table',
+      "Index gate (§W3-style fallback): manual entry until the framework's index seam lands (tier ≥3 parsed).",
+    ),
+    {
+      id: 'detailSections',
+      title: 'Detail sections',
+      onEnter({ detailSections }) {
+        if (detailSections.length === 0) detailSections.push(newDetailSection())
+      },
+      render: (container, { detailSections }) =>
+        container.append(
+          wizardNote(
+            'One row per tab in the details section. Related table blank = a free group. Links/joins between detail data sources are left empty (relation metadata is raw-sidecar in the index, §W4 risks) — set them in the designer after create.',
+          ),
+          rowTableEditor({
+            listId: 'sections',
+            rows: detailSections,
+            addLabel: '+ Add section',
+            newRow: newDetailSection,
+            renderRow: (cell) => [
+              textControl(cell('name'), 'Tab name'),
+              textControl(cell('table'), 'Related table (optional)'),
+            ],
+          }),
+        ),
+      validate: validateDetailSections,
+    },
+    {
+      id: 'gridFields',
+      title: 'Grid/header fields',
+      render: (container, context) =>
+        container.append(
+          textField(
+            commaList(bind(context, 'gridFields')),
+            'Header grid columns',
+            'comma-separated field names on the master table',
+          ),
+          wizardNote(
+            "Manual entry until the index seam lands; then this multi-selects from the master table's fields (AutoReport defaults).",
+          ),
+          textField(bind(context, 'detailsTabName'), 'Details tab name'),
+        ),
+      validate: ({ gridFields, detailsTabName }) => [
+        ...validateGridFields(gridFields, 'Add at least one header grid field.'),
+        ...validateXppIdentifier(detailsTabName, 'detailsTabName', 'Details tab name'),
+      ],
+    },
+    menuItemStep(
+      "Placement: attach the generated item to an AxMenu with the Menu + menu items wizard (V55-W8) — append-to-menu is that wizard's surface.",
+    ),
+  ],
+  buildParams(context) {
+    const sections = context.detailSections.map(({ name, table }) => ({
+      name,
+      table: table.trim() || undefined,
+    }))
+    const isDuplicate = createDuplicateCheck()
+    const tables = [context.masterTable, ...sections.flatMap(({ table }) => table ?? [])]
+    return {
+      ...commonFormParams(context),
+      pattern: 'detailsMaster',
+      dataSources: tables.filter((table) => !isDuplicate(table)).map((table) => ({ name: table, table })),
+      options: { grid: true, detailsTabName: context.detailsTabName },
+      gridFields: [...context.gridFields],
+      detailSections: sections,
+    }
+  },
+}
+
+function newDetailSection() {
+  return { name: '', table: '' }
+}
+
+function validateDetailSections({ detailSections }: DetailsFormWizardState) {
+  const isDuplicate = createDuplicateCheck()
+  return [
+    ...errorIf(
+      detailSections.length === 0,
+      undefined,
+      'Add at least one detail section — a Details Master form needs a details tab below the grid.',
+    ),
+    ...detailSections.flatMap(({ name, table }, index) => [
+      ...validateXppIdentifier(name, `sections.${index}.name`, `Section #${index + 1} name`),
+      ...errorIf(isDuplicate(name), `sections.${index}.name`, `Duplicate section name "${name}".`),
+      ...(table.trim()
+        ? validateExistingName(table, `sections.${index}.table`, `Section "${name}" table`)
+        : []),
+    ]),
+  ]
+}

@@ -1,0 +1,87 @@
+// What the form, dialog, list page and details wizards share.
+import {
+  createDuplicateCheck,
+  errorIf,
+  validateExistingName,
+  validateOptionalIdentifier,
+} from '../kit/validation'
+import {
+  type BasicsContext,
+  unlessBlank,
+  type ValidationIssue,
+  type WizardStep,
+} from '../kit/wizard-definition'
+import { bind, checkboxField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+
+export interface FormContext extends BasicsContext {
+  caption: string
+  menuItem: boolean
+  menuItemName: string
+  menuItemLabel: string
+}
+
+export const FORM_DEFAULTS = { caption: '', menuItem: true, menuItemName: '', menuItemLabel: '' }
+
+/** The step that names the form's main table. `key` is its property in the context. */
+export function tableStep<Key extends string>(
+  id: string,
+  key: Key,
+  title: string,
+  note: string,
+): WizardStep<Record<Key | 'caption', string>> {
+  return {
+    id,
+    title,
+    render: (container, context) =>
+      container.append(
+        textField(trimmed(bind<Record<Key, string>, Key>(context, key)), title, 'AxTable name'),
+        wizardNote(note),
+        textField(
+          bind<{ caption: string }, 'caption'>(context, 'caption'),
+          "Caption (blank = the table's label)",
+        ),
+      ),
+    validate: (context) => validateExistingName(context[key], key, title),
+  }
+}
+
+export function menuItemStep(note: string): WizardStep<FormContext> {
+  return {
+    id: 'menuItem',
+    title: 'Menu item',
+    render: (container, context) =>
+      container.append(...menuItemFields(context, 'Generate a display menu item', 'form'), wizardNote(note)),
+    validate: validateMenuItem,
+  }
+}
+
+export function menuItemFields(context: FormContext, boxLabel: string, noun: string): HTMLElement[] {
+  return [
+    checkboxField(bind(context, 'menuItem'), boxLabel),
+    textField(bind(context, 'menuItemName'), `Menu item name (blank = ${noun} name)`),
+    textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
+  ]
+}
+
+export function validateMenuItem({ menuItem, menuItemName }: FormContext): ValidationIssue[] {
+  return menuItem ? validateOptionalIdentifier(menuItemName, 'menuItemName', 'Menu item name') : []
+}
+
+export function validateGridFields(gridFields: string[], emptyMessage: string): ValidationIssue[] {
+  const isDuplicate = createDuplicateCheck()
+  return [
+    ...errorIf(gridFields.length === 0, 'gridFields', emptyMessage),
+    ...gridFields.flatMap((field, index) => [
+      ...validateExistingName(field, `gridFields.${index}`, `Grid field #${index + 1}`),
+      ...errorIf(isDuplicate(field), `gridFields.${index}`, `Duplicate grid field "${field}".`),
+    ]),
+  ]
+}
+
+export function commonFormParams({ name, caption, menuItem, menuItemName, menuItemLabel }: FormContext) {
+  return {
+    name,
+    caption: unlessBlank(caption),
+    menuItem: menuItem ? { name: menuItemName.trim() || name, label: unlessBlank(menuItemLabel) } : undefined,
+  }
+}

@@ -1,0 +1,242 @@
+import { isRecord } from '@tarn-forge/common/is-record'
+import {
+  DEFAULT_DETAILS_TAB_NAME,
+  type FormPatternKey,
+  V55_FORM_BUTTON_SETS,
+  V55_FORM_DEFAULT_CLASS_DECLARATION,
+  V55_FORM_PATTERNS,
+} from '@tarn-forge/scaffolding/builders/form-params'
+import { oneOf, usableText } from '@tarn-forge/scaffolding/builders/params'
+import type { WizardPrefill } from '../../dom/page-events'
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
+import { prefillParam, prefillTarget, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
+import {
+  bind,
+  checkboxField,
+  LABEL_PLACEHOLDER,
+  rowTableEditor,
+  selectField,
+  textControl,
+  textField,
+  wizardNote,
+} from '../kit/wizard-fields'
+import { commonFormParams, FORM_DEFAULTS, type FormContext } from './form-steps'
+import { patternCards } from './pattern-cards'
+
+interface DataSourceRow {
+  name: string
+  table: string
+  /** The name was filled in from the table, and follows it until the user edits the name. */
+  isNameDerived?: boolean
+}
+
+interface FormWizardState extends FormContext {
+  label: string
+  pattern: FormPatternKey
+  dataSources: DataSourceRow[]
+  captionTouched: boolean
+  gridOption: boolean
+  quickFilter: boolean
+  detailsTabName: string
+  buttonSet: string
+  classDeclaration: string
+}
+
+export const formWizard: WizardDefinition<FormWizardState> = {
+  id: 'form',
+  makeContext: (prefill) => ({
+    ...basicsContext(prefill),
+    ...FORM_DEFAULTS,
+    menuItem: false,
+    label: prefillParam(prefill, 'label') ?? '',
+    pattern: oneOf(V55_FORM_PATTERNS, prefillParam(prefill, 'pattern')) ?? 'dialog',
+    dataSources: initialDataSources(prefill),
+    captionTouched: false,
+    gridOption: false,
+    quickFilter: true,
+    detailsTabName: DEFAULT_DETAILS_TAB_NAME,
+    buttonSet: 'okCancel',
+    classDeclaration: V55_FORM_DEFAULT_CLASS_DECLARATION,
+  }),
+  steps: [
+    basicsStep('Form'),
+    {
+      id: 'pattern',
+      title: 'Pattern',
+      render: (container, context) =>
+        container.append(
+          wizardNote(
+            'The generated form is conformant to the chosen pattern from birth (the wireframe is the exact scaffold the builder emits).',
+          ),
+          patternCards(bind(context, 'pattern')),
+        ),
+      validate: ({ pattern }) =>
+        errorIf(!V55_FORM_PATTERNS.includes(pattern), 'pattern', 'Pick a form pattern.'),
+    },
+    {
+      id: 'dataSources',
+      title: 'Data sources',
+      onEnter: applyCaptionDefault,
+      render: (container, context) =>
+        container.append(
+          wizardNote(
+            'Tables this form works with. The first (primary) source feeds the grid binding, the design data source and the default caption.',
+          ),
+          dataSourceEditor(context),
+        ),
+      validate: validateFormDataSources,
+    },
+    {
+      id: 'layout',
+      title: 'Initial layout',
+      onEnter(context) {
+        applyCaptionDefault(context)
+        if (!context.detailsTabName.trim()) context.detailsTabName = DEFAULT_DETAILS_TAB_NAME
+      },
+      render(container, context) {
+        const caption = bind(context, 'caption', () => {
+          context.captionTouched = true
+        })
+        container.append(
+          textField(caption, 'Form caption (optional)', 'Defaults to the primary table'),
+          ...layoutFields(context),
+        )
+      },
+      validate: ({ pattern, detailsTabName }) =>
+        pattern === 'detailsMaster'
+          ? validateXppIdentifier(detailsTabName, 'detailsTabName', 'Details tab name')
+          : [],
+    },
+    {
+      id: 'extras',
+      title: 'Extras',
+      onEnter(context) {
+        if (!context.menuItemName.trim()) context.menuItemName = context.name
+      },
+      render: (container, context) =>
+        container.append(
+          checkboxField(bind(context, 'menuItem'), 'Also create a display menu item for this form'),
+          textField(bind(context, 'menuItemName'), 'Menu item name', 'Default = the form name'),
+          textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)', LABEL_PLACEHOLDER),
+          textField(
+            bind(context, 'classDeclaration'),
+            'classDeclaration (after public class <name>)',
+            V55_FORM_DEFAULT_CLASS_DECLARATION,
+          ),
+          wizardNote(
+            'The menu item lands in AxMenuItemDisplay/ next to the form and points at it (ObjectType Form, resources 0 — the E2E minimal shape).',
+          ),
+        ),
+      validate: ({ menuItem, menuItemName, classDeclaration }) => [
+        ...(menuItem ? validateXppIdentifier(menuItemName, 'menuItemName', 'Menu item name') : []),
+        ...errorIf(
+          !classDeclaration.trim(),
+          'classDeclaration',
+          `classDeclaration cannot be empty (use "${V55_FORM_DEFAULT_CLASS_DECLARATION}").`,
+        ),
+      ],
+    },
+  ],
+  buildParams(context) {
+    const declaration = context.classDeclaration.trim()
+    return {
+      ...commonFormParams(context),
+      label: unlessBlank(context.label),
+      pattern: context.pattern,
+      dataSources: context.dataSources.map(({ name, table }) => ({ name, table })),
+      options: layoutOptions(context),
+      classDeclaration:
+        declaration === V55_FORM_DEFAULT_CLASS_DECLARATION ? undefined : unlessBlank(declaration),
+    }
+  },
+}
+
+function initialDataSources(prefill: WizardPrefill): DataSourceRow[] {
+  const given = prefill.params?.dataSources
+  const entries = Array.isArray(given)
+    ? given.filter(isRecord)
+    : [{ table: prefillTarget(prefill, 'AxTable') }]
+  return entries.flatMap((entry: Record<string, unknown>) => {
+    const table = usableText(entry.table)?.trim()
+    return table ? { name: usableText(entry.name)?.trim() ?? table, table } : []
+  })
+}
+
+function applyCaptionDefault(context: FormWizardState): void {
+  const table = context.dataSources[0]?.table.trim()
+  if (table && !context.captionTouched) context.caption = table
+}
+
+function dataSourceEditor(context: FormWizardState): HTMLElement {
+  return rowTableEditor<DataSourceRow>({
+    listId: 'dataSources',
+    rows: context.dataSources,
+    addLabel: '+ Add data source',
+    newRow: () => ({ name: '', table: '' }),
+    renderRow(cell, row) {
+      const name = cell('name', () => {
+        row.isNameDerived = false
+      })
+      const nameInput = textControl(name, 'Data source name (default = table)')
+      const table = cell('table', () => {
+        row.isNameDerived ||= !row.name.trim()
+        if (row.isNameDerived) nameInput.value = row.name = row.table.trim()
+        applyCaptionDefault(context)
+      })
+      return [textControl(table, 'Table (e.g. SalesTable)'), nameInput]
+    },
+  })
+}
+
+function validateFormDataSources({ dataSources }: FormWizardState) {
+  const isDuplicate = createDuplicateCheck()
+  return dataSources.flatMap(({ name, table }, index) => {
+    const [id, label] = [`dataSources.${index}`, `Data source #${index + 1}`]
+    const validateName =
+      name.toLowerCase() === table.toLowerCase() ? validateExistingName : validateXppIdentifier
+    return [
+      ...validateExistingName(table, `${id}.table`, `${label} table`),
+      ...validateName(name, `${id}.name`, `${label} name`),
+      ...errorIf(isDuplicate(name), `${id}.name`, `Duplicate data source name "${name}".`),
+    ]
+  })
+}
+
+function layoutFields(context: FormWizardState): HTMLElement[] {
+  switch (context.pattern) {
+    case 'dialog':
+      return [
+        selectField(bind(context, 'buttonSet'), 'Dialog buttons', V55_FORM_BUTTON_SETS),
+        checkboxField(bind(context, 'gridOption'), 'Include a grid in the content group'),
+      ]
+    case 'listPage':
+      return [checkboxField(bind(context, 'quickFilter'), 'Quick filter (find-as-you-type over the grid)')]
+    case 'detailsMaster':
+      return [textField(bind(context, 'detailsTabName'), 'Details tab name')]
+    case 'none':
+      return [checkboxField(bind(context, 'gridOption'), 'Include a grid over the primary data source')]
+    default:
+      return [
+        wizardNote(
+          "This pattern's required layout is fully scaffolded — refine it in the form designer after create.",
+        ),
+      ]
+  }
+}
+
+function layoutOptions({
+  pattern,
+  gridOption: grid,
+  buttonSet,
+  quickFilter,
+  detailsTabName,
+}: FormWizardState) {
+  const options: Partial<Record<FormPatternKey, object>> = {
+    dialog: { grid, buttonSet },
+    listPage: { quickFilter },
+    detailsMaster: { detailsTabName },
+    none: { grid },
+  }
+  return options[pattern]
+}

@@ -1,0 +1,85 @@
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
+import { bind, checkboxField, commaList, textField, wizardNote } from '../kit/wizard-fields'
+import {
+  commonFormParams,
+  FORM_DEFAULTS,
+  type FormContext,
+  menuItemStep,
+  tableStep,
+  validateGridFields,
+} from './form-steps'
+
+interface ListPageWizardState extends FormContext {
+  table: string
+  gridFields: string[]
+  actionNew: boolean
+  actionDelete: boolean
+  actionEdit: boolean
+}
+
+export const listPageWizard: WizardDefinition<ListPageWizardState> = {
+  id: 'listPage',
+  makeContext(prefill) {
+    const table = prefillTarget(prefill, 'AxTable')
+    return {
+      ...basicsContext(prefill),
+      ...(table && { name: '' }),
+      ...FORM_DEFAULTS,
+      table,
+      gridFields: [],
+      actionNew: true,
+      actionDelete: true,
+      actionEdit: true,
+    }
+  },
+  steps: [
+    basicsStep('List page'),
+    tableStep(
+      'primaryTable',
+      'table',
+      'Primary table',
+      "Index gate (§W3 risks): this becomes a searchable AxTable picker once the framework's index seam lands (tier ≥3 parsed); manual entry is the graceful fallback.",
+    ),
+    {
+      id: 'gridFields',
+      title: 'Grid fields',
+      render: (container, context) =>
+        container.append(
+          textField(
+            commaList(bind(context, 'gridFields')),
+            'Grid columns',
+            'comma-separated field names on the primary table',
+          ),
+          wizardNote(
+            "Index gate (§W3): this becomes a multi-select from the table's fields, defaulting from its AutoReport field group, once the index seam lands — comma-separated manual entry is the fallback.",
+          ),
+        ),
+      validate: ({ gridFields }) => validateGridFields(gridFields, 'Add at least one grid field.'),
+    },
+    {
+      id: 'actionPane',
+      title: 'ActionPane',
+      render: (container, context) =>
+        container.append(
+          checkboxField(bind(context, 'actionNew'), 'New button (default)'),
+          checkboxField(bind(context, 'actionDelete'), 'Delete button (default)'),
+          checkboxField(bind(context, 'actionEdit'), 'Edit button (default)'),
+          wizardNote(
+            "ListPage grids are view-oriented per the pattern's hidden-property rule — ViewEditMode stays with the pattern, not the wizard.",
+          ),
+        ),
+    },
+    menuItemStep(
+      "Placement (§W3 step 5): attach the generated item to an AxMenu with the Menu + menu items wizard (V55-W8) — append-to-menu is that wizard's surface.",
+    ),
+  ],
+  buildParams: (context) => ({
+    ...commonFormParams(context),
+    pattern: 'listPage',
+    dataSources: [{ name: context.table, table: context.table }],
+    options: { grid: true, quickFilter: true },
+    gridFields: [...context.gridFields],
+    actionPane: { new: context.actionNew, delete: context.actionDelete, edit: context.actionEdit },
+  }),
+}
