@@ -11,6 +11,7 @@ import { createRouter } from './bridge/router'
 import { startBuildService } from './build/start'
 import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
 import { startDebugService } from './debug/start'
+import { startDeployService } from './deploy/start'
 import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
@@ -130,11 +131,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const activeModel = startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
   startScaffoldService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
-  startDeployLedgerService(host, {
+  const ledger = startDeployLedgerService(host, {
     workspaceRoot: () => getCurrentWorkspace().root,
     metadataRoot: getAotRoot,
     activeProject: () => projects.getActiveProjectContext()?.relPath,
   })
+  startDeployService(host, { getAotRoot, buildRun: build.buildRun, ledger })
   registerPackageService(host, { getAotRoot, build })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })

@@ -3,6 +3,7 @@ import type { AotPushes, AotRequests } from '../aot/channels'
 import type { BuildPushes, BuildRequests } from '../build/channels'
 import type { ChatPushes, ChatRequests } from '../chat/channels'
 import type { DebugPushes, DebugRequests } from '../debug/channels'
+import type { DeployPushes, DeployRequests } from '../deploy/channels'
 import type { DeployLedgerRequests } from '../deploy-ledger/channels'
 import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentRequests } from '../environment/channels'
@@ -40,6 +41,7 @@ interface Requests
     BuildRequests,
     ChatRequests,
     DeployLedgerRequests,
+    DeployRequests,
     DesignerRequests,
     EnvironmentRequests,
     DebugRequests,
@@ -72,6 +74,7 @@ interface Pushes
     BuildPushes,
     ChatPushes,
     DebugPushes,
+    DeployPushes,
     ExplorerPushes,
     FilesPushes,
     FirstRunPushes,

@@ -33,6 +33,8 @@ export function createBuildOutput(push: (chunk: BuildOutputChunk) => void, logLi
       batch += text
       timer ??= setTimeout(flush, BATCH_INTERVAL_MS)
     },
+    /** Sends the batched output now, so that it arrives before a message on another channel. */
+    flush,
     /** Writes a status line. */
     line,
     /** Writes a status line and logs it, or `logText` in its place. */

@@ -1,6 +1,6 @@
 import { AUTO_SAVE_ROW, type MenuSpecRow, OPEN_AOT_FOLDER_ROW } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { PushChannel } from '../bridge/channels'
+import type { PushPayload } from '../bridge/channels'
 import type { AutoSave } from '../files/auto-save'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -69,7 +69,8 @@ export function startMenuService(
       case 'cancel-build':
         return cancelBuild()
       case 'resend':
-        return router.push<PushChannel>(window, row.channel, ...row.args)
+        // The arguments come from this page's own menu row, and go back to it unchanged.
+        return router.push(window, row.channel, ...(row.args as PushPayload<typeof row.channel>))
       case 'forward':
         return router.push(window, 'menu:command', row.channel, ...row.args)
       case 'ignore':

@@ -1,11 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
-
-/** Options for deploying to a UDE environment; absent means off. */
-interface UdeOptions {
-  autoDownloadLogsOnFailure?: boolean
-  autoSetupOnFirstRun?: boolean
-  suppressExplorerWhileDeploying?: boolean
-}
+import type { UdeOptions } from '../deploy/channels'
 
 const OPTIONS = [
   'autoDownloadLogsOnFailure',

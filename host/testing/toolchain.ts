@@ -24,5 +24,7 @@ export function installToolchain(root = join(tempFolder(), 'Packages Local')) {
     modelUtil: tool('model-util'),
     powershell: tool('powershell'),
     whoami: tool('whoami'),
+    iisreset: tool('iisreset'),
+    pac: tool('pac'),
   }
 }

@@ -43,6 +43,8 @@ export function makeRunWorkDir(base = join(tmpdir(), 'tarn-forge-ude')): string 
 
 export async function findModelForModule(root: string, module: string): Promise<ModuleLocation | null> {
   if (validateName(module)) return null
+  // A deploy names the package that it has built, whose models can all have other names.
+  if (existsSync(join(root, module, 'Descriptor'))) return { model: module, module }
   const names = await readdir(root).catch((): string[] => [])
   const model = names
     .filter((name) => name !== 'bin' && !name.startsWith('_') && !name.includes('.staging'))

@@ -14,6 +14,11 @@ import { type BuildLocation, renderBuildProblems } from './build-problems'
 export interface BuildDrawer {
   /** Starts a build with an empty output, and resolves when it has ended or was refused. */
   runBuild(request: BuildRequest): Promise<void>
+  showBuildDrawer(): void
+  /** Appends the line and a line break, without showing the drawer. */
+  appendBuildOutput(line: string): void
+  /** Shows an element at the end of the drawer, in place of the previous one. */
+  setFooter(element: HTMLElement): void
 }
 
 /** Adds the OUTPUT tab, which shows the output and the problems of every build, whichever window started it. */
@@ -44,6 +49,7 @@ export function createBuildDrawer(
   const root = h('div', { id: 'build-drawer', hidden: true }, tabs, output.element, problems)
   layout.registerPanel('output', 'Output', root)
 
+  let footer: HTMLElement | undefined
   let isBuilding = false
   let finishedBuilds = 0
   bridge.build.onOutput(({ text }) => output.append(text))
@@ -53,7 +59,7 @@ export function createBuildDrawer(
     else finishedBuilds++
     showState(state)
   })
-  return { runBuild }
+  return { runBuild, showBuildDrawer, appendBuildOutput, setFooter }
 
   async function runBuild(request: BuildRequest) {
     // The host will refuse this request, and the running build's output is still needed.
@@ -80,6 +86,11 @@ export function createBuildDrawer(
 
   function appendBuildOutput(line: string) {
     output.append(`${line}\n`)
+  }
+
+  function setFooter(element: HTMLElement) {
+    footer?.remove()
+    footer = root.appendChild(element)
   }
 
   function showArea(area: HTMLElement) {

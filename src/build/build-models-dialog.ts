@@ -1,9 +1,9 @@
 import type { BuildOptions, BuildRequest } from '../../host/build/channels'
-import { bridge } from '../bridge'
 import { formButton } from '../widgets/buttons'
 import { createChecklist } from '../widgets/checklist'
 import { createCheckboxField, fieldGroup } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
+import { listBuildModelNames } from './model-names'
 
 interface BuildOptionRow {
   /** A row without a key is disabled. */
@@ -100,12 +100,4 @@ export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => 
     dialog.close()
     onBuild({ modules: models.checkedValues(), options })
   }
-}
-
-/** Returns the model folders on disk or, if there are none, the indexed models; sorted by character code. */
-async function listBuildModelNames(): Promise<string[]> {
-  const folders = await bridge.aot.listModels()
-  if (folders.length > 0) return folders.map(({ name }) => name).sort()
-  const { modelTypes } = await bridge.aot.summary()
-  return [...new Set(modelTypes.map(({ model }) => model))].sort()
 }

@@ -1,4 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { startDeploy } from '../deploy/start'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { createBuildDrawer } from './build-drawer'
@@ -10,6 +11,7 @@ export function startBuild(workbench: Workbench): void {
   })
   onPageEvent('xpp:build-model', () => void chooseAndBuild().catch(reportUnexpected))
   registerBuildActions(workbench)
+  startDeploy(workbench, drawer)
 
   async function chooseAndBuild() {
     const { openBuildModelsDialog } = await import('./build-models-dialog')

@@ -21,6 +21,8 @@ const fileNames = {
   'model-util': `ModelUtil${exe}`,
   powershell: 'powershell',
   whoami: 'whoami',
+  iisreset: 'iisreset',
+  pac: 'pac',
 }
 const paths = Object.entries(fileNames).map(([name, file]) => [
   name,

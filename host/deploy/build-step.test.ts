@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { BuildState } from '../build/channels'
+import { judgeBuild } from './build-step'
+
+const result = (errors: number, exitCode: number) => ({
+  lastResult: { module: 'A', errors, exitCode, warnings: 0, envCount: 0, durationMs: 1, upToDate: false },
+})
+const succeeded = {
+  building: false,
+  module: 'A',
+  available: true,
+  unavailableReason: null,
+  diagnostics: [],
+  ...result(0, 0),
+}
+
+test.each<[Partial<BuildState>, string | undefined]>([
+  [result(0, 1), undefined],
+  [result(3, 0), 'build failed (3 errors)'],
+  [result(0, -1), 'build did not finish — see the build output'],
+  [{ lastResult: null }, 'build failed (1 errors)'],
+  [{ module: null }, 'build ended with an internal error — see the build output'],
+  [{ module: null, available: false, unavailableReason: 'no xppc' }, 'no xppc'],
+  [{ unavailableReason: 'a build is already running' }, 'a build is already running'],
+])('%j stops the deploy with: %s', (changes, detail) => {
+  expect(judgeBuild({ ...succeeded, ...changes }, () => {})).toEqual({ ok: !detail, detail })
+})

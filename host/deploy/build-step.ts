@@ -1,0 +1,24 @@
+import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
+import type { BuildState } from '../build/channels'
+import type { PipelineStageResult } from './pipeline'
+
+/** Decides from the response to a build request whether a deploy may go on with its binaries. */
+export function judgeBuild(build: BuildState, logLine: (line: string) => void): PipelineStageResult {
+  const failed = (detail: string) => ({ ok: false, detail })
+  // In these cases `lastResult` belongs to an earlier build.
+  if (!build.available || build.unavailableReason === BUILD_ALREADY_RUNNING)
+    return failed(build.unavailableReason ?? 'xppc unavailable')
+  if (build.module === null) return failed('build ended with an internal error — see the build output')
+
+  const { errors, exitCode } = build.lastResult ?? { errors: 1, exitCode: 0 }
+  if (exitCode === -1) return failed('build did not finish — see the build output')
+  if (errors > 0) return failed(`build failed (${errors} errors)`)
+  if (exitCode !== 0) {
+    logLine(
+      `deploy gate: xppc exited ${exitCode} with 0 errors — continuing (error count is authoritative, UAT-B01)`,
+    )
+    for (const diagnostic of build.diagnostics)
+      logLine(`deploy gate: xppc diagnostic verbatim: ${JSON.stringify(diagnostic)}`)
+  }
+  return { ok: true }
+}

@@ -1,0 +1,22 @@
+import type { EnvironmentProfile } from '@tarn-forge/environment'
+import type { UdeSyncHooks } from '../db-sync/ude-sync'
+import { detectPac } from './pac-gate'
+import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
+
+/** The cloud side of the sync service. */
+export function createUdeSyncHooks(
+  options: UdeToolStepOptions,
+  activeProfile: () => EnvironmentProfile,
+): UdeSyncHooks {
+  const tools = makeUdeToolSteps(options)
+  return {
+    detectPac,
+    async run() {
+      const profile = activeProfile()
+      if (profile.kind !== 'ude') return { ok: false, reason: 'UDE sync requested without a UDE profile' }
+      const { ok, detail, correlationIds } = await tools.dbSync(profile)
+      return { ok, reason: detail, correlationIds }
+    },
+    onDetach: tools.kill,
+  }
+}

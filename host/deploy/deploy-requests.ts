@@ -1,0 +1,33 @@
+import { fieldsOf } from '../bridge/arguments'
+import type { SyncResult } from '../db-sync/sync-types'
+import type { DbSyncMode, DeployOptions, DeploySyncReply, DeployUnavailableResult } from './channels'
+
+const DB_SYNC_MODES: DbSyncMode[] = ['None', 'Module', 'Full']
+
+export const INCREMENTAL_DEPLOY_UNAVAILABLE: DeployUnavailableResult = {
+  stage: 'unavailable',
+  unavailable: true,
+  reason: 'incremental-sync-params-unpublished',
+  error:
+    'Incremental deploy (since last successful deploy) is not available yet — the pac IncrementalSyncParameters argument-file contract is named but unpublished (V5-PLAN U5, pending verification on a UDE testbed). Fallback: run a full deploy with cloud-side DB sync Module or Full — the deployment ledger already records every deploy, so the incremental option will light up once the contract is published/verified.',
+  fallback: 'full-deploy --db-sync Module|Full',
+}
+
+export const SYNC_REQUIRES_MODEL: DeploySyncReply = {
+  stage: 'failed',
+  error:
+    'database sync requires a model — pass the model whose last successful build the database is synchronized against.',
+}
+
+export function parseDeployOptions(raw: unknown): DeployOptions {
+  const { dbSync, incremental } = fieldsOf(raw)
+  return {
+    dbSync: DB_SYNC_MODES.find((mode) => mode === dbSync),
+    incremental: incremental === true || undefined,
+  }
+}
+
+export function toSyncReply(result: SyncResult): DeploySyncReply {
+  if (result.ok) return { stage: 'done', error: null }
+  return { stage: result.detached ? 'detached' : 'failed', error: result.reason }
+}

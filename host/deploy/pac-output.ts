@@ -1,0 +1,54 @@
+import { createLineSplitter } from '@tarn-forge/process-runner'
+
+export interface PacOutputEvent {
+  kind: 'correlation' | 'completion' | 'error' | 'progress'
+  /** The trimmed line or, for "correlation", the identifier. */
+  text: string
+}
+
+const CORRELATION =
+  /\b(?:correlation\s*(?:id|id:)?|(?:operation|activity|request|tracking)\s*id)\s*[=:]\s*["']?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}|[a-z0-9][\w-]{7,})/gi
+/** Accepts the misspelling "succesfully" too. */
+const COMPLETION = /package deployed succes+fully/i
+const ERROR = /\b(?:error|failed|exception)\b/i
+const NO_ERRORS = /\b0 errors?\b/i
+const PROGRESS =
+  /^(?:\[\s*\d{1,3}\s*%\]|\d{1,3}\s*%)|\.\.\.$|^(?:submitting|uploading|deploying|processing|waiting|downloading|extracting|preparing|starting)\b/i
+
+/** Returns the server's identifiers in the text, each once, in order of appearance. */
+export function parseCorrelationIds(text: string): string[] {
+  return [...new Set([...text.matchAll(CORRELATION)].flatMap(([, id]) => id ?? []))]
+}
+
+export function firstErrorLine(output: string): string | undefined {
+  return output
+    .split('\n')
+    .map((line) => line.trim())
+    .find((line) => classifyPacLine(line) === 'error')
+}
+
+/** Returns a function that takes the output of one tool run in chunks, and reports the events of each complete line. */
+export function createPacOutputParser(onEvent: (event: PacOutputEvent) => void): (chunk: string) => void {
+  const seenIds = new Set<string>()
+  return createLineSplitter((line) => {
+    const text = line.trim()
+    for (const id of parseCorrelationIds(text)) {
+      if (!seenIds.has(id)) onEvent({ kind: 'correlation', text: id })
+      seenIds.add(id)
+    }
+    const kind = classifyPacLine(text)
+    if (kind) onEvent({ kind, text })
+  }).write
+}
+
+function classifyPacLine(trimmedLine: string) {
+  if (COMPLETION.test(trimmedLine)) return 'completion'
+  if (ERROR.test(trimmedLine) && !NO_ERRORS.test(trimmedLine)) return 'error'
+  return PROGRESS.test(trimmedLine) ? 'progress' : undefined
+}
+
+/** Whether the output of `pac auth list` names the URL's host, and not just a longer one that ends with it. */
+export function listsEnvironment(authList: string, dataverseUrl: string): boolean {
+  const textsBeforeHost = authList.toLowerCase().split(new URL(dataverseUrl).host).slice(0, -1)
+  return textsBeforeHost.some((text) => !/[\p{L}\d.-]$/u.test(text))
+}

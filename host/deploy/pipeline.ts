@@ -1,0 +1,146 @@
+import { once } from 'node:events'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { HostContext } from '../host-context'
+import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
+import type { PipelineState } from './channels'
+
+export interface PipelineStageResult {
+  ok: boolean
+  /** Why the stage failed. */
+  detail?: string
+  /** The server's identifiers of the operations that the stage started. */
+  correlationIds?: string[]
+}
+
+export interface PipelineStageSpec {
+  name: string
+  /**
+   * A local stage, the default, is awaited to its end. A remote stage waits for a server operation that can't be
+   * cancelled from here, so a cancel only stops waiting for it.
+   */
+  kind?: 'local-exec' | 'remote-async'
+  run(): Promise<PipelineStageResult>
+  onDetach?(): void
+}
+
+export interface PipelineTerminalInfo {
+  outcome: 'succeeded' | 'failed' | 'cancelled' | 'detached'
+  opId: string
+  correlationIds: string[]
+  error: string | null
+}
+
+export interface PipelineRunSpec {
+  module: string
+  /** Returns the reason for refusing the run, or null. */
+  preflight(): Promise<string | null>
+  stages: PipelineStageSpec[]
+  /** Called once for every run that wasn't refused as busy. It is awaited, and its failure changes nothing. */
+  onTerminal(info: PipelineTerminalInfo): Promise<void>
+}
+
+export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations'> {
+  onState(state: PipelineState): void
+}
+
+export type PipelineExecutor = ReturnType<typeof createPipelineExecutor>
+
+type Outcome = PipelineTerminalInfo['outcome']
+
+interface Run {
+  handle: LroHandle
+  state: PipelineState
+  correlationIds: Set<string>
+}
+
+const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled', detached: 'cancelled' }
+
+/** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
+export function createPipelineExecutor(kind: string, { log, operations, onState }: PipelineDeps) {
+  const operation = createLongRunningOperation({ channel: 'aos', kind, log, registry: operations })
+  let current = idleState(null)
+
+  return {
+    getState: () => current,
+    /** Stops the run before its next stage, or detaches it from a remote stage. */
+    cancel: () => void operation.cancel(),
+    run,
+  }
+
+  /** Never rejects: every outcome is a state. */
+  async function run(spec: PipelineRunSpec): Promise<PipelineState> {
+    const begun = operation.begin(spec.module)
+    if (!begun.ok) return { ...structuredClone(current), error: 'a deploy is already running' }
+    const { handle } = begun
+    const state = idleState(spec.module)
+    const correlationIds = new Set<string>()
+    current = state
+
+    const [outcome, error] = await runStages(spec, { handle, state, correlationIds }).catch(
+      (thrown: unknown) => ['failed', messageOf(thrown)] as const,
+    )
+    state.error = error
+    enterStage(state, END_STAGES[outcome])
+    const summary = `${spec.module}: ${state.stage}${error ? ` — ${error}` : ''}`
+    operation.finish(handle, outcome === 'detached' ? 'cancelled' : outcome, summary)
+    await spec
+      .onTerminal({ outcome, opId: handle.opId, correlationIds: [...correlationIds], error })
+      .catch(reportUnexpected)
+    return state
+  }
+
+  async function runStages(spec: PipelineRunSpec, run: Run): Promise<[Outcome, error: string | null]> {
+    const { handle, state } = run
+    const refusal = await spec.preflight()
+    if (refusal) return ['failed', refusal]
+
+    for (const stage of spec.stages) {
+      const { name } = stage
+      enterStage(state, name)
+      operation.update(handle, { progress: name })
+      if (handle.cancelled) return ['cancelled', null]
+      const result = await (stage.kind === 'remote-async' ? runRemoteStage(stage, handle) : stage.run())
+      state.steps.push({ name, ok: result !== 'detached' && result.ok })
+      if (result === 'detached') return ['detached', remoteDetachedMessage(name, [...run.correlationIds])]
+      for (const id of result.correlationIds ?? []) linkCorrelation(run, id)
+      if (!result.ok) return ['failed', result.detail || `${name} failed`]
+    }
+    return ['succeeded', null]
+  }
+
+  function enterStage(state: PipelineState, stage: string) {
+    state.stage = stage
+    try {
+      onState(structuredClone(state))
+    } catch (error) {
+      reportUnexpected(error)
+    }
+  }
+
+  function linkCorrelation({ handle: { opId }, correlationIds }: Run, id: string) {
+    if (id.trim() === '' || correlationIds.has(id)) return
+    correlationIds.add(id)
+    operation.log('info', `${kind} correlation: local opId ${opId} ↔ server ${id}`, opId)
+  }
+}
+
+export function idleState(module: string | null): PipelineState {
+  return { stage: 'idle', module, error: null, steps: [] }
+}
+
+async function runRemoteStage(stage: PipelineStageSpec, { signal }: LroHandle) {
+  const detached = once(signal, 'abort').then(() => 'detached' as const)
+  const result = await Promise.race([detached, stage.run()])
+  try {
+    if (result === 'detached') stage.onDetach?.()
+  } catch (error) {
+    reportUnexpected(error)
+  }
+  return result
+}
+
+function remoteDetachedMessage(stageName: string, correlationIds: string[]): string {
+  const ids = correlationIds.length > 0 ? ` Server correlation ID(s): ${correlationIds.join(', ')} —` : ''
+  return `local monitoring of "${stageName}" stopped; the server operation CONTINUES on the environment and cannot be cancelled from here.${ids} track the final result in the environment's Operation history.`
+}

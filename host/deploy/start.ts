@@ -1,0 +1,136 @@
+import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
+import { createBuildOutput } from '../build/build-output'
+import type { BuildRequest, BuildState } from '../build/channels'
+import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
+import { createSyncService } from '../db-sync/sync-service'
+import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
+import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
+import type { HostContext } from '../host-context'
+import { sanitizeUdeOptions } from '../settings/ude-options'
+import { judgeBuild } from './build-step'
+import { createUdeSyncHooks } from './cloud-sync'
+import type { DeployContext } from './deploy-context'
+import {
+  INCREMENTAL_DEPLOY_UNAVAILABLE,
+  parseDeployOptions,
+  SYNC_REQUIRES_MODEL,
+  toSyncReply,
+} from './deploy-requests'
+import { createDeployPipeline } from './onebox-pipeline'
+import { createOperationLog } from './operation-log'
+import { idleState } from './pipeline'
+import { createUdeDeployPipeline } from './ude-pipeline'
+
+interface Dependencies {
+  getAotRoot(): string
+  buildRun(request: BuildRequest): Promise<BuildState>
+  ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
+}
+
+export function startDeployService(
+  { router, settings, status, log, operations }: HostContext,
+  { getAotRoot, buildRun, ledger }: Dependencies,
+): void {
+  const activeProfile = () => getActiveProfile(settings)
+  const isUdeProfile = () => activeProfile().kind === 'ude'
+  const oneboxEnvUrl = () => optionalString(settings.load().aosBaseUrl)?.trim() || 'local'
+  const activeConfigId = () =>
+    resolveCurrentMetadataRootAsync(settings).then(
+      ({ configId }) => configId,
+      () => null,
+    )
+  const output = createBuildOutput(
+    (chunk) => router.broadcast('build:output', chunk),
+    (line) => status.logLine('aos', line),
+  )
+  const operationLog = createOperationLog(status)
+  const toolOutput = { onOutput: output.tool, onEvent: operationLog.toolEvent }
+
+  const sync = createSyncService({
+    log,
+    operations,
+    root: getAotRoot,
+    profileKind: () => activeProfile().kind,
+    isElevated: isElevatedReal,
+    hasD365Tools: hasD365ToolsReal,
+    onOutput: output.tool,
+    ude: createUdeSyncHooks(toolOutput, activeProfile),
+  })
+  const context: DeployContext = {
+    log,
+    operations,
+    getAotRoot,
+    configId: activeConfigId,
+    build: async (module) =>
+      judgeBuild(await buildRun({ modules: [module] }), (line) => status.logLine('compile', line)),
+    onOutput: output.tool,
+    onState(state) {
+      output.flush()
+      router.broadcast('deploy:state', state)
+    },
+    recordOutcome(record) {
+      operationLog.outcome(record)
+      if (!ledger.recordDeploy(record))
+        output.loggedLine(
+          `this deploy is not in the history: ${ledger.resolveLedgerPath()} could not be written`,
+        )
+    },
+  }
+  const onebox = createDeployPipeline({
+    ...context,
+    isElevated: isElevatedReal,
+    isUdeProfile,
+    sync: sync.run,
+    envUrl: oneboxEnvUrl,
+  })
+  const ude = createUdeDeployPipeline({ ...context, ...toolOutput })
+
+  router.handle('deploy:state', () => (isUdeProfile() ? ude : onebox).getState())
+  router.handle('deploy:run', (_from, module, options) => {
+    const { dbSync, incremental } = parseDeployOptions(options)
+    if (incremental) return INCREMENTAL_DEPLOY_UNAVAILABLE
+    if (!isNonEmptyString(module))
+      return { ...idleState(null), stage: 'failed', error: 'deploy requires a module' }
+    const profile = activeProfile()
+    return profile.kind === 'ude' ? ude.run(module, profile, dbSync) : onebox.run(module)
+  })
+  router.handle('deploy:sync', async (_from, model) => {
+    if (!isNonEmptyString(model)) return SYNC_REQUIRES_MODEL
+    const result = await sync.run({ model, scope: { scope: 'full' } })
+    output.flush()
+    return toSyncReply(result)
+  })
+  router.handle('deploy:cancel', () => {
+    for (const operation of [onebox, ude, sync]) operation.cancel()
+  })
+  router.handle('deploy:last-deploy', (_from, query) => refuseOnError(() => findLastDeploy(fieldsOf(query))))
+  router.handle('deploy:ude-options', () =>
+    refuseOnError(() => ({ ok: true as const, options: sanitizeUdeOptions(settings.load().udeOptions) })),
+  )
+  router.handle('deploy:set-ude-options', (_from, options) =>
+    refuseOnError(() => {
+      settings.update((stored) => {
+        stored.udeOptions = sanitizeUdeOptions(options)
+      })
+      return { ok: true as const }
+    }),
+  )
+
+  async function findLastDeploy({ model, envUrl, configId, project }: Record<string, unknown>) {
+    if (!isNonEmptyString(model)) return refuse('deploy:last-deploy requires a model')
+    const profile = activeProfile()
+    const activeEnvUrl = profile.kind === 'ude' ? profile.dataverseUrl : oneboxEnvUrl()
+    const last = ledger.lastSuccessfulDeploy(
+      isNonEmptyString(envUrl) ? envUrl : activeEnvUrl,
+      isStringOrNull(configId) ? configId : await activeConfigId(),
+      model,
+      isStringOrNull(project) ? { project } : {},
+    )
+    return { ok: true, last } as const
+  }
+}
+
+function isStringOrNull(value: unknown): value is string | null {
+  return typeof value === 'string' || value === null
+}

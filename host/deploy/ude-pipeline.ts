@@ -1,0 +1,86 @@
+import type { UdeProfile } from '@tarn-forge/environment'
+import { hashFileSha256 } from '../deploy-ledger/hash-file'
+import type { DbSyncMode } from './channels'
+import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
+import { detectPac } from './pac-gate'
+import { createPipelineExecutor } from './pipeline'
+import { detectModelUtil, makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
+
+const MODEL_UTIL_MISSING =
+  "ModelUtil.exe not found under the metadata root's bin folder — the UDE metadata must include the platform toolchain (bin\\ModelUtil.exe)."
+
+/** Deploys to a cloud environment: builds, packages, converts the package, signs in and submits it through `pac`. */
+export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions) {
+  const executor = createPipelineExecutor('ude deploy', deps)
+  const tools = makeUdeToolSteps(deps)
+
+  function run(module: string, profile: UdeProfile, dbSync?: DbSyncMode) {
+    const { dataverseUrl } = profile
+    const root = deps.getAotRoot()
+    const configId = deps.configId()
+    let zipPath = ''
+    let packagePath = ''
+    let packageHash: Promise<string | null> | null = null
+
+    async function createPackage() {
+      if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
+      const { makeUdePackageStep } = await import('../unified-package/package-step')
+      const result = await makeUdePackageStep({ metadataRoot: root })(module)
+      if (result.ok) {
+        zipPath = result.zipPath
+        // Hashed during the later stages, so that a detached run is recorded without delay.
+        packageHash = hashFileSha256(zipPath)
+      }
+      return result
+    }
+
+    async function convert() {
+      const result = await tools.convert(root, zipPath)
+      if (result.ok) packagePath = result.packagePath
+      return result
+    }
+
+    return executor.run({
+      module,
+      preflight: () => checkTools(root),
+      stages: [
+        { name: 'build', run: () => deps.build(module) },
+        { name: 'package', run: createPackage },
+        { name: 'convert', run: convert },
+        { name: 'auth', run: () => tools.signIn(profile) },
+        {
+          name: 'deploy',
+          kind: 'remote-async',
+          run: () => tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }),
+          onDetach: tools.kill,
+        },
+      ],
+      onTerminal: async (info) =>
+        deps.recordOutcome({
+          ...info,
+          envUrl: dataverseUrl,
+          configId: await configId,
+          model: module,
+          dbSyncMode: dbSync ?? null,
+          modules: [module],
+          packageHash: await packageHash,
+        }),
+    })
+  }
+
+  return {
+    run,
+    getState: executor.getState,
+    /** Unlike a cancel in the task center, this also kills a running conversion or sign-in. */
+    cancel() {
+      executor.cancel()
+      tools.kill()
+    },
+  }
+}
+
+async function checkTools(metadataRoot: string): Promise<string | null> {
+  if (!detectModelUtil(metadataRoot)) return MODEL_UTIL_MISSING
+  const pac = await detectPac()
+  return pac.ok ? null : `pac tool gate failed (${pac.reason}): ${pac.detail}`
+}

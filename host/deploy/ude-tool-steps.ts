@@ -1,0 +1,96 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { UdeProfile } from '@tarn-forge/environment'
+import { findProgram } from '@tarn-forge/process-runner'
+import { findPac } from './find-pac'
+import { buildPacAuthArgs, buildPacDeployArgs, buildPacSyncArgs, type PacDeployRequest } from './pac-args'
+import { PAC_NOT_FOUND } from './pac-gate'
+import {
+  createPacOutputParser,
+  firstErrorLine,
+  listsEnvironment,
+  type PacOutputEvent,
+  parseCorrelationIds,
+} from './pac-output'
+import type { PipelineStageResult } from './pipeline'
+import { CLIENT_SECRET_VARIABLE, createToolRunner, runQuiet } from './tool-runner'
+
+export interface UdeToolStepOptions {
+  onOutput(text: string): void
+  onEvent(event: PacOutputEvent): void
+}
+
+type ConvertResult = { ok: true; packagePath: string } | { ok: false; detail?: string }
+
+const SECRET_MISSING = `service-principal auth requires ${CLIENT_SECRET_VARIABLE} in the environment — secrets are read at invocation time only and never stored in settings`
+
+/** The calls of `pac` and `ModelUtil.exe` for one operation. `kill` stops only a tool that this set started. */
+export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
+  const tools = createToolRunner()
+
+  return {
+    kill: tools.kill,
+    convert,
+    signIn,
+    deployPackage: (request: PacDeployRequest) => runPac(buildPacDeployArgs(request)),
+    dbSync: (profile: UdeProfile) => runPac(buildPacSyncArgs(profile.dataverseUrl)),
+  }
+
+  async function convert(metadataRoot: string, zipPath: string): Promise<ConvertResult> {
+    const modelUtil = detectModelUtil(metadataRoot)
+    if (!modelUtil)
+      return { ok: false, detail: 'ModelUtil.exe not found — cannot convert to unified package' }
+    const unified = await import('../unified-package/conversion')
+    const { makeRunWorkDir } = await import('../unified-package/package-step')
+    const folder = makeRunWorkDir()
+    await mkdir(folder, { recursive: true })
+    const allInOne = join(folder, 'allinone.zip')
+    const rewritten = await unified.rewriteForUnifiedConversion(zipPath, allInOne)
+    if (!rewritten.ok) return rewritten
+
+    const converted = await runTool(modelUtil, unified.buildModelUtilArgs(allInOne, folder))
+    if (!converted.ok) return { ok: false, detail: converted.detail }
+    return unified.findUnifiedPackageOutput(folder)
+  }
+
+  /** Creates an authentication profile, unless `pac` already has one for the environment. */
+  async function signIn(profile: UdeProfile): Promise<PipelineStageResult> {
+    if (await hasValidAuth(profile)) return { ok: true }
+    const secret = process.env[CLIENT_SECRET_VARIABLE] ?? ''
+    if (profile.authProfile.method === 'service-principal' && !secret)
+      return { ok: false, detail: SECRET_MISSING }
+    const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), secret)
+    return { ok, detail }
+  }
+
+  async function runPac(args: string[], secret?: string): Promise<PipelineStageResult> {
+    const pac = findPac()
+    return pac ? runTool(pac, args, secret) : PAC_NOT_FOUND
+  }
+
+  async function runTool(program: string, args: string[], secret?: string): Promise<PipelineStageResult> {
+    const parse = createPacOutputParser(onEvent)
+    const { ok, detail, out } = await tools.run(program, args, {
+      secret,
+      onOutput(text) {
+        onOutput(text)
+        parse(text)
+      },
+    })
+    const correlationIds = parseCorrelationIds(out)
+    return ok ? { ok, correlationIds } : { ok, detail: firstErrorLine(out) ?? detail, correlationIds }
+  }
+}
+
+export function detectModelUtil(metadataRoot: string): string | undefined {
+  const program = join(metadataRoot, 'bin', 'ModelUtil')
+  return existsSync(`${program}.exe`) ? `${program}.exe` : findProgram(program)
+}
+
+async function hasValidAuth({ dataverseUrl }: UdeProfile): Promise<boolean> {
+  const pac = findPac()
+  if (!pac) return false
+  const { code, out } = await runQuiet(pac, ['auth', 'list'])
+  return code === 0 && listsEnvironment(out, dataverseUrl)
+}

@@ -1,0 +1,9 @@
+import { bridge } from '../bridge'
+
+/** Returns the model folders on disk or, if there are none, the indexed models; sorted by character code. */
+export async function listBuildModelNames(): Promise<string[]> {
+  const folders = await bridge.aot.listModels()
+  if (folders.length > 0) return folders.map(({ name }) => name).sort()
+  const { modelTypes } = await bridge.aot.summary()
+  return [...new Set(modelTypes.map(({ model }) => model))].sort()
+}

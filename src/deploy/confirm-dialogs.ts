@@ -1,0 +1,82 @@
+import './deploy.css'
+import type { UdeProfile } from '@tarn-forge/environment'
+import type { DbSyncMode, DeployOptions, LastDeployAnchor } from '../../host/deploy/channels'
+import { h } from '../dom/h'
+import { formButton } from '../widgets/buttons'
+import { createCheckboxField, selectInput } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+const DB_SYNC_MODES: DbSyncMode[] = ['None', 'Module', 'Full']
+const UDE_WARNINGS =
+  'The server-side operation is long-running (typically 15-20 minutes) and CANNOT be cancelled once submitted — cancelling in the tarnforge only stops local monitoring; the server operation continues on the environment. ' +
+  'Deploying stale or uncompiled binaries reports success but deploys nothing — build the model first so the package carries the current binaries.'
+
+export function confirmOneBoxDeploy(model: string, onConfirm: () => void): void {
+  const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires an elevated tarnforge.`
+  pipelineConfirmDialog('Deploy', 'Deploy', [h('div', {}, text)], onConfirm)
+}
+
+export function confirmUdeDeploy(
+  model: string,
+  profile: UdeProfile,
+  last: LastDeployAnchor | null,
+  onConfirm: (options: DeployOptions) => void,
+): void {
+  const text = h('div')
+  const modes = selectInput(
+    DB_SYNC_MODES.map((mode) => ({ value: mode, label: `Cloud-side database sync: ${mode}` })),
+    { id: 'deploy-dbsync-select', ariaLabel: 'Cloud-side database sync', onchange: showText },
+  )
+  const incremental = createCheckboxField(
+    ' Incremental (since last successful deploy) — unavailable until the pac IncrementalSyncParameters contract is published (U5); falls back to full deploy',
+    { id: 'deploy-incremental-check' },
+  )
+  incremental.element.classList.add('deploy-incremental')
+  const lastDeploy = h('div', { className: 'text-dim' }, describeLastDeploy(last))
+  showText()
+  pipelineConfirmDialog('Deploy', 'Deploy', [text, lastDeploy, modes, incremental.element], () => {
+    const dbSync = DB_SYNC_MODES[modes.selectedIndex]
+    onConfirm(incremental.control.checked ? { dbSync, incremental: true } : { dbSync })
+  })
+
+  function showText() {
+    text.textContent = `Deploy "${model}" to ${describeEnvironment(profile)}? Build → Package → Convert → Auth → Deploy (pac). Deploy type: Full. Cloud-side database sync: ${modes.value}. ${UDE_WARNINGS}`
+  }
+}
+
+/** Without a UDE profile, the sync is the local one. */
+export function confirmSync(model: string, profile: UdeProfile | null, onConfirm: () => void): void {
+  const text = profile
+    ? `Synchronize the cloud database of ${describeEnvironment(profile)}? Runs a FULL cloud-side database sync for all modules via pac (pac package deploy --db-sync Full). ${UDE_WARNINGS}`
+    : `Synchronize the database against the last successful build of "${model}"? Requires an elevated tarnforge. Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
+  pipelineConfirmDialog('Database Sync', 'Synchronize', [h('div', {}, text)], onConfirm)
+}
+
+function describeEnvironment({ name, dataverseUrl }: UdeProfile): string {
+  return `environment "${name ?? '(unnamed)'}" (${dataverseUrl})`
+}
+
+function describeLastDeploy(last: LastDeployAnchor | null): string {
+  const hash = last?.packageHash ? ` (package sha256 ${last.packageHash.slice(0, 12)}…)` : ''
+  return `Last successful deploy to this environment: ${last ? last.ts + hash : 'none recorded.'}`
+}
+
+function pipelineConfirmDialog(title: string, okLabel: string, content: HTMLElement[], onOk: () => void) {
+  const dialog = openModalDialog({
+    id: 'scaffold-overlay',
+    title,
+    content,
+    buttons: [
+      formButton(okLabel, { id: 'scaffold-ok', primary: true, onclick: confirm }),
+      formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
+    ],
+    closeOn: [],
+    hasStatusLine: false,
+    ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
+  })
+
+  function confirm() {
+    dialog.close()
+    onOk()
+  }
+}

@@ -1,0 +1,90 @@
+import { UDE_DEPLOY_CHANNEL } from '@tarn-forge/common/deploy-log'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { DeployOptions } from '../../host/deploy/channels'
+import type { StatusChannelEntry } from '../../host/status/channels'
+import { bridge } from '../bridge'
+import type { BuildDrawer } from '../build/build-drawer'
+import { h } from '../dom/h'
+import { confirmOneBoxDeploy, confirmSync, confirmUdeDeploy } from './confirm-dialogs'
+import { resolveTargetPackage, resolveUdeProfile } from './deploy-target'
+
+const OPERATION_LOG_RECORDS = 200
+const LOG_DOWNLOAD_UNAVAILABLE =
+  "auto-download server logs on failure is enabled (F-01.5), but server-log retrieval is unavailable until verified against a live UDE — use the correlation IDs above with the environment's Operation history."
+
+export async function runDeploy(drawer: BuildDrawer): Promise<void> {
+  const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])
+  if (!model) return announce(drawer, 'deploy: no models indexed')
+
+  const start = (options?: DeployOptions) => {
+    announce(drawer, `deploy pipeline started for ${model}...`)
+    void reportResult(drawer, 'deploy', deploy(model, options))
+  }
+  if (!profile) return confirmOneBoxDeploy(model, start)
+  const history = await bridge.deploy.lastDeploy({ model }).catch(() => null)
+  confirmUdeDeploy(model, profile, history?.ok ? history.last : null, start)
+}
+
+export async function runDatabaseSync(drawer: BuildDrawer): Promise<void> {
+  const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])
+  if (!model) return announce(drawer, 'database sync: no models indexed')
+
+  confirmSync(model, profile, () => {
+    announce(drawer, `starting database sync for ${model}...`)
+    void reportResult(drawer, 'database sync', sync(model))
+  })
+}
+
+/** Shows the newest records below the output, in place of the earlier ones. Those stay if none can be read. */
+export async function appendUdeOperationLog(drawer: BuildDrawer): Promise<void> {
+  const entries = await bridge.status
+    .channelEntries(UDE_DEPLOY_CHANNEL, OPERATION_LOG_RECORDS)
+    .catch(() => [])
+  if (entries.length === 0) return
+  const summary = `UDE operation log (${entries.length} records — severity, opId, server correlation IDs)`
+  drawer.setFooter(
+    h(
+      'details',
+      { className: 'ude-operation-log' },
+      h('summary', {}, summary),
+      h('pre', {}, entries.map(formatEntry).join('\n')),
+    ),
+  )
+}
+
+/** Returns the lines that report the result. Only a UDE deploy has options. */
+async function deploy(model: string, options?: DeployOptions): Promise<string[]> {
+  const reply = await (options ? bridge.deploy.run(model, options) : bridge.deploy.run(model))
+  if ('unavailable' in reply) return [`deploy unavailable: ${reply.error}`, `fallback: ${reply.fallback}`]
+  if (reply.stage === 'done') return [`deploy of ${model} finished.`]
+  const line = `deploy ${reply.stage}: ${reply.error ?? ''}`
+  const expectsServerLogs = options && reply.stage === 'failed' && (await isLogDownloadEnabled())
+  return expectsServerLogs ? [line, LOG_DOWNLOAD_UNAVAILABLE] : [line]
+}
+
+async function sync(model: string): Promise<string[]> {
+  const { stage, error } = await bridge.deploy.sync(model)
+  return [stage === 'done' ? 'database sync done.' : `database sync ${stage}: ${error ?? ''}`]
+}
+
+async function isLogDownloadEnabled(): Promise<boolean> {
+  const reply = await bridge.deploy.udeOptions().catch(() => null)
+  return reply?.ok === true && reply.options.autoDownloadLogsOnFailure === true
+}
+
+async function reportResult(drawer: BuildDrawer, action: string, result: Promise<string[]>) {
+  const lines = await result.catch((error: unknown) => [`${action} failed: ${messageOf(error)}`])
+  for (const line of lines) drawer.appendBuildOutput(line)
+  await appendUdeOperationLog(drawer)
+}
+
+function announce(drawer: BuildDrawer, line: string) {
+  drawer.showBuildDrawer()
+  drawer.appendBuildOutput(line)
+}
+
+function formatEntry({ ts, level, msg, opId, correlationIds }: StatusChannelEntry): string {
+  const operation = opId ? ` op:${opId}` : ''
+  const correlation = correlationIds?.length ? ` corr:${correlationIds.join(',')}` : ''
+  return `${ts.slice(11, 19)} [${level}]${operation}${correlation} ${msg}`
+}

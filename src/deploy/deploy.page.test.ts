@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import type * as start from '../build/start'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+
+declare const { startBuild }: typeof start
+
+const page = await openWorkbenchWith('build/start')
+await page.evaluate(() => {
+  startBuild(workbench)
+  answers['aot.listModels'] = [
+    { name: 'A', modules: ['A'] },
+    { name: 'Z', modules: ['ZModel'] },
+  ]
+  answers['activeModel.get'] = { activeModel: 'zmodel', source: 'project' }
+})
+
+const textOf = (selector: string) => page.$eval(selector, (element) => element.textContent)
+const confirm = () => page.$eval('#scaffold-ok', (button) => (button as HTMLElement).click())
+
+async function open(event: string) {
+  await page.evaluate((event) => dispatchEvent(new CustomEvent(event)), event)
+  await page.waitForSelector('#scaffold-ok')
+}
+
+test.each([
+  ['xpp:deploy', /deploy pipeline started for Z\.\.\.\ndeploy failed: .+\n$/],
+  ['xpp:db-sync', /starting database sync for Z\.\.\.\ndatabase sync failed: .+\n$/],
+])("%s acts on the active model's package, and reports a rejected call", async (event, lines) => {
+  await open(event)
+  expect(await textOf('#scaffold-dialog')).toContain('"Z"?')
+  await confirm()
+  await expect.poll(() => textOf('#build-output')).toMatch(lines)
+})
+
+test('a failed UDE deploy shows its error, the notice about server logs and the operation log', async () => {
+  await page.evaluate(() => {
+    answers['env.active'] = {
+      kind: 'ude',
+      name: 'cloud',
+      dataverseUrl: 'https://org',
+      fnoUrl: '',
+      metadataRoot: '',
+      authProfile: { method: 'device-code' },
+    }
+    answers['deploy.lastDeploy'] = {
+      ok: true,
+      last: {
+        ts: 'noon',
+        packageHash: '0123456789abcdef',
+        correlationIds: [],
+        opId: null,
+        dbSyncMode: null,
+        modules: [],
+      },
+    }
+    answers['deploy.run'] = { stage: 'failed', error: 'no pac', module: 'Z', steps: [] }
+    answers['deploy.udeOptions'] = { ok: true, options: { autoDownloadLogsOnFailure: true } }
+    answers['status.channelEntries'] = [
+      {
+        ts: '2026-01-02T03:04:05.000Z',
+        level: 'error',
+        msg: 'lost',
+        opId: 'op1',
+        correlationIds: ['a', 'b'],
+      },
+    ]
+  })
+  await open('xpp:deploy')
+  await page.select('#deploy-dbsync-select', 'Module')
+  expect(await textOf('#scaffold-dialog')).toMatch(/sync: Module\. .*noon \(package sha256 0123456789ab…\)/)
+  await confirm()
+  await page.waitForSelector('.ude-operation-log')
+  expect(await textOf('#build-output')).toMatch(/deploy failed: no pac\nauto-download server logs/)
+  expect(await textOf('.ude-operation-log pre')).toBe('03:04:05 [error] op:op1 corr:a,b lost')
+})
