@@ -1,9 +1,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { AotService } from '../aot/aot-service'
-import { createIndexRequests } from '../aot/index-requests'
 import type { DesktopShell } from '../shell/desktop-shell'
+import { indexInThread } from '../testing/index-in-thread'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { startWorkspaceService } from '../workspace/start'
@@ -34,20 +33,6 @@ const METADATA = Object.fromEntries([
 ])
 const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
 
-/** Runs the index worker's requests in this thread. */
-async function startIndex(root: string): Promise<AotService['aotIndexRequest']> {
-  const pending: ((result: never) => void)[] = []
-  const requests = createIndexRequests({
-    post: (message) => 'result' in message && pending[message.id]?.(message.result as never),
-    end() {},
-  })
-  const request: AotService['aotIndexRequest'] = (method, args) =>
-    new Promise((resolve) => void requests.receive({ ...args, method, id: pending.push(resolve) - 1 }))
-  await request('index', { root })
-  onTestFinished(async () => void (await request('shutdown')))
-  return request
-}
-
 async function setUp({ files = {}, indexed = true, shell = {} as Partial<DesktopShell> } = {}) {
   const aotRoot = tempFolder(METADATA)
   const root = tempFolder({ [PROJECT]: BARE_PROJECT, ...files })
@@ -57,7 +42,9 @@ async function setUp({ files = {}, indexed = true, shell = {} as Partial<Desktop
   const service = startProjectService(host, {
     ...workspace,
     getAotRoot: () => aotRoot,
-    aotIndexRequest: indexed ? await startIndex(aotRoot) : () => Promise.reject(new Error('index not ready')),
+    aotIndexRequest: indexed
+      ? await indexInThread(aotRoot)
+      : () => Promise.reject(new Error('index not ready')),
   })
   const file = join(root, PROJECT)
   return {

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AotService } from '../aot/aot-service'
-import { createIndexRequests } from '../aot/index-requests'
+import { indexInThread } from '../testing/index-in-thread'
 import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import type { ScaffoldRequest, ScaffoldResult } from './channels'
@@ -36,19 +36,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
       `<SourceCode><Methods><Method>${delegate}</Method></Methods></SourceCode>`,
     ),
   })
-  const replies = new Map<number, (result: unknown) => void>()
-  const index = createIndexRequests({
-    post: (message) => 'result' in message && replies.get(message.id)?.(message.result),
-    end() {},
-  })
-  const ask = (method: string, args?: object) =>
-    new Promise((resolve) => {
-      const id = replies.size + 1
-      replies.set(id, resolve)
-      void index.receive({ id, method, ...args })
-    })
-  onTestFinished(async () => void (await ask('shutdown')))
-  await ask('index', { root })
+  const ask = await indexInThread(root)
 
   const host = testHost()
   const sources = {

@@ -1,0 +1,143 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
+import { expect, test, vi } from 'vitest'
+import { indexInThread } from '../testing/index-in-thread'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import type { WizardCommitResult, WizardPreviewResult } from './channels'
+import { startWizardService } from './start'
+
+const descriptor = (name: string, publisher: string) => ({
+  [`Suite/Descriptor/${name}.xml`]: serializeModelDescriptor({
+    name,
+    module: 'Suite',
+    publisher,
+    moduleReferences: [],
+  }),
+})
+const element = (model: string, type: string, name: string, body: string, attributes = '') => ({
+  [`Suite/${model}/${type}/${name}.xml`]: `<${type}${attributes}><Name>${name}</Name>${body}</${type}>`,
+})
+const field = (name: string, type: string, body = '') =>
+  `<Fields><AxTableField i:type="AxTableField${type}"><Name>${name}</Name>${body}</AxTableField></Fields>`
+
+async function startWizards({ isIndexed = false, activeModel = null as string | null } = {}) {
+  const root = tempFolder({
+    ...descriptor('Base', 'Microsoft Corporation'),
+    ...descriptor('Fleet', 'Contoso'),
+    ...element('Base', 'AxMenu', 'Main', '<Elements />'),
+    ...element('Fleet', 'AxMenu', 'Cars', '<Elements />'),
+    ...element('Base', 'AxEdt', 'Flag', '<EnumType>NoYes</EnumType>', ' i:type="AxEdtEnum"'),
+    ...element('Base', 'AxTable', 'Asset', field('Bought', 'Date')),
+    ...element(
+      'Base',
+      'AxTable',
+      'Car',
+      `<Extends>Asset</Extends>${field('Sold', 'Enum', '<ExtendedDataType>Flag</ExtendedDataType>')}`,
+    ),
+    ...element('Fleet', 'AxTableExtension', 'Car.Fleet', field('Miles', 'Real')),
+    'Suite/Fleet/axclass/TAKEN.xml': '',
+    'Suite/Fleet/AxEdt': 'A file in place of the folder makes the write fail.',
+  })
+  const host = testHost()
+  const reindexFiles = vi.fn(() => new Promise<never>(() => {}))
+  startWizardService(host, {
+    getAotRoot: () => root,
+    getActiveModelAnchor: () => ({ activeModel, source: null }),
+    aotIndexRequest: isIndexed
+      ? await indexInThread(root)
+      : () => Promise.reject(new Error('index not ready')),
+    reindexFiles,
+  })
+  return {
+    reindexFiles,
+    preview: (value: unknown) => host.request('wizard:preview', value) as Promise<WizardPreviewResult>,
+    commit: (value: unknown) => host.request('wizard:commit', value) as Promise<WizardCommitResult>,
+    read: (relPath: string) => readFileSync(join(root, relPath), 'utf8'),
+    listing: () => readdirSync(root, { recursive: true }),
+  }
+}
+
+const request = (wizardId: string, params: object, target = {}) => ({
+  wizardId,
+  model: 'Suite',
+  module: 'Fleet',
+  params: { name: 'New', ...params },
+  ...target,
+})
+const menuItem = (menu: string, name = 'New') =>
+  request('menu', { name, object: 'Job', kind: 'action', placement: { mode: 'existing', menu } })
+const newEdts = (...names: string[]) =>
+  request('table', { fields: names.map((name) => ({ name, newEdt: { name } })) })
+
+test('a commit writes the previewed bytes, and only once when it is sent twice', async () => {
+  const { preview, commit, read, reindexFiles } = await startWizards()
+  const privilege = request('security', { label: 'é & <', duty: { name: 'Duty' } })
+  const previewed = await preview(privilege)
+  if (!previewed.ok) throw new Error(previewed.reason)
+  const relPaths = ['AxSecurityPrivilege/New.xml', 'AxSecurityDuty/Duty.xml'].map((path) =>
+    join('Suite/Fleet', path),
+  )
+
+  expect(await Promise.all([commit(privilege), commit(privilege)])).toMatchObject([
+    { ok: true, files: relPaths.map((relPath) => ({ relPath })) },
+    {
+      ok: false,
+      reason: expect.stringContaining(`refused: 2 target file(s) already exist (${relPaths.join(', ')})`),
+    },
+  ])
+  expect(relPaths.map(read)).toEqual(previewed.files.map(({ xml }) => xml))
+  expect(reindexFiles.mock.calls).toEqual([[relPaths]])
+  expect(await preview(privilege)).toMatchObject({ ok: true, existing: relPaths })
+})
+
+test.each<[unknown, string]>([
+  [[], 'request must be an object'],
+  [request('class', {}, { module: 7 }), 'request.module must be a non-empty string'],
+  [request('nope', {}), 'unknown wizardId "nope" — registered builders: table, enum, edt, class, '],
+  [
+    request('class', { name: '' }),
+    'builder for wizard "class" failed: Error: classBuilder: params.name is required',
+  ],
+  [request('class', {}, { module: 'BASE' }), 'is a Microsoft model'],
+  [request('class', {}, { model: 'suite', module: 'NoDescriptor' }), 'is a Microsoft model'],
+  [request('class', {}, { model: '..' }), 'New.xml leaves the metadata root'],
+  [request('class', { name: '..\\Up' }), 'leaves the metadata root'],
+  [request('class', { name: 'Taken' }), '1 target file(s) already exist'],
+  [
+    request('class', { placement: 'extension', targetName: 'Car' }),
+    'cannot verify the extension precondition',
+  ],
+  [request('table', { fields: [{ name: 'F', edt: 'Flag' }] }), 'EDT "Flag": index not ready'],
+  [newEdts('Id', 'ID'), 'ID.xml twice'],
+  [newEdts('Id'), 'Error: E'],
+  [menuItem('Main'), 'Microsoft menus are never edited'],
+  [menuItem('../../Base/AxMenu/Main'), 'Microsoft menus are never edited'],
+])('%j is refused and nothing is written', async (value, reason) => {
+  const { commit, listing } = await startWizards({ activeModel: 'Fleet' })
+  const before = listing()
+  expect(await commit(value)).toEqual({ ok: false, reason: expect.stringContaining(reason) })
+  expect(listing()).toEqual(before)
+})
+
+test('simultaneous merges into one menu keep both entries', async () => {
+  const { commit, read } = await startWizards()
+  const relPath = join('Suite/Fleet/AxMenu/Cars.xml')
+  const [first] = await Promise.all([commit(menuItem('Cars', 'One')), commit(menuItem('Cars', 'Two'))])
+  expect(first).toMatchObject({ files: [{}, { relPath }] })
+  expect(read(relPath)).toMatch(/One<\/MenuItemName><MenuItemType>Action.*Two<\/MenuItemName>/)
+})
+
+test('grid columns get the types of own, inherited, added and system fields', async () => {
+  const { preview } = await startWizards({ isIndexed: true })
+  const gridFields = ['sold', 'Bought', 'Miles', 'RecId', 'Unknown']
+  const result = await preview(
+    request('listPage', { gridFields, dataSources: [{ name: 'Car', table: 'car' }] }),
+  )
+  if (!result.ok) throw new Error(result.reason)
+  const controls = gridFields.map(
+    (name) => new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(result.files[0]!.xml)?.[1],
+  )
+  expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
+})

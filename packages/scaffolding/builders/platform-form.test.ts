@@ -1,0 +1,263 @@
+import { childOrder, listedChildren } from '@tarn-forge/xml-metadata/child-order'
+import {
+  createFormDesignerSession,
+  formPatternState,
+  validateFormDesigner,
+} from '@tarn-forge/xml-metadata/designer/form/index'
+import {
+  createDesignerSession,
+  validateDesigner,
+} from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { isNode, parseXml, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
+import { readContent, rootOf, typeOf } from '@tarn-forge/xml-metadata/write-xml'
+import { parseXpp } from '@tarn-forge/xpp-parser'
+import { expect, test } from 'vitest'
+import type { ResolvedTypes } from './builder'
+import { V55_CLASS_FLAVORS } from './class-builder'
+import { V55_EDT_BASE_TYPES } from './edt-builder'
+import { V55_FORM_PATTERNS } from './form-params'
+import { V55_MENU_ITEM_KINDS } from './menu-item-tree'
+import type { Params } from './params'
+import { V55_QUERY_JOIN_MODES } from './query-view-builder'
+import { V55_BUILDERS } from './registry'
+import { V55_SECURITY_GRANTS } from './security-builder'
+import { V55_TABLE_FIELD_TYPES } from './table-tree'
+
+type Case = [wizardId: string, variant: string, params: Params]
+
+const label = 'Q&A <"b"> \\ ]]>'
+const each = (wizardId: string, variants: readonly string[], params: (variant: string) => Params) =>
+  variants.map((variant): Case => [wizardId, variant, params(variant)])
+
+// Every field and EDT in these cases is named after its type, as in "A_real".
+const typeNamed = (name: string) => {
+  const type = name.slice('A_'.length)
+  if (type === 'boolean') return { baseType: 'enum', enumType: 'NoYes' }
+  return { baseType: type, enumType: type === 'enum' ? 'Color' : undefined }
+}
+const types: ResolvedTypes = { edt: typeNamed, field: (_table, field) => typeNamed(field) }
+const fieldNames = V55_TABLE_FIELD_TYPES.map((type) => `A_${type}`)
+const edtFields = fieldNames.map((name) => ({ name, edt: name, label }))
+const typedFields = V55_TABLE_FIELD_TYPES.map((type) => ({ name: `A_${type}`, type, label }))
+const dataSources = [
+  { name: 'Car', table: 'CarTable' },
+  { name: 'Trip', table: 'TripTable' },
+]
+const form = { label, dataSources, menuItem: {} }
+
+const CASES: Case[] = [
+  ...each('class', V55_CLASS_FLAVORS, (flavor) => ({
+    flavor,
+    attribute: 'DataContract',
+    methods: [{ source: 'str run()\n{\n    return "]]>";\n}' }],
+  })),
+  ...each('edt', V55_EDT_BASE_TYPES, (baseType) => ({
+    baseType,
+    label,
+    helpText: label,
+    extends: 'Base',
+    configurationKey: 'Key',
+    ...(baseType === 'string' && { stringSize: 20 }),
+    ...(baseType === 'enum' && { extraProperties: { EnumType: 'Color' } }),
+  })),
+  ...each('enum', ['extensible', 'fixed'], (variant) => ({
+    label,
+    configurationKey: 'Key',
+    isExtensible: variant === 'extensible',
+    elements: [
+      { name: 'A', label },
+      { name: 'B', value: '5' },
+    ],
+  })),
+  ['table', 'empty', {}],
+  ['table', 'existing EDTs', { fields: edtFields, primaryIndex: { fields: ['A_int'], unique: false } }],
+  [
+    'table',
+    'new EDTs',
+    {
+      fields: V55_TABLE_FIELD_TYPES.map((baseType) => ({
+        name: `A_${baseType}`,
+        enumType: 'Color',
+        newEdt: { name: `New_${baseType}`, baseType, label },
+      })),
+    },
+  ],
+  [
+    'table',
+    'all properties',
+    {
+      label,
+      tableGroup: 'Main',
+      cacheLookup: 'Found',
+      saveDataPerCompany: false,
+      configurationKey: 'Key',
+      fields: typedFields.map((field) => ({ ...field, mandatory: true, enumType: 'Color' })),
+      fieldGroups: { autoReport: fieldNames, autoLookup: ['A_int'] },
+      primaryIndex: { fields: ['A_int'] },
+    },
+  ],
+  ...each('form', V55_FORM_PATTERNS, (pattern) => ({ ...form, pattern })),
+  ...each('form', V55_FORM_PATTERNS, (pattern) => ({
+    ...form,
+    pattern,
+    caption: label,
+    options: { grid: true, quickFilter: false, detailsTabName: 'More', buttonSet: 'yesNo' },
+  })),
+  ...each('form', ['dialog', 'workspace', 'none'], (pattern) => ({ pattern })),
+  [
+    'dialog',
+    'with a controller',
+    { ...form, fields: edtFields, controller: { name: 'Starter', flavor: 'runnable' } },
+  ],
+  ['listPage', 'all column types', { ...form, gridFields: fieldNames }],
+  [
+    'details',
+    'two sections',
+    {
+      ...form,
+      gridFields: fieldNames,
+      detailSections: [{ name: 'General' }, { name: 'Trips', table: 'TripTable' }],
+    },
+  ],
+  ...each('menu', V55_MENU_ITEM_KINDS, (kind) => ({
+    kind,
+    label,
+    object: 'Car',
+    placement: { mode: 'new', menuName: 'Cars', menuLabel: label },
+  })),
+  ['query', 'all fields', { rootTable: 'Car' }],
+  [
+    'query',
+    'joins and ranges',
+    {
+      rootTable: 'Car',
+      fields: ['Id'],
+      ranges: [{ field: 'Id', value: label }],
+      dataSources: V55_QUERY_JOIN_MODES.map((joinMode) => ({
+        table: 'Trip',
+        name: joinMode,
+        joinMode,
+        relation: { field: 'Id', relatedField: 'CarId' },
+      })),
+    },
+  ],
+  ['view', 'labelled', { query: 'Cars', label }],
+  [
+    'security',
+    'all grants',
+    {
+      label,
+      description: label,
+      duty: { name: 'Duty', label },
+      entryPoints: V55_SECURITY_GRANTS.map((grant) => ({ objectName: `Item${grant}`, grant })),
+    },
+  ],
+  [
+    'report',
+    'two data sets',
+    {
+      table: 'CarTmp',
+      label,
+      tableType: 'TempDB',
+      fields: typedFields,
+      dataSets: [{ name: 'TripTmp', fields: edtFields }],
+    },
+  ],
+  ['report', 'no menu items', { table: 'CarTmp', fields: edtFields, menuItem: false }],
+]
+
+/** The children that the platform writes even when they are empty, by tag or `i:type`. */
+const ALWAYS_WRITTEN: Record<string, string> = {
+  AxClass: 'SourceCode',
+  AxEdt: 'ArrayElements Relations TableReferences',
+  AxEnum: 'EnumValues',
+  AxTable:
+    'SourceCode DeleteActions FieldGroups Fields FullTextIndexes Indexes Mappings Relations StateMachines',
+  AxTableFieldGroup: 'Fields',
+  AxView: 'SourceCode FieldGroups Fields Indexes Mappings Relations StateMachines ViewMetadata',
+  AxQuerySimpleRootDataSource: 'DataSources DerivedDataSources Fields Ranges GroupBy Having OrderBy',
+  AxQuerySimpleEmbeddedDataSource: 'DataSources DerivedDataSources Fields Ranges Relations',
+  AxForm: 'SourceCode DataSources Design Parts',
+  AxFormDataSource: 'Fields ReferencedDataSources DataSourceLinks DerivedDataSources',
+  AxFormControl: 'FormControlExtension',
+  AxFormActionPaneControl: 'Controls',
+  AxFormButtonGroupControl: 'Controls',
+  AxFormComboBoxControl: 'Items',
+  AxFormGridControl: 'Controls',
+  AxFormGroupControl: 'Controls',
+  AxFormTabControl: 'Controls',
+  AxFormTabPageControl: 'Controls',
+  AxMenu: 'Elements',
+  AxSecurityPrivilege: 'DataEntityPermissions DirectAccessPermissions EntryPoints FormControlOverrides',
+  AxSecurityEntryPointReference: 'Forms',
+  AxReport: 'DataMethods DataSets DefaultParameterGroup Designs EmbeddedImages',
+}
+
+test('the cases cover every builder', () => {
+  expect(new Set(CASES.map(([wizardId]) => wizardId))).toEqual(
+    new Set(V55_BUILDERS.map(({ wizardId }) => wizardId)),
+  )
+})
+
+test.each(CASES)(
+  '%s, %s: the files have the platform form and open without errors',
+  (wizardId, _variant, params) => {
+    const { build } = V55_BUILDERS.find((entry) => entry.wizardId === wizardId)!
+    for (const { xml, fileName } of build({ name: 'Sample', ...params }, types)) {
+      const { tag, value } = rootOf(parseXml(xml))!
+      const problems = [
+        ...elementProblems(tag, value),
+        ...namespaceProblems(tag, value),
+        ...designerErrors(tag, xml),
+      ]
+      expect(problems, `${tag} ${fileName}`).toEqual([])
+    }
+  },
+)
+
+function* elementProblems(tag: string, value: XmlValue): Generator<string> {
+  const { children, text, isCdata } = readContent(value)
+  if (isCdata && parseXpp(text).errorCount > 0) yield `X++ with a syntax error: ${text}`
+  const type = typeOf(value)
+  const kind = type ?? tag
+  const tags = children.map((child) => child.tag)
+  for (const required of [tag, type].flatMap((key) => ALWAYS_WRITTEN[key ?? '']?.split(' ') ?? [])) {
+    if (!tags.includes(required)) yield `${kind} lacks ${required}`
+  }
+  const order = childOrder(tag, type)
+  if (order) {
+    const ranks = tags.map((child) => order.rank(child, false))
+    if (ranks.some((rank, index) => rank < ranks[index - 1]!)) yield `${kind} is out of order: ${tags}`
+    for (const child of tags) if (!order.has(child)) yield `${kind} has the unknown child ${child}`
+    if (type && tags.includes('Controls') && !listedChildren(tag, type)?.includes('Controls'))
+      yield `${kind} is not a container`
+  }
+  for (const child of children) for (const item of child.values) yield* elementProblems(child.tag, item)
+}
+
+/** A root's default namespace covers its children only; the level below leaves it again. */
+function* namespaceProblems(tag: string, root: XmlValue): Generator<string> {
+  const namespaceOf = (value: XmlValue) => (isNode(value) ? value['@_xmlns'] : undefined)
+  const version = { AxMenu: 'V1', AxReport: 'V2', AxForm: 'V6' }[tag.replace(/^AxMenuItem.*/, 'AxMenu')]
+  const expected = version ? `Microsoft.Dynamics.AX.Metadata.${version}` : typeOf(root) && ''
+  if (namespaceOf(root) !== expected) yield `the root has the namespace ${namespaceOf(root)}`
+  if (!version) return
+  const sections = readContent(root).children.flatMap(({ values }) => values)
+  for (const child of sections.flatMap((section) => readContent(section).children)) {
+    if (child.values.some((value) => namespaceOf(value) !== ''))
+      yield `${child.tag} stays in the root's namespace`
+  }
+}
+
+function designerErrors(tag: string, xml: string): unknown[] {
+  const meta = { targetElementName: 'Sample', sourcePath: 'Sample.xml' }
+  const errors = (issues: { severity: string }[]) => issues.filter(({ severity }) => severity === 'error')
+  if (tag === 'AxForm') {
+    const opened = createFormDesignerSession(xml, meta)
+    if (!opened.ok) return [opened.reason]
+    return errors([...validateFormDesigner(opened.value), ...formPatternState(opened.value).diagnostics])
+  }
+  if (!['AxTable', 'AxEnum', 'AxEdt'].includes(tag)) return []
+  const opened = createDesignerSession(xml, meta)
+  return opened.ok ? errors(validateDesigner(opened.value)) : [opened.reason]
+}
