@@ -250,7 +250,7 @@ function* namespaceProblems(tag: string, root: XmlValue): Generator<string> {
 }
 
 function designerErrors(tag: string, xml: string): unknown[] {
-  const meta = { targetElementName: 'Sample', sourcePath: 'Sample.xml' }
+  const meta = { targetElementName: 'Sample', model: 'Fleet', module: 'Fleet' }
   const errors = (issues: { severity: string }[]) => issues.filter(({ severity }) => severity === 'error')
   if (tag === 'AxForm') {
     const opened = createFormDesignerSession(xml, meta)
