@@ -123,7 +123,7 @@ function mayBePackage(entry: Dirent): boolean {
   return !entry.isFile() && !entry.name.startsWith('.')
 }
 
-function listOrEmpty(folder: string): Dirent[] {
+export function listOrEmpty(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch {

@@ -1,11 +1,13 @@
 // Finds the model folders that wizards may write into.
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { withDiskCasing } from '../disk/inside'
-import { scanModels } from '../models/descriptors'
+import { listOrEmpty, scanModels } from '../models/descriptors'
 import type { WizardFile } from './channels'
 
 const NOT_A_MODEL_FOLDER = /^(descriptor|bin|xppmetadata)$/i
@@ -31,11 +33,15 @@ export async function findCustomMenuFile(root: string, menu: string): Promise<Wi
   const packages = new Set(
     models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder),
   )
-  const candidates = await Promise.all([...packages].map((name) => menusIn(root, name, menu)))
-  for (const { packageFolder, modelFolder, path } of candidates.flat()) {
-    if (!(await writableModelGate(root, packageFolder, modelFolder))) continue
-    const relPath = relative(root, withDiskCasing(path))
-    return { relPath, fullPath: join(root, relPath) }
+  for (const packageFolder of packages) {
+    // Like the descriptor scan, this reads synchronously, which is several times faster, and yields in between.
+    await setImmediate()
+    for (const modelFolder of modelFoldersIn(join(root, packageFolder))) {
+      const path = join(root, packageFolder, modelFolder, 'AxMenu', `${menu}.xml`)
+      if (!existsSync(path) || !(await writableModelGate(root, packageFolder, modelFolder))) continue
+      const relPath = relative(root, withDiskCasing(path))
+      return { relPath, fullPath: join(root, relPath) }
+    }
   }
   return undefined
 }
@@ -52,14 +58,10 @@ export async function locate(root: string, path: string[]): Promise<{ names: str
   return { names, exists: true }
 }
 
-async function menusIn(root: string, packageFolder: string, menu: string) {
-  const folders = (await namesIn(join(root, packageFolder))).filter((name) => !NOT_A_MODEL_FOLDER.test(name))
-  const found = []
-  for (const modelFolder of folders) {
-    const path = join(root, packageFolder, modelFolder, 'AxMenu', `${menu}.xml`)
-    if (await stat(path).catch(() => false)) found.push({ packageFolder, modelFolder, path })
-  }
-  return found
+function modelFoldersIn(packagePath: string): string[] {
+  return listOrEmpty(packagePath)
+    .map(({ name }) => name)
+    .filter((name) => !NOT_A_MODEL_FOLDER.test(name))
 }
 
 /** Searches the text instead of parsing it, so that a damaged descriptor still protects its model. */

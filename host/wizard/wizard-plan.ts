@@ -50,17 +50,23 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
   const generated = await buildWithTypes(deps, (types) =>
     attempt(`${subject} failed`, () => builder.build(params, types)),
   )
+  const placed = await Promise.all(
+    generated.map(async (file) => {
+      const axFolder = axFolderOf(file)
+      if (!axFolder) {
+        throw new Refusal(
+          `${subject} produced ${file.fileName} with an unrecognized root tag (expected <Ax*>)`,
+        )
+      }
+      return { ...file, axFolder, ...(await placeFile(root, [model, module, axFolder], file.fileName)) }
+    }),
+  )
   const plan: WizardPlan = { files: [], existing: [] }
-  for (const file of generated) {
-    const axFolder = axFolderOf(file)
-    if (!axFolder) {
-      throw new Refusal(`${subject} produced ${file.fileName} with an unrecognized root tag (expected <Ax*>)`)
-    }
-    const { relPath, exists } = await placeFile(root, [model, module, axFolder], file.fileName)
+  for (const { relPath, exists, ...file } of placed) {
     if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {
       throw new Refusal(`${subject} produced ${relPath} twice`)
     }
-    plan.files.push({ ...file, axFolder, relPath, fullPath: join(root, relPath) })
+    plan.files.push({ ...file, relPath, fullPath: join(root, relPath) })
     if (exists) plan.existing.push(relPath)
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(root, params)
