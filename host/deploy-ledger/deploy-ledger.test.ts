@@ -1,0 +1,72 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { initDeployLedger, type LedgerResolvers } from './deploy-ledger'
+
+const key = { envUrl: 'https://Dev.example/', configId: null, model: 'Fleet' }
+
+function setUp(files: Record<string, string> = {}, resolvers: Partial<LedgerResolvers> = {}) {
+  const root = tempFolder(files)
+  const ledger = initDeployLedger({
+    userDataDir: root,
+    workspaceRoot: () => root,
+    metadataRoot: () => null,
+    activeProject: () => 'Projects\\Sales.rnrproj',
+    ...resolvers,
+  })
+  return { ledger, folder: dirname(ledger.resolveLedgerPath()) }
+}
+
+test('only a success moves the anchor, which can be filtered by project', () => {
+  const { ledger, folder } = setUp()
+  ledger.recordDeploy({ ...key, outcome: 'succeeded', ts: 'first', packageHash: 'h1', opId: 'a' })
+  ledger.recordDeploy({
+    ...key,
+    model: ' FLEET',
+    outcome: 'detached',
+    packageHash: 'h2',
+    opId: 'b',
+    project: null,
+  })
+  const anchor = (project?: string | null) =>
+    ledger.lastSuccessfulDeploy('https://dev.example', '', 'fleet', { project })
+  expect(anchor()).toMatchObject({ ts: 'first', packageHash: 'h1', opId: 'b' })
+  expect(anchor('projects/sales.rnrproj')).toMatchObject({ ts: 'first', opId: 'a' })
+  expect(anchor(null)).toBeNull()
+  expect(readFileSync(join(folder, '.gitignore'), 'utf8')).toBe('*\n')
+})
+
+test('keeps 20 records for each key, and lists them newest first', () => {
+  const { ledger } = setUp()
+  for (let year = 2000; year <= 2020; year++)
+    ledger.recordDeploy({ ...key, outcome: 'failed', ts: `${year}`, dbSyncMode: 'Module' })
+  ledger.recordDeploy({ ...key, model: 'Other', outcome: 'failed' })
+  expect(ledger.history(key)[0]?.ts).toBe('2001')
+  expect(ledger.listDeployHistory({ model: ' fleet ', offset: 1, limit: 0 })).toMatchObject({
+    runs: [{ started: '2019', pipelineType: 'ude', environment: 'https://dev.example' }],
+    total: 20,
+  })
+})
+
+test.each(['not json', '{"version":2,"entries":{}}'])('a ledger holding %s is kept as a backup', (text) => {
+  const { ledger, folder } = setUp({ '.tarn-forge/deploy-ledger.json': text })
+  expect(ledger.listDeployHistory({}).total).toBe(0)
+  expect(ledger.recordDeploy({ ...key, outcome: 'succeeded' })).toBe(true)
+  const backups = readdirSync(folder).filter((name) => name.endsWith('.bak'))
+  expect(backups.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([text])
+  expect(ledger.listDeployHistory({}).total).toBe(1)
+})
+
+test('returns false when the ledger cannot be written', () => {
+  const { ledger } = setUp({ '.tarn-forge': 'a file' })
+  expect(ledger.recordDeploy({ ...key, outcome: 'succeeded' })).toBe(false)
+})
+
+test('without a workspace, all spellings of a metadata root share one ledger', () => {
+  const userDataDir = tempFolder()
+  const pathFor = (root: string) =>
+    setUp({}, { userDataDir, workspaceRoot: () => null, metadataRoot: () => root }).ledger.resolveLedgerPath()
+  expect(pathFor('C:\\Aos\\Packages\\')).toBe(pathFor('c:/aos/packages'))
+  expect(pathFor('c:/other')).not.toBe(pathFor('c:/aos/packages'))
+})

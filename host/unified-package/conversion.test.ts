@@ -1,0 +1,67 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { runProcess } from '@tarn-forge/process-runner'
+import { afterEach, expect, test, vi } from 'vitest'
+import { installStandIn } from '../testing/stand-in'
+import { tempFolder } from '../testing/temp-folder'
+import { PACKAGE_TEMPLATE } from '../testing/toolchain'
+import { zipArchive } from '../testing/zip-archive'
+import { buildModelUtilArgs, findUnifiedPackageOutput, rewriteForUnifiedConversion } from './conversion'
+import { retrieveOperationLogs } from './operation-logs'
+import { makeUdePackageStep } from './package-step'
+
+afterEach(() => vi.unstubAllEnvs())
+
+test('the converter accepts a package only after the re-wrap', async () => {
+  vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
+  const metadataRoot = tempFolder({
+    '_old/Cars/a': '',
+    'Fleet/Cars/a': '',
+    'Fleet/Descriptor/Fleet.xml': '',
+    'Fleet/bin/a.dll': 'code',
+  })
+  const packaged = await makeUdePackageStep({ metadataRoot, workDir: tempFolder() })('Cars')
+  if (!packaged.ok) throw new Error(packaged.detail)
+  const out = tempFolder()
+  const zipPath = join(out, 'allinone.zip')
+  const modelUtil = installStandIn('model-util', join(tempFolder(), 'ModelUtil'))
+  const convert = async (input: string) =>
+    (await runProcess(modelUtil.path, buildModelUtilArgs(input, out))).exitCode
+
+  expect(await convert(packaged.zipPath)).toBe(1)
+  expect(await findUnifiedPackageOutput(out)).toMatchObject({
+    detail: expect.stringContaining('<empty folder>'),
+  })
+  expect(await rewriteForUnifiedConversion(packaged.zipPath, zipPath)).toEqual({
+    ok: true,
+    zipPath,
+    module: 'Fleet',
+  })
+  expect(readdirSync(out)).toEqual(['allinone.zip'])
+  expect(await convert(zipPath)).toBe(0)
+  expect(await findUnifiedPackageOutput(out)).toEqual({
+    ok: true,
+    packagePath: join(out, 'TemplatePackage.dll'),
+  })
+})
+
+test.each([
+  ['more than one model (A, B)', ['AosService/Packages/A/bin/a', 'aosservice/packages/B/bin/b']],
+  ['nothing to re-wrap', ['HotfixInstallationInfo.xml']],
+  ['lacks a root', ['AosService/Packages/A/bin/a', 'sub/HotfixInstallationInfo.xml']],
+])('the re-wrap refuses with "%s"', async (text, names) => {
+  const source = join(tempFolder(), 'a.zip')
+  writeFileSync(source, await zipArchive(Object.fromEntries(names.map((name) => [name, '']))))
+  expect(await rewriteForUnifiedConversion(source, `${source}.out`)).toEqual({
+    ok: false,
+    detail: expect.stringContaining(text),
+  })
+})
+
+test('the operation lookup quotes the correlation id', async () => {
+  const result = await retrieveOperationLogs({ dataverseUrl: 'https://dev.example/' }, "a'&b", {
+    acquireToken: async () => 'token',
+    fetchJson: async (url) => ({ value: [{ msprov_status: new URL(url).searchParams.get('$filter') }] }),
+  })
+  expect(result).toMatchObject({ ok: true, entries: [{ status: "msprov_correlationid eq 'a''&b'" }] })
+})

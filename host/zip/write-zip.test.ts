@@ -1,0 +1,30 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { tempFolder } from '../testing/temp-folder'
+import { writeZip } from './write-zip'
+
+function* failingChunks() {
+  yield Buffer.alloc(5)
+  throw new Error('read failed')
+}
+
+test.each([
+  ['read failed', failingChunks],
+  ['unexpected number of bytes', () => [Buffer.alloc(5)]],
+])('"%s" leaves the previous archive and nothing else', async (message, chunks) => {
+  const folder = tempFolder({ 'a.zip': 'previous' })
+  await expect(writeZip(join(folder, 'a.zip'), [{ name: 'x', size: 9, chunks }])).rejects.toThrow(message)
+  expect(readdirSync(folder)).toEqual(['a.zip'])
+  expect(readFileSync(join(folder, 'a.zip'), 'utf8')).toBe('previous')
+})
+
+test('a failure of the output file ends the write with its own error', async () => {
+  const entry = {
+    name: 'x',
+    size: 2 ** 25,
+    compress: false,
+    chunks: () => Array(32).fill(Buffer.alloc(2 ** 20)),
+  }
+  await expect(writeZip(join(tempFolder(), 'missing', 'a.zip'), [entry, entry])).rejects.toThrow('ENOENT')
+})
