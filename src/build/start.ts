@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startDeploy } from '../deploy/start'
 import { dispatch, onPageEvent } from '../dom/page-events'
+import { initPackageUi } from '../package/start'
 import type { Workbench } from '../workbench/workbench'
 import { createBuildDrawer } from './build-drawer'
 import { openDynamicsUri } from './dynamics-uri'
@@ -11,6 +12,7 @@ export function startBuild(workbench: Workbench): void {
   })
   onPageEvent('xpp:build-model', () => void chooseAndBuild().catch(reportUnexpected))
   registerBuildActions(workbench)
+  initPackageUi(workbench, drawer)
   startDeploy(workbench, drawer)
 
   async function chooseAndBuild() {

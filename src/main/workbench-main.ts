@@ -4,6 +4,7 @@ import { startBuild } from '../build/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startDebug } from '../debug/start'
+import { startDeployHistory } from '../deploy-history/start'
 import { startDesigner } from '../designer/start'
 import { startEditor } from '../editor/start'
 import { startEnvironment } from '../environment/start'
@@ -52,6 +53,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startProblems,
   startBuild,
   startTerminal,
+  startDeployHistory,
   startCheatSheet,
   startDesigner,
   startBookmarks,

@@ -1,0 +1,93 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { PackageRequest } from '../../host/package/channels'
+import { bridge } from '../bridge'
+import type { BuildDrawer } from '../build/build-drawer'
+import { listIndexedModelNames } from '../build/model-names'
+import { formButton } from '../widgets/buttons'
+import { createChecklist } from '../widgets/checklist'
+import { createTextField, fieldColumns } from '../widgets/fields'
+import { openModalDialog } from '../widgets/modal-dialog'
+
+const DEFAULT_VERSION = '1.0.0'
+
+/** Resolves when the dialog is shown or refused. Every outcome is reported in the drawer. */
+export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
+  drawer.showBuildDrawer()
+  const refuse = (reason: string) => drawer.appendBuildOutput(`deployable package unavailable: ${reason}`)
+  let names: string[]
+  try {
+    names = await listIndexedModelNames()
+  } catch (error) {
+    return refuse(`cannot read the AOT index — ${messageOf(error)}`)
+  }
+  if (names.length > 0) return openDialog(names, drawer)
+  refuse(
+    'no indexed models — open an AOT folder (File → Open AOT folder…) and wait for indexing to finish, then build a model.',
+  )
+}
+
+function openDialog(names: string[], drawer: BuildDrawer) {
+  const name = createTextField('Package name', {
+    id: 'pkg-name',
+    value: 'TarnForgeExtensions',
+    placeholder: 'Package name',
+  })
+  const version = createTextField('Version', {
+    id: 'pkg-version',
+    value: DEFAULT_VERSION,
+    placeholder: 'x.y.z',
+  })
+  const checklist = createChecklist({ id: 'pkg-models', label: 'Models' })
+  checklist.setItems(names.map((value) => ({ value, className: 'pkg-model-row' })))
+  const createButton = formButton('Create', {
+    id: 'scaffold-ok',
+    primary: true,
+    onclick: () => void create().catch(reportUnexpected),
+  })
+  const dialog = openModalDialog({
+    id: 'scaffold-overlay',
+    title: 'Create Deployable Package',
+    content: [fieldColumns(name.element, version.element), checklist.element],
+    buttons: [createButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
+    closeOn: [],
+    submitOnEnter: true,
+    hasStatusLine: false,
+    ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
+  })
+
+  async function create() {
+    const fields = {
+      packageName: name.control.value,
+      version: version.control.value,
+      models: checklist.checkedValues(),
+    }
+    if (fields.models.length === 0)
+      return drawer.appendBuildOutput('deployable package: no models selected — pick at least one model.')
+    const fileName = `${fields.packageName || 'package'}-${fields.version || DEFAULT_VERSION}.zip`
+    const outputPath = await dialog.whileBusy(createButton, '', () => bridge.pkg.chooseOutput(fileName))
+    dialog.close()
+    if (outputPath) await createAndReport({ ...fields, outputPath }, drawer)
+    else drawer.appendBuildOutput('deployable package: cancelled (no output location chosen).')
+  }
+}
+
+async function createAndReport(request: PackageRequest, { showBuildDrawer, appendBuildOutput }: BuildDrawer) {
+  showBuildDrawer()
+  appendBuildOutput(`creating deployable package for ${request.models.join(', ')}...`)
+  try {
+    const { zipPath, sizeBytes, entries, models, warnings, validation } = await bridge.pkg.create(request)
+    const size = (sizeBytes / 2 ** 20).toFixed(1)
+    appendBuildOutput(
+      `SUCCESS: wrote ${zipPath} (${size} MB, ${entries} entries, models: ${models.join(', ')})`,
+    )
+    for (const warning of [...warnings, ...validation.warnings]) appendBuildOutput(`warning: ${warning}`)
+    appendBuildOutput(
+      validation.valid
+        ? 'validation: OK (LCS contract — root files, manifest, single descriptor, payload layout)'
+        : `validation problems: ${validation.problems.join('; ')}`,
+    )
+  } catch (error) {
+    appendBuildOutput(`FAILED: ${messageOf(error)}`)
+  }
+}
