@@ -1,0 +1,30 @@
+import { expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { ENVIRONMENT_CHANGED } from './deploy-context'
+import { createDeployPipeline } from './onebox-pipeline'
+
+test.each([{ isUde: true }, { root: '/other' }])(
+  'a switch to %j during the build prevents the sync',
+  async (change) => {
+    const environment = { isUde: false, root: '/vm' }
+    const sync = vi.fn()
+    const pipeline = createDeployPipeline({
+      ...testHost(),
+      getAotRoot: () => environment.root,
+      isUdeProfile: () => environment.isUde,
+      isElevated: async () => true,
+      configId: async () => null,
+      envUrl: () => 'local',
+      async build() {
+        Object.assign(environment, change)
+        return { ok: true }
+      },
+      sync,
+      onOutput() {},
+      onState() {},
+      recordOutcome() {},
+    })
+    expect(await pipeline.run('A')).toMatchObject({ stage: 'failed', error: ENVIRONMENT_CHANGED.detail })
+    expect(sync).not.toHaveBeenCalled()
+  },
+)
