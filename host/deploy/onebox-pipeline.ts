@@ -16,8 +16,8 @@ const NOT_ELEVATED =
 
 /** Deploys on a OneBox machine: builds, syncs the database and restarts the AOS. */
 export function createDeployPipeline(deps: DeployPipelineDeps) {
-  const executor = createPipelineExecutor('deploy', deps)
   const tools = createToolRunner()
+  const executor = createPipelineExecutor('deploy', deps, tools.kill)
 
   function run(module: string) {
     const root = deps.getAotRoot()
@@ -50,13 +50,5 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     })
   }
 
-  return {
-    run,
-    getState: executor.getState,
-    /** Unlike a cancel in the task center, this also kills a running `iisreset`. */
-    cancel() {
-      executor.cancel()
-      tools.kill()
-    },
-  }
+  return { ...executor, run }
 }

@@ -12,10 +12,14 @@ test.each<[Behaviour[], string[], string, string | null]>([
   [['ok', 'cancels'], ['s0', 's1', 'done'], 'succeeded', null],
 ])('local stages %j publish %j', async (behaviours, expectedStages, outcome, error) => {
   const published: string[] = []
-  const executor = createPipelineExecutor('deploy', {
-    ...testHost(),
-    onState: ({ stage }) => published.push(stage),
-  })
+  const executor = createPipelineExecutor(
+    'deploy',
+    {
+      ...testHost(),
+      onState: ({ stage }) => published.push(stage),
+    },
+    () => {},
+  )
   const onTerminal = vi.fn(async () => {})
   async function behave(behaviour: Behaviour): Promise<PipelineStageResult> {
     if (behaviour === 'throws') throw new Error('broken')

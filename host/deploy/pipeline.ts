@@ -44,8 +44,6 @@ export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations'> {
   onState(state: PipelineState): void
 }
 
-export type PipelineExecutor = ReturnType<typeof createPipelineExecutor>
-
 type Outcome = PipelineTerminalInfo['outcome']
 
 interface Run {
@@ -57,14 +55,21 @@ interface Run {
 const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled', detached: 'cancelled' }
 
 /** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
-export function createPipelineExecutor(kind: string, { log, operations, onState }: PipelineDeps) {
+export function createPipelineExecutor(
+  kind: string,
+  { log, operations, onState }: PipelineDeps,
+  killTool: () => void,
+) {
   const operation = createLongRunningOperation({ channel: 'aos', kind, log, registry: operations })
   let current = idleState(null)
 
   return {
     getState: () => current,
-    /** Stops the run before its next stage, or detaches it from a remote stage. */
-    cancel: () => void operation.cancel(),
+    /** Stops the run before its next stage, or detaches it. Unlike the task center's cancel, it also kills the tool. */
+    cancel() {
+      operation.cancel()
+      killTool()
+    },
     run,
   }
 

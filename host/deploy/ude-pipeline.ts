@@ -11,8 +11,8 @@ const MODEL_UTIL_MISSING =
 
 /** Deploys to a cloud environment: builds, packages, converts the package, signs in and submits it through `pac`. */
 export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions) {
-  const executor = createPipelineExecutor('ude deploy', deps)
   const tools = makeUdeToolSteps(deps)
+  const executor = createPipelineExecutor('ude deploy', deps, tools.kill)
 
   function run(module: string, profile: UdeProfile, dbSync?: DbSyncMode) {
     const { dataverseUrl } = profile
@@ -68,15 +68,7 @@ export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions
     })
   }
 
-  return {
-    run,
-    getState: executor.getState,
-    /** Unlike a cancel in the task center, this also kills a running conversion or sign-in. */
-    cancel() {
-      executor.cancel()
-      tools.kill()
-    },
-  }
+  return { ...executor, run }
 }
 
 async function checkTools(metadataRoot: string): Promise<string | null> {
