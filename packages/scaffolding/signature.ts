@@ -43,7 +43,11 @@ export function parseSignature(signature: string): ParsedSignature {
 
 /** Returns the name in the header of a method's source, or "unnamed". */
 export function methodNameOf(source: string): string {
-  return /(\w+)\s*\(/.exec(withoutAttributesAndComments(source))?.[1] ?? 'unnamed'
+  return findMethodName(source) ?? 'unnamed'
+}
+
+export function findMethodName(source: string): string | undefined {
+  return /(\w+)\s*\(/.exec(withoutAttributesAndComments(source))?.[1]
 }
 
 function withoutAttributesAndComments(source: string): string {

@@ -71,6 +71,10 @@ export function textField(binding: Binding<string>, label: string, placeholder =
   return labelled(label, textControl(binding, placeholder)).element
 }
 
+export function optionalLabelField(context: { label: string }): HTMLElement {
+  return textField(bind(context, 'label'), 'Label (optional)', LABEL_PLACEHOLDER)
+}
+
 /** The suggestions are filled in once, when they arrive. */
 export function suggestingField(
   binding: Binding<string>,

@@ -1,0 +1,197 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { fakeHost } from '../testing/fake-host'
+import { openPageWith } from '../testing/open-page-with'
+import type * as start from './start'
+
+declare const { installWizardLauncher }: typeof start
+
+const page = await openPageWith('wizard/start')
+const { answer, called } = fakeHost(page)
+const DESTINATION = { model: 'Fleet', module: 'Fleet' }
+const FILE = {
+  relPath: 'Fleet/Fleet/AxEnum/New.xml',
+  fileName: 'New.xml',
+  axFolder: 'AxEnum',
+  xml: '<AxEnum />',
+}
+
+const texts = (selector: string) => page.$$eval(selector, (all) => all.map(({ textContent }) => textContent))
+const issues = () => texts('.wizard-step-aggregate-item')
+
+async function open(wizardId: string, prefill: object = { ...DESTINATION, targetName: 'New1' }) {
+  const previous = await page.$('#wizard-overlay')
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent('xpp:new-object', { detail })), {
+    kind: 'wizard',
+    wizardId,
+    prefill,
+  })
+  await page.waitForFunction((old) => document.querySelector('#wizard-overlay') !== old, {}, previous)
+}
+
+/** Runs actions: ">" is Enter, "<" is Back, "+" adds a row to the last list, "id=value" fills in a field. */
+async function perform(...actions: string[]) {
+  for (const action of actions) {
+    if (action === '>') await page.keyboard.press('Enter')
+    else if (action === '<') await page.click('.wizard-back')
+    else if (action === '+')
+      await page.$$eval('.wizard-table-add', (all) => (all.at(-1) as HTMLElement).click())
+    else await page.evaluate(fillIn, ...(action.split('=') as [string, string]))
+  }
+}
+
+function fillIn(fieldId: string, value: string) {
+  const control = document.getElementById(`wizard-f-${fieldId}`) as HTMLInputElement
+  control.focus()
+  if (control.type === 'checkbox') return control.click()
+  control.value = value
+  for (const type of ['input', 'change']) control.dispatchEvent(new Event(type, { bubbles: true }))
+}
+
+beforeAll(() => page.evaluate(() => installWizardLauncher(() => {})))
+
+beforeEach(async () => {
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await answer('aot.elements', { ready: false, elements: [] })
+  await answer('models.list', { ok: true, models: [] })
+  await page.evaluate((file) => {
+    calls.length = 0
+    Object.assign(answers, { 'wizard.preview': { ok: true, files: [file], existing: [] } })
+  }, FILE)
+})
+
+test.each([
+  [
+    'enum',
+    '> useEnumValue= > elements.0.value=5 + elements.1.name=Open >',
+    {
+      isExtensible: false,
+      useEnumValue: true,
+      elements: [
+        { name: 'None', value: '5' },
+        { name: 'Open', value: '1' },
+      ],
+    },
+  ],
+  ['edt', '> > < baseType=int > > >', { baseType: 'int' }],
+  [
+    'table',
+    '> > fields.0.name=A fields.0.source=new fields.0.edtName=AId > autoReport= < fields.0.name=B > > >',
+    {
+      tableGroup: 'Transaction',
+      cacheLookup: 'None',
+      saveDataPerCompany: false,
+      fields: [{ name: 'B', type: 'string', newEdt: { name: 'AId', baseType: 'string', stringSize: '10' } }],
+      fieldGroups: { autoReport: ['B'], autoLookup: ['B'] },
+      primaryIndex: { name: 'New1Idx', fields: ['B'], unique: true },
+    },
+  ],
+  [
+    'menu',
+    'object=Old kind=output object=New1 > > > placementMode=new >',
+    {
+      kind: 'output',
+      object: 'New1',
+      objectType: 'SSRSReport',
+      placement: { mode: 'new', menuName: 'New1Menu' },
+    },
+  ],
+  [
+    'query',
+    '> rootTable=Cust > + joins.0.table=Trans joins.0.relationName=Unused > fields=A,,B >',
+    { rootTable: 'Cust', fields: ['A', 'B'], ranges: [], dataSources: [{ table: 'Trans' }] },
+  ],
+  ['view', `> query=${'Q'.repeat(41)} >`, { query: 'Q'.repeat(41) }],
+  [
+    'security',
+    '> entryPoints.0.objectName=Item > dutyEnabled= >',
+    { entryPoints: [{ objectName: 'Item' }], duty: { name: 'New1Duty' } },
+  ],
+  [
+    'report',
+    '> fields.0.name=A fields.0.edt=Qty + dataSets.0.name=Lines dataSets.0.fields=A:B:C,Qty > menuItem= >',
+    {
+      table: 'New1Tmp',
+      tableType: 'InMemory',
+      fields: [{ name: 'A', edt: 'Qty', type: 'string' }],
+      dataSets: [{ name: 'Lines', fields: [{ name: 'A', edt: 'B' }, { name: 'Qty' }] }],
+      menuItem: false,
+    },
+  ],
+])('the %s wizard builds its request', async (wizardId, actions, params) => {
+  await open(wizardId)
+  await perform(...actions.split(' '))
+  expect(await called('wizard.preview')).toEqual([
+    [{ wizardId, ...DESTINATION, params: { name: 'New1', ...params } }],
+  ])
+})
+
+test.each([
+  ['class', 'name=ttsBegin', ['Class name is an X++ reserved word.']],
+  ['class', `name=${'A'.repeat(41)}`, ['Class name must be 40 characters or fewer.']],
+  ['class', '> attribute=MyAttr', ['Attribute must look like AttributeName(arguments).']],
+  [
+    'class',
+    '> > + methods.0.source=run() + methods.1.source=[A(1)]RUN() + methods.2.source=x',
+    ['Duplicate method name "RUN".', 'Method #3 has no recognizable signature (name(args)).'],
+  ],
+  ['edt', '> > stringSize=0', ['String size must be a positive integer.']],
+  [
+    'table',
+    '> > fields.0.name=A fields.0.edtName=E > autoLookup=a',
+    ['AutoLookup references unknown field "a".'],
+  ],
+  [
+    'menu',
+    'object=F > > > menu=M submenuPath=A//B',
+    [
+      'Submenu path segments must be non-empty (e.g. Common/WorkItems).',
+      'Index unavailable — the menu was not checked.',
+    ],
+  ],
+  [
+    'query',
+    '> rootTable=T > + joins.0.table=A + joins.1.table=a joins.1.relationField=F',
+    ['Duplicate joined data source "a".', 'Joined source "a" relation needs both field and related field.'],
+  ],
+])('the %s wizard stops at "%s"', async (wizardId, actions, expected) => {
+  await open(wizardId)
+  await perform(...actions.split(' '))
+  await page.$eval('.wizard-next', (next) => (next as HTMLElement).click())
+  await page.keyboard.press('Tab')
+  await expect.poll(issues).toEqual(expected)
+  expect(await page.$('[aria-invalid="true"]')).not.toBeNull()
+})
+
+test('removing the faulty row enables Next again', async () => {
+  await open('enum')
+  await perform('>', '>', '+', '>')
+  expect(await issues()).toEqual(['Element #2 name is required.'])
+  await page.click('.wizard-table-row:last-child .wizard-table-remove')
+  await page.waitForSelector('.wizard-next:enabled')
+})
+
+test('the active model fills in empty folders, and its note shows only while they name it', async () => {
+  await answer('activeModel.get', { activeModel: 'Fleet', source: 'setting' })
+  await open('enum', {})
+  await page.waitForSelector('.wizard-active-model-note', { visible: true })
+  expect(await issues()).toEqual(['Enum name is required.'])
+  await perform('module=Other')
+  await page.waitForSelector('.wizard-active-model-note', { hidden: true })
+})
+
+test('a double click commits once, and a refusal keeps the dialog and its entries', async () => {
+  await answer('wizard.commit', { ok: false, reason: 'the disk is full' })
+  await open('view')
+  await perform('>', 'query=Q', '>')
+  await page.waitForSelector('.wizard-finish:enabled')
+  await page.click('.wizard-finish', { count: 2 })
+  await expect.poll(() => texts('.wizard-summary-error')).toEqual(['the disk is full'])
+  expect(await called('wizard.commit')).toHaveLength(1)
+
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#wizard-discard-overlay')
+  await page.keyboard.press('Escape')
+  await answer('wizard.commit', { ok: true, files: [{ relPath: FILE.relPath, fullPath: '' }] })
+  await page.click('.wizard-finish')
+  await page.waitForSelector('#wizard-overlay', { hidden: true })
+})

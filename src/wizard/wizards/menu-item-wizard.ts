@@ -1,0 +1,139 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import {
+  V55_MENU_ITEM_KINDS,
+  V55_MENU_ITEM_OBJECT_TYPE,
+} from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { validateExistingName, warningIf } from '../kit/validation'
+import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
+import {
+  appendDependentFields,
+  bind,
+  optionalLabelField,
+  readOnlyField,
+  selectField,
+  suggestingField,
+  wizardNote,
+} from '../kit/wizard-fields'
+import { type IndexedName, type IndexLookup, lookUpElements, toSuggestions } from './indexed-names'
+import { type MenuPlacementContext, menuPlacementRequest, menuPlacementStep } from './menu-placement-step'
+
+type MenuItemKind = (typeof V55_MENU_ITEM_KINDS)[number]
+
+interface MenuItemContext extends MenuPlacementContext {
+  kind: MenuItemKind
+  object: string
+  label: string
+  nameTouched: boolean
+  /** The elements that an item of the chosen kind can open. */
+  objects?: IndexLookup<IndexedName>
+}
+
+const TARGETS: Record<MenuItemKind, { axType: string; word: string }> = {
+  display: { axType: 'AxForm', word: 'Form' },
+  action: { axType: 'AxClass', word: 'Class' },
+  output: { axType: 'AxReport', word: 'SSRS report' },
+}
+
+export const menuItemWizard: WizardDefinition<MenuItemContext> = {
+  id: 'menu',
+  makeContext: (prefill) => ({
+    ...basicsContext(prefill),
+    kind: toKind(prefillParam(prefill, 'kind')),
+    object: '',
+    label: '',
+    nameTouched: false,
+    placementMode: 'existing',
+    menu: '',
+    submenuPath: '',
+    menuName: '',
+    menuNameTouched: false,
+    menuLabel: '',
+  }),
+  steps: [
+    {
+      id: 'kind',
+      title: 'Item kind',
+      render: (container, context) =>
+        appendDependentFields(container, (redraw) => kindFields(context, redraw)),
+      validate: (context) => [
+        ...validateExistingName(context.object, 'object', `${TARGETS[context.kind].word} name`),
+        ...checkObjectInIndex(context),
+      ],
+    },
+    {
+      ...basicsStep<MenuItemContext>('Menu item', {
+        extraFields: (context) => [optionalLabelField(context)],
+        onNameInput(context) {
+          context.nameTouched = true
+        },
+      }),
+      onEnter(context) {
+        if (!context.nameTouched) context.name = context.object
+      },
+    },
+    {
+      id: 'properties',
+      title: 'Properties',
+      render: (container, { kind, object }) =>
+        container.append(
+          readOnlyField('objectType', 'Object type (fixed from the kind)', V55_MENU_ITEM_OBJECT_TYPE[kind]),
+          readOnlyField('object', 'Object (fixed from step 1)', object),
+          readOnlyField('disabledResource', 'Disabled resource', '0'),
+          readOnlyField('normalResource', 'Normal resource', '0'),
+          wizardNote(
+            'The E2E-proven minimal property set (TarnForgeE2EFormMI.xml): ObjectType is required at runtime — omitting it compiles clean but the AOS rejects the deep link.',
+          ),
+        ),
+    },
+    menuPlacementStep,
+  ],
+  buildParams: (context) => ({
+    kind: context.kind,
+    name: context.name,
+    object: context.object,
+    objectType: V55_MENU_ITEM_OBJECT_TYPE[context.kind],
+    label: unlessBlank(context.label),
+    placement: menuPlacementRequest(context),
+  }),
+}
+
+function toKind(text: string | undefined): MenuItemKind {
+  return V55_MENU_ITEM_KINDS.find((kind) => kind === text) ?? 'display'
+}
+
+function kindFields(context: MenuItemContext, redraw: () => void): HTMLElement[] {
+  const { axType, word } = TARGETS[context.kind]
+  context.objects ??= lookUpElements(axType)
+  const chooseKind = (kind: string) => {
+    context.kind = toKind(kind)
+    context.object = ''
+    context.objects = undefined
+    redraw()
+  }
+  return [
+    selectField({ ...bind(context, 'kind'), set: chooseKind }, 'Menu item kind', V55_MENU_ITEM_KINDS),
+    suggestingField(
+      bind(context, 'object'),
+      `${word} name`,
+      `Pick or type a ${word.toLowerCase()} name`,
+      context.objects.loaded.then(toSuggestions),
+    ),
+    wizardNote(
+      'Display → form, Action → class, Output → SSRS report. The list comes from the metadata index; free text is allowed (the index may be stale).',
+    ),
+  ]
+}
+
+function checkObjectInIndex(context: MenuItemContext) {
+  const object = context.object.trim()
+  const entries = context.objects?.entries
+  if (!object || entries === undefined) return []
+  if (entries === null)
+    return warningIf(true, 'object', 'Index unavailable — the object name was not checked.')
+  return warningIf(
+    entries.length > 0 && !entries.some(({ name }) => sameName(name, object)),
+    'object',
+    `"${object}" was not found in the index — it may be stale, or the element is new. Continuing with free text.`,
+  )
+}

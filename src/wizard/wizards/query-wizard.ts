@@ -1,0 +1,194 @@
+import { IDENTIFIER, sameName } from '@tarn-forge/common/model-rules'
+import { V55_QUERY_JOIN_MODES } from '@tarn-forge/scaffolding/builders/query-view-builder'
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import {
+  createDuplicateCheck,
+  errorIf,
+  validateExistingName,
+  validateOptionalIdentifier,
+} from '../kit/validation'
+import {
+  type BasicsContext,
+  prefillTarget,
+  unlessBlank,
+  type WizardDefinition,
+  type WizardStep,
+} from '../kit/wizard-definition'
+import {
+  bind,
+  commaList,
+  rowTableEditor,
+  selectControl,
+  textControl,
+  textField,
+  trimmed,
+  wizardNote,
+} from '../kit/wizard-fields'
+
+type JoinRow = Record<
+  'table' | 'name' | 'joinMode' | 'relationName' | 'relationField' | 'relatedField',
+  string
+>
+
+interface QueryContext extends BasicsContext {
+  rootTable: string
+  rootDataSourceName: string
+  joins: JoinRow[]
+  fields: string[]
+  ranges: { field: string; value: string }[]
+}
+
+const DEFAULT_JOIN_MODE = 'InnerJoin'
+
+const joinsStep: WizardStep<QueryContext> = {
+  id: 'joins',
+  title: 'Joined sources',
+  render(container, { joins }) {
+    const editor = rowTableEditor({
+      listId: 'joins',
+      rows: joins,
+      addLabel: '+ Add joined source',
+      newRow: () => ({
+        table: '',
+        name: '',
+        joinMode: DEFAULT_JOIN_MODE,
+        relationName: '',
+        relationField: '',
+        relatedField: '',
+      }),
+      renderRow: (cell) => [
+        textControl(trimmed(cell('table')), 'Table'),
+        textControl(trimmed(cell('name')), 'Source name (opt.)'),
+        selectControl(cell('joinMode'), 'Join mode', V55_QUERY_JOIN_MODES),
+        textControl(trimmed(cell('relationName')), 'Relation name (free text, opt.)'),
+        textControl(trimmed(cell('relationField')), 'Relation field (on root)'),
+        textControl(trimmed(cell('relatedField')), 'Related field (on this table)'),
+      ],
+    })
+    editor.classList.add('wizard-two-line-rows')
+    container.append(
+      wizardNote(
+        'Joined data sources hang directly under the root (one level). Relation name is free text; field + related field make the join link.',
+      ),
+      editor,
+    )
+  },
+  validate: validateQueryJoins,
+}
+
+const fieldsAndRangesStep: WizardStep<QueryContext> = {
+  id: 'fieldsRanges',
+  title: 'Fields & ranges',
+  render: (container, context) =>
+    container.append(
+      textField(
+        commaList(bind(context, 'fields')),
+        'Root fields',
+        'comma-separated field names (empty = DynamicFields Yes)',
+      ),
+      wizardNote(
+        'Ranges restrict the root data source (value is any SysQueryRange expression, e.g. "!Finished" or "42").',
+      ),
+      rowTableEditor({
+        listId: 'ranges',
+        rows: context.ranges,
+        addLabel: '+ Add range',
+        newRow: () => ({ field: '', value: '' }),
+        renderRow: (cell) => [
+          textControl(trimmed(cell('field')), 'Field'),
+          textControl(trimmed(cell('value')), 'Value'),
+        ],
+      }),
+      wizardNote(
+        'Not in this wizard (§V55-W10): group-by/having/order-by, nested (second-level) joins, derived data sources, computed columns, union queries — finish them in the query designer after create.',
+      ),
+    ),
+  validate: ({ fields, ranges }) => [
+    ...fields.flatMap((entry, index) =>
+      errorIf(
+        !IDENTIFIER.test(entry),
+        'fields',
+        `Field entry #${index + 1} ("${entry}") is not a valid field name.`,
+      ),
+    ),
+    ...ranges.flatMap(({ field, value }, index) => [
+      ...errorIf(!field, `ranges.${index}.field`, `Range #${index + 1} field is required.`),
+      ...errorIf(
+        !value,
+        `ranges.${index}.value`,
+        `Range #${index + 1} ("${field || '?'}") value is required.`,
+      ),
+    ]),
+  ],
+}
+
+export const queryWizard: WizardDefinition<QueryContext> = {
+  id: 'query',
+  makeContext: (prefill) => ({
+    ...basicsContext(prefill),
+    rootTable: prefillTarget(prefill, 'AxTable'),
+    rootDataSourceName: '',
+    joins: [],
+    fields: [],
+    ranges: [],
+  }),
+  steps: [
+    basicsStep('Query'),
+    {
+      id: 'dataSource',
+      title: 'Root data source',
+      render: (container, context) =>
+        container.append(
+          textField(trimmed(bind(context, 'rootTable')), 'Root table', 'e.g. CustTable'),
+          textField(
+            trimmed(bind(context, 'rootDataSourceName')),
+            'Data source name (optional)',
+            'defaults to the table name',
+          ),
+          wizardNote(
+            'With no explicit fields (next steps), the data source emits DynamicFields = Yes — every table field is projected.',
+          ),
+        ),
+      validate: ({ rootTable }) => validateExistingName(rootTable, 'rootTable', 'Root data source table'),
+    },
+    joinsStep,
+    fieldsAndRangesStep,
+  ],
+  buildParams: ({ name, rootTable, rootDataSourceName, fields, ranges, joins }) => ({
+    name,
+    rootTable,
+    rootDataSourceName: unlessBlank(rootDataSourceName),
+    fields,
+    ranges,
+    dataSources: joins.map(joinRequest),
+  }),
+}
+
+function joinRequest({ table, name, joinMode, relationName, relationField: field, relatedField }: JoinRow) {
+  return {
+    table,
+    name: unlessBlank(name),
+    joinMode: joinMode === DEFAULT_JOIN_MODE ? undefined : joinMode,
+    relation: field ? { name: unlessBlank(relationName), field, relatedField } : undefined,
+  }
+}
+
+function validateQueryJoins({ joins }: QueryContext) {
+  const isDuplicate = createDuplicateCheck()
+  return joins.flatMap(({ table, name, relationField, relatedField }, index) => {
+    const [rowId, number] = [`joins.${index}`, `#${index + 1}`]
+    const source = name || table
+    return [
+      ...validateExistingName(table, `${rowId}.table`, `Joined source ${number} table`),
+      ...(sameName(name, table)
+        ? []
+        : validateOptionalIdentifier(name, `${rowId}.name`, `Joined source ${number} name`)),
+      ...errorIf(isDuplicate(source), `${rowId}.table`, `Duplicate joined data source "${source}".`),
+      ...errorIf(
+        !relationField !== !relatedField,
+        `${rowId}.${relationField ? 'relatedField' : 'relationField'}`,
+        `Joined source "${source || number}" relation needs both field and related field.`,
+      ),
+    ]
+  })
+}

@@ -1,0 +1,190 @@
+import { V55_REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
+import { V55_TABLE_FIELD_TYPES } from '@tarn-forge/scaffolding/builders/table-tree'
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
+import {
+  type BasicsContext,
+  unlessBlank,
+  type WizardDefinition,
+  type WizardStep,
+} from '../kit/wizard-definition'
+import {
+  bind,
+  checkboxField,
+  rowTableEditor,
+  selectControl,
+  selectField,
+  splitCommaList,
+  textControl,
+  textField,
+  wizardNote,
+} from '../kit/wizard-fields'
+
+interface ReportContext extends BasicsContext {
+  label: string
+  /** The primary temp table. */
+  table: string
+  tableTouched: boolean
+  tableType: string
+  fields: Record<'name' | 'edt' | 'label' | 'type', string>[]
+  /** `fields` is the text of the "Field:EDT" pairs. */
+  dataSets: { name: string; fields: string }[]
+  menuItem: boolean
+  menuItemName: string
+  menuItemTouched: boolean
+  menuItemLabel: string
+}
+
+const fieldsStep: WizardStep<ReportContext> = {
+  id: 'fields',
+  title: 'Temp-table fields',
+  onEnter(context) {
+    if (!context.tableTouched) context.table ||= `${context.name}Tmp`
+    if (context.fields.length === 0) context.fields.push(newFieldRow())
+  },
+  render(container, context) {
+    const table = bind(context, 'table', () => {
+      context.tableTouched = true
+    })
+    container.append(
+      textField(table, 'Primary temp table', '<Report>Tmp'),
+      selectField(bind(context, 'tableType'), 'Table type', V55_REPORT_TABLE_TYPES),
+      wizardNote(
+        'RDP temp tables use TableType InMemory (TempDB for very large result sets). Every field is typed by an existing EDT.',
+      ),
+      rowTableEditor({
+        listId: 'fields',
+        rows: context.fields,
+        addLabel: '+ Add field',
+        newRow: newFieldRow,
+        renderRow: (cell) => [
+          textControl(cell('name'), 'Field name'),
+          textControl(cell('edt'), 'EDT name'),
+          textControl(cell('label'), 'Caption (optional)'),
+          selectControl(cell('type'), 'Field type', V55_TABLE_FIELD_TYPES),
+        ],
+      }),
+      wizardNote(
+        'Additional data sets (optional): one temp table per data set, columns as comma-separated Field:EDT pairs.',
+      ),
+      rowTableEditor({
+        listId: 'dataSets',
+        rows: context.dataSets,
+        addLabel: '+ Add data set',
+        newRow: () => ({ name: '', fields: '' }),
+        renderRow: (cell) => [
+          textControl(cell('name'), 'Temp table name'),
+          textControl(cell('fields'), 'ItemId:ItemId, Qty:Qty'),
+        ],
+      }),
+    )
+  },
+  validate: (context) => [
+    ...validateXppIdentifier(context.table, 'table', 'Primary temp table'),
+    ...validateReportFields(context),
+    ...validateReportDataSets(context),
+  ],
+}
+
+const menuItemsStep: WizardStep<ReportContext> = {
+  id: 'menuItem',
+  title: 'Menu items',
+  onEnter(context) {
+    if (!context.menuItemTouched) context.menuItemName ||= context.name
+  },
+  render(container, context) {
+    const name = bind(context, 'menuItemName', () => {
+      context.menuItemTouched = true
+    })
+    container.append(
+      checkboxField(bind(context, 'menuItem'), 'Create output menu items'),
+      textField(name, 'Menu item name'),
+      textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
+      wizardNote(
+        'Two output menu items are generated: <name> opens the report dialog, <name>Preview renders straight to screen. Both point at the controller and carry the SSRSReport linked-permission wiring.',
+      ),
+    )
+  },
+  validate: ({ menuItem, menuItemName }) =>
+    menuItem ? validateXppIdentifier(menuItemName, 'menuItemName', 'Menu item name') : [],
+}
+
+export const reportWizard: WizardDefinition<ReportContext> = {
+  id: 'report',
+  makeContext: (prefill) => ({
+    ...basicsContext(prefill),
+    label: '',
+    table: '',
+    tableTouched: false,
+    tableType: 'InMemory',
+    fields: [],
+    dataSets: [],
+    menuItem: true,
+    menuItemName: '',
+    menuItemTouched: false,
+    menuItemLabel: '',
+  }),
+  steps: [
+    basicsStep('Report', {
+      extraFields: (context) => [
+        textField(bind(context, 'label'), 'Label (optional)', 'Sales agreement document'),
+        wizardNote(
+          'Generates the full RDP suite: temp table(s), data contract, DP class, controller, the report with a starter precision design, and two output menu items.',
+        ),
+      ],
+    }),
+    fieldsStep,
+    menuItemsStep,
+  ],
+  buildParams: (context) => ({
+    name: context.name,
+    label: unlessBlank(context.label),
+    table: context.table,
+    tableType: context.tableType,
+    fields: context.fields.map((field) => ({ ...field, label: unlessBlank(field.label) })),
+    dataSets:
+      context.dataSets.length > 0
+        ? context.dataSets.map(({ name, fields }) => ({ name, fields: parseFieldEdtPairs(fields) }))
+        : undefined,
+    menuItem: context.menuItem && { name: context.menuItemName, label: unlessBlank(context.menuItemLabel) },
+  }),
+}
+
+function newFieldRow() {
+  return { name: '', edt: '', label: '', type: 'string' }
+}
+
+function parseFieldEdtPairs(text: string) {
+  return splitCommaList(text).map((pair) => {
+    const [name = '', edt = ''] = pair.split(':').map((part) => part.trim())
+    return { name, edt: unlessBlank(edt) }
+  })
+}
+
+function validateReportFields({ fields }: ReportContext) {
+  const isDuplicate = createDuplicateCheck()
+  return [
+    ...errorIf(fields.length === 0, undefined, 'Add at least one temp-table field.'),
+    ...fields.flatMap(({ name, edt }, index) => [
+      ...validateXppIdentifier(name, `fields.${index}.name`, `Field #${index + 1} name`),
+      ...validateExistingName(edt, `fields.${index}.edt`, `Field "${name}" EDT`),
+      ...errorIf(isDuplicate(name), `fields.${index}.name`, `Duplicate field name "${name}".`),
+    ]),
+  ]
+}
+
+function validateReportDataSets({ table, dataSets }: ReportContext) {
+  const isInUse = createDuplicateCheck(table)
+  return dataSets.flatMap(({ name, fields }, index) => {
+    const [nameId, fieldsId] = [`dataSets.${index}.name`, `dataSets.${index}.fields`]
+    const pairs = parseFieldEdtPairs(fields)
+    return [
+      ...validateXppIdentifier(name, nameId, `Data set #${index + 1} table`),
+      ...errorIf(isInUse(name), nameId, `Temp table "${name}" is already used.`),
+      ...errorIf(pairs.length === 0, fieldsId, `Data set "${name}" needs at least one "Field:EDT" entry.`),
+      ...pairs.flatMap((pair, position) =>
+        validateXppIdentifier(pair.name, fieldsId, `Data set "${name}" field #${position + 1}`),
+      ),
+    ]
+  })
+}

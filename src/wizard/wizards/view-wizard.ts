@@ -1,0 +1,41 @@
+import { basicsContext, basicsStep } from '../kit/basics-step'
+import { validateExistingName } from '../kit/validation'
+import {
+  type BasicsContext,
+  prefillTarget,
+  unlessBlank,
+  type WizardDefinition,
+} from '../kit/wizard-definition'
+import { bind, optionalLabelField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+
+interface ViewContext extends BasicsContext {
+  query: string
+  label: string
+}
+
+export const viewWizard: WizardDefinition<ViewContext> = {
+  id: 'view',
+  makeContext: (prefill) => ({
+    ...basicsContext(prefill),
+    query: prefillTarget(prefill, 'AxQuery'),
+    label: '',
+  }),
+  steps: [
+    basicsStep('View'),
+    {
+      id: 'query',
+      title: 'Query',
+      render: (container, context) =>
+        container.append(
+          textField(trimmed(bind(context, 'query')), 'Query', 'e.g. MyWizardQuery'),
+          optionalLabelField(context),
+          wizardNote('The view scaffolds over the query with the five standard field groups, all empty.'),
+          wizardNote(
+            'Not in this wizard (§V55-W10): view field projections, mappings, indexes, title fields, view methods — finish them in the view designer after create.',
+          ),
+        ),
+      validate: ({ query }) => validateExistingName(query, 'query', 'Query name'),
+    },
+  ],
+  buildParams: ({ name, query, label }) => ({ name, query, label: unlessBlank(label) }),
+}
