@@ -9,6 +9,7 @@ import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { startBuildService } from './build/start'
+import { startChatService } from './chat/start'
 import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
 import { startDebugService } from './debug/start'
 import { startDeployService } from './deploy/start'
@@ -138,6 +139,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   })
   startDeployService(host, { getAotRoot, buildRun: build.buildRun, ledger })
   registerPackageService(host, { getAotRoot, build })
+  startChatService(host, { aot, projects, getCurrentWorkspace, buildRun: build.buildRun })
   const git = startGitService(host, { getAotRoot, reindexAot })
   startGitRemoteService(host, { ...git, getCurrentWorkspace })
   startOperationsService(host)

@@ -6,6 +6,8 @@ import type {
   ElementQuery,
   EventHandlerHit,
   EventHandlerQuery,
+  FoundElement,
+  FoundMethod,
   IndexElementRow,
   IndexModelReference,
   IndexModelRow,
@@ -92,6 +94,8 @@ export interface IndexWorkerMethods {
   elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
   /** For each query, the best match of exactly that name, or null. */
   lookup: { args: { queries?: ElementQuery[] }; result: { elements: (IndexElementRow | null)[] } }
+  findElements: { args: { name: string }; result: FoundElement[] }
+  findMethods: { args: { name: string; limit: number }; result: FoundMethod[] }
   /** Rescans the whole root, and resumes background work that has stopped. */
   reindex: { args: object; result: ReindexStats }
   searchSources: {

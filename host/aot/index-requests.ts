@@ -5,7 +5,9 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import {
   checkpointWal,
   discoverTests,
+  findElements,
   findEventHandlers,
+  findMethods,
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
   type IndexHandle,
@@ -98,6 +100,8 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }),
     elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
     lookup: ({ queries = [] }) => ({ elements: whenReady((index) => lookupElements(index, queries)) }),
+    findElements: ({ name }) => findElements(requireIndex(), name),
+    findMethods: ({ name, limit }) => findMethods(requireIndex(), name, limit),
     modelGraph: () => ({
       ready,
       models: whenReady(listModels),

@@ -16,6 +16,7 @@ import { diskSeedFs, seedProjectFolder } from './seed-project-folder'
 const MAX_SLUG_LENGTH = 60
 
 const projectAiRoot = (projectFolder: string) => join(projectFolder, '.tarnforge', 'ai')
+export const sessionsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'sessions')
 const artifactsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'artifacts')
 
 /** Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. */

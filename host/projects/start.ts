@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
 import { fieldsOf, optionalString } from '../bridge/arguments'
@@ -27,6 +28,8 @@ export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> 
   /** Null if no project is active or its file can't be read. */
   getActiveProjectContext(): ActiveProjectContext | null
   addElement(request: ElementAddRequest): Promise<IpcResult>
+  /** Called after every "projects:changed" push. Returns an unsubscribe function. */
+  onChanged(listener: () => void): () => void
 }
 
 /** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
@@ -37,6 +40,7 @@ export function startProjectService(
   const { shell, router, settings } = host
   const workspaceRoot = () => getCurrentWorkspace().root
   const dialogs = createProjectDialogs(host, workspaceRoot)
+  const changed = createEmitter<[]>()
   const deps: ProjectServiceDeps = {
     workspaceRoot,
     aotRoot: getAotRoot,
@@ -57,7 +61,10 @@ export function startProjectService(
         () => [],
       ),
     enqueueEdit: createEditQueue(),
-    changed: (kind) => router.broadcast('projects:changed', { kind }),
+    changed(kind) {
+      router.broadcast('projects:changed', { kind })
+      changed.emit()
+    },
     folderChanged: (change) => router.broadcast('fsops:changed', change),
     confirmDelete: dialogs.confirmDelete,
     confirmAdopt: dialogs.confirmAdopt,
@@ -90,6 +97,7 @@ export function startProjectService(
 
   return {
     enqueueEdit: deps.enqueueEdit,
+    onChanged: changed.on,
     getActiveProjectContext: () => getActiveProjectContext(deps),
     addElement: (request) => addElement(deps, request),
   }

@@ -27,9 +27,19 @@ export function readScaffoldRequest(value: unknown): ScaffoldRequest {
 
 /** Throws for the first name that is unusable in a path or in X++. */
 export function checkNames(request: ScaffoldRequest): void {
-  const { kind, model, module, targetName, extensionName, delegate, fields = [] } = request
-  checkFolder('model folder', model)
-  checkFolder('module folder', module)
+  checkFolder('model folder', request.model)
+  checkFolder('module folder', request.module)
+  checkIdentifiers(request)
+}
+
+/** Like `checkNames`, without the folders. */
+export function checkIdentifiers({
+  kind,
+  targetName,
+  extensionName,
+  delegate,
+  fields = [],
+}: ScaffoldRequest): void {
   checkIdentifier('target', targetName)
   if (delegate) checkIdentifier('delegate', delegate)
   if (extensionName !== undefined) {

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { GeneratedFile } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
@@ -7,7 +8,7 @@ import type { ScaffoldRequest, ScaffoldResult } from './channels'
 import { findExtensionTarget } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
-import { checkNames, readScaffoldRequest } from './scaffold-request'
+import { checkIdentifiers, checkNames, readScaffoldRequest } from './scaffold-request'
 
 export type ScaffoldSources = PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>
 
@@ -48,6 +49,16 @@ export async function scaffold(
   return result
 }
 
+/** Checks and generates an extension without placing or writing it. */
+export async function draftElement(
+  value: unknown,
+  index: Pick<AotService, 'aotIndexRequest'>,
+): Promise<GeneratedFile> {
+  const request = readScaffoldRequest(value)
+  checkIdentifiers(request)
+  return generateElement(request, await describeTarget(request, index))
+}
+
 async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
@@ -65,7 +76,7 @@ async function generateAndWrite(
 /** Extensions can be written before the index is ready; the target then counts as a class without delegates. */
 async function describeTarget(
   { kind, targetName: name, targetKind }: ScaffoldRequest,
-  { aotIndexRequest }: ScaffoldSources,
+  { aotIndexRequest }: Pick<AotService, 'aotIndexRequest'>,
 ): Promise<TargetFacts> {
   if (kind === 'tableExtension') return { kind: 'table', delegates: [] }
   const [element, declared] = await Promise.all([

@@ -1,7 +1,7 @@
 import { findProgram } from '@tarn-forge/process-runner'
 import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
-import type { ShellWindow } from '../shell/desktop-shell'
+import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { loadPty } from './load-pty'
 import { detectProfiles } from './profiles'
 import { createTerminalService } from './terminal-service'
@@ -40,15 +40,4 @@ export function startTerminalService(
     )
   })
   shell.onWillQuit(service.disposeAll)
-}
-
-/** Calls the listener once, when the window closes or reloads. Nothing can reach the page's sessions after that. */
-function whenPageIsGone(window: ShellWindow, listener: () => void) {
-  if (!window.isOpen) return listener()
-  const unsubscribes = [window.onUnloaded(notify), window.onClosed(notify)]
-
-  function notify() {
-    for (const unsubscribe of unsubscribes) unsubscribe()
-    listener()
-  }
 }

@@ -1,3 +1,4 @@
+import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorFromFailure, type HostMessage } from '../bridge/messages'
 import { createRouter } from '../bridge/router'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -10,6 +11,7 @@ export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
   let deliver = (_message: string) => {}
   let lastRequestId = 0
   const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const unloaded = createEmitter<[]>()
   const pushes: unknown[][] = []
 
   const window: Partial<ShellWindow> = {
@@ -24,6 +26,7 @@ export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
       deliver = listener
       return () => {}
     },
+    onUnloaded: unloaded.on,
     onClosed: () => () => {},
   }
   const page = window as ShellWindow
@@ -42,6 +45,8 @@ export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
     window: page,
     /** Every push so far: its channel, then its payload. */
     pushes,
+    /** Tells the host that the page is being reloaded. */
+    unload: unloaded.emit,
     /** Sends on a one-way channel. */
     send(channel: string, ...args: unknown[]) {
       deliver(JSON.stringify({ kind: 'send', channel, args }))

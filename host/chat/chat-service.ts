@@ -1,0 +1,123 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { KimiApiError, type listModels, type streamChatCompletion } from '@tarn-forge/kimi-client'
+import type { HostContext } from '../host-context'
+import { createLongRunningOperation } from '../operations/long-running-operation'
+import type { ApprovalGate } from './approval-gate'
+import type {
+  ChatMessage,
+  ChatResult,
+  ChatSendResult,
+  ChatState,
+  ChatStreamEvent,
+  ChatTurnEvent,
+} from './channels'
+import { API_KEY_VARIABLE, type ChatSettings } from './chat-settings'
+import type { ChatTools } from './chat-tools'
+import { runTurn } from './chat-turn'
+import type { SessionRouter } from './session-router'
+import { isMessageList } from './session-store'
+
+interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
+  settings: Pick<ChatSettings, 'apiKey' | 'read'>
+  gate: ApprovalGate
+  stream: typeof streamChatCompletion
+  listModels: typeof listModels
+  loadTools(): Promise<ChatTools>
+  beginExchange: SessionRouter['beginExchange']
+  onEvent(event: ChatStreamEvent): void
+}
+
+export interface ChatService {
+  getState(): ChatState
+  listModels(): Promise<ChatResult<{ models: string[] }>>
+  /**
+   * Runs one turn to its end; never rejects. The turn is cancelled when `pageGone` aborts, because an approval
+   * might then wait forever.
+   */
+  send(messages: unknown, pageGone: AbortSignal): Promise<ChatSendResult>
+  cancel(): void
+}
+
+const NO_KEY = 'no Kimi API key configured'
+
+/** Runs one chat request at a time for all windows, and records each exchange. */
+export function createChatService(deps: ChatServiceDeps): ChatService {
+  const { settings, gate } = deps
+  const operation = createLongRunningOperation({
+    channel: 'chat',
+    kind: 'chat request',
+    log: deps.log,
+    registry: deps.operations,
+    onCancel: gate.denyAll,
+  })
+  const cancel = () => void operation.cancel()
+  let counter = 0
+
+  async function send(payload: unknown, pageGone: AbortSignal): Promise<ChatSendResult> {
+    const requestId = `req-${++counter}`
+    const failure = (error: string) => ({ ok: false, requestId, error }) as const
+    const apiKey = settings.apiKey()
+    if (!apiKey) return failure(`${NO_KEY} — set one in the AI Chat panel or via ${API_KEY_VARIABLE}`)
+    if (!isMessageList(payload)) return failure('chat:send needs a list of messages')
+    const messages = payload.map(({ role, content }): ChatMessage => ({ role, content }))
+    const recordExchange = deps.beginExchange()
+    const begun = operation.begin(requestId)
+    if (!begun.ok) return failure('a chat request is already streaming')
+    const { handle } = begun
+
+    let reply = ''
+    function emit(event: ChatTurnEvent) {
+      if (event.type === 'token') reply += event.text
+      deps.onEvent({ requestId, ...event })
+    }
+
+    pageGone.addEventListener('abort', cancel)
+    try {
+      const finishReason = await runTurn(
+        {
+          tools: await deps.loadTools(),
+          signal: handle.signal,
+          stream: (request, onEvent) =>
+            deps.stream({ ...request, apiKey, model: settings.read().model }, onEvent),
+          isAutoMode: () => settings.read().autoApprove,
+          approve: (tool, preview) => gate.approveTool({ requestId, tool, preview }).catch(() => false),
+          emit,
+        },
+        messages,
+      )
+      emit({ type: 'done', finishReason })
+      operation.finish(handle, 'succeeded', `${requestId} done (${finishReason ?? 'unknown'})`)
+      return { ok: true, requestId }
+    } catch (error) {
+      const message = failureText(error)
+      emit({ type: 'error', message })
+      operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', `${requestId}: ${message}`)
+      return failure(message)
+    } finally {
+      pageGone.removeEventListener('abort', cancel)
+      recordExchange([...messages, { role: 'assistant', content: reply }])
+      gate.denyAll()
+    }
+  }
+
+  return {
+    getState: () => ({ ...settings.read(), streaming: operation.busy }),
+    async listModels() {
+      const apiKey = settings.apiKey()
+      if (!apiKey) return { ok: false, error: NO_KEY }
+      try {
+        return { ok: true, models: await deps.listModels({ apiKey }) }
+      } catch (error) {
+        return { ok: false, error: failureText(error) }
+      }
+    },
+    send,
+    cancel,
+  }
+}
+
+/** The panel reads the status suffix to decide whether to offer Retry. */
+function failureText(error: unknown): string {
+  const status = error instanceof KimiApiError ? error.status : null
+  return status === null ? messageOf(error) : `${messageOf(error)} (HTTP ${status})`
+}

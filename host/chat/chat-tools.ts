@@ -1,0 +1,51 @@
+import {
+  createDefaultTools,
+  dispatchTool,
+  SYSTEM_PROMPT,
+  type ToolDispatchResult,
+  toolDefinitions,
+  WRITE_TOOL,
+} from '@tarn-forge/ai-tools'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import type { ChatToolCall } from '@tarn-forge/kimi-client'
+import { fieldsOf } from '../bridge/arguments'
+import { argumentsPreview, writePreview } from './approval-preview'
+import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
+import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
+
+/** A call that changes the workspace. `run` makes exactly the change that the preview shows. */
+interface Mutation {
+  preview(): string
+  run(): Promise<ToolDispatchResult>
+}
+
+export type ChatTools = ReturnType<typeof createChatTools>
+
+/** The tool set, bound to the workspace. This module and its libraries are loaded by the first turn. */
+export function createChatTools(deps: ToolContextDeps & Pick<MetadataFilesDeps, 'onWritten'>) {
+  const specs = createDefaultTools()
+  const files = createMetadataFiles({ getAotRoot: deps.aot.getAotRoot, onWritten: deps.onWritten })
+  const context = createDesktopToolContext(deps, files)
+  const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
+    dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
+
+  return {
+    systemPrompt: SYSTEM_PROMPT,
+    definitions: toolDefinitions(specs),
+    dispatch,
+    /** Returns null for a call that changes nothing, which includes that of an unknown tool. */
+    async prepareMutation(call: ChatToolCall): Promise<Mutation | null> {
+      const spec = specs.find(({ name }) => name === call.name)
+      if (!spec?.mutating) return null
+      const args = fieldsOf(parseJson(call.arguments))
+      const { path } = args
+      if (spec.name !== WRITE_TOOL || typeof path !== 'string')
+        return { preview: () => argumentsPreview(spec, args), run: () => dispatch(call) }
+      const { current, proposed, commit } = await files.prepareWrite(path, args.model)
+      return {
+        preview: () => writePreview(spec, path, current, proposed),
+        run: () => dispatch(call, { ...files, writeFile: commit }),
+      }
+    },
+  }
+}

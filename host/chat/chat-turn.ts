@@ -1,0 +1,87 @@
+import type { ToolDispatchResult } from '@tarn-forge/ai-tools'
+import type {
+  ChatToolCall,
+  CompletionEvent,
+  CompletionMessage,
+  CompletionRequest,
+} from '@tarn-forge/kimi-client'
+import type { ChatMessage, ChatTurnEvent } from './channels'
+import type { ChatTools } from './chat-tools'
+
+export interface Turn {
+  tools: ChatTools
+  signal: AbortSignal
+  stream(
+    request: Pick<CompletionRequest, 'messages' | 'systemPrompt' | 'tools' | 'signal'>,
+    onEvent: (event: CompletionEvent) => void,
+  ): Promise<void>
+  isAutoMode(): boolean
+  approve(tool: string, preview: string): Promise<boolean>
+  emit(event: ChatTurnEvent): void
+}
+
+const MAX_TOOL_ROUNDS = 8
+
+/** Alternates between completions and their tool calls until the model has replied. Returns the last finish reason. */
+export async function runTurn(turn: Turn, history: ChatMessage[]): Promise<string | null> {
+  const messages: CompletionMessage[] = [...history]
+  let finishReason: string | null = null
+  for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
+    const { text, reasoning, toolCalls, ...completion } = await complete(turn, messages)
+    finishReason = completion.finishReason ?? finishReason
+    if (toolCalls.length === 0) return finishReason
+    messages.push({ role: 'assistant', content: text || null, reasoning, toolCalls })
+    for (const call of toolCalls)
+      messages.push({ role: 'tool', toolCallId: call.id, content: await runTool(turn, call) })
+  }
+  const detail = `stopped after ${MAX_TOOL_ROUNDS} tool rounds — ask the model to continue`
+  turn.emit({ type: 'tool', name: '', status: 'error', detail })
+  return finishReason
+}
+
+interface Completion {
+  text: string
+  reasoning: string
+  toolCalls: ChatToolCall[]
+  finishReason: string | null
+}
+
+async function complete(
+  { tools, signal, stream, emit }: Turn,
+  messages: CompletionMessage[],
+): Promise<Completion> {
+  const completion: Completion = { text: '', reasoning: '', toolCalls: [], finishReason: null }
+  await stream({ messages, signal, systemPrompt: tools.systemPrompt, tools: tools.definitions }, (event) => {
+    if (event.type === 'reasoning') completion.reasoning += event.text
+    else if (event.type === 'toolCall') completion.toolCalls.push(event.call)
+    else if (event.type === 'done') completion.finishReason = event.finishReason
+    else {
+      completion.text += event.text
+      emit(event)
+    }
+  })
+  return completion
+}
+
+/** Returns the text of the tool message. */
+async function runTool(turn: Turn, call: ChatToolCall): Promise<string> {
+  const event = { type: 'tool', name: call.name, toolCallId: call.id } as const
+  turn.emit({ ...event, status: 'start' })
+  const outcome = await dispatchIfAllowed(turn, call)
+  turn.emit(outcome.ok ? { ...event, status: 'ok' } : { ...event, status: 'error', detail: outcome.error })
+  return outcome.ok ? outcome.result : `ERROR: ${outcome.error}`
+}
+
+async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDispatchResult> {
+  const mutation = await turn.tools.prepareMutation(call)
+  if (!mutation) return turn.tools.dispatch(call)
+  const declined = {
+    ok: false,
+    error: `"${call.name}" was declined by the user — no changes were made`,
+  } as const
+  if (turn.signal.aborted) return declined
+  if (turn.isAutoMode())
+    turn.emit({ type: 'tool', name: '', status: 'ok', detail: `⚙ auto-approved ${call.name}` })
+  else if (!(await turn.approve(call.name, mutation.preview())) || turn.signal.aborted) return declined
+  return mutation.run()
+}

@@ -1,0 +1,115 @@
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { proposeText } from '@tarn-forge/ai-tools'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { textHash } from '@tarn-forge/common/text-hash'
+import { elementModelOfFile, isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import { readMetadata } from '@tarn-forge/xml-metadata'
+import { createFiles } from '../disk/create-files'
+import { isInside, relativeToMetadataRoot } from '../disk/inside'
+import { readTextFile } from '../disk/text-file'
+import { saveText } from '../files/save-text'
+import { scanModels } from '../models/descriptors'
+
+export interface MetadataFilesDeps {
+  getAotRoot(): string
+  /** Receives the path of a written file, relative to the metadata root. */
+  onWritten(relPath: string): void
+}
+
+/** A write that has been worked out but not made. */
+export interface PreparedWrite {
+  /** Null for a new file. */
+  current: string | null
+  proposed: string
+  /** Writes exactly `proposed`. Rejects if the write isn't allowed or the file has changed since. */
+  commit(): Promise<void>
+}
+
+interface Target {
+  root: string
+  path: string
+  relPath: string
+}
+
+/** Reads and writes element files for the chat's tools. Paths come from the model and are not trusted. */
+export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps) {
+  async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
+    if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
+    await assertNotMicrosoft(root, relPath)
+    const present = await readIfExists(path)
+    if (getAotRoot() !== root)
+      throw new Error('the metadata folder has changed meanwhile; no file was written')
+    if (present !== current)
+      throw new Error(`${basename(path)} has changed since the preview was made; read it again`)
+    if (current === null) await createFiles([{ path, content: proposed }])
+    else if (proposed !== current) saveText(path, proposed, textHash(current))
+    onWritten(relPath)
+  }
+
+  /** Never rejects. If the text can't be worked out, `proposed` says why and `commit` fails with that reason. */
+  async function prepareWrite(path: string, fields: unknown): Promise<PreparedWrite> {
+    let current: string | null = null
+    try {
+      const target = await resolveTarget(getAotRoot(), path)
+      current = await readIfExists(target.path)
+      const proposed = proposeText(current, fields)
+      return { current, proposed, commit: () => write(target, current, proposed) }
+    } catch (error) {
+      const proposed = `This write will be refused: ${messageOf(error)}\n${JSON.stringify(fields ?? {}, null, 2)}`
+      return { current, proposed, commit: () => Promise.reject(error) }
+    }
+  }
+
+  return {
+    prepareWrite,
+    writeFile: async (path: string, fields: unknown) => (await prepareWrite(path, fields)).commit(),
+    async readFile(path: string) {
+      const target = await resolveTarget(getAotRoot(), path)
+      return readMetadata(await readTextFile(target.path))
+    },
+  }
+}
+
+/** Resolves links and Windows short names, so that neither can disguise a file's location or its model. */
+async function resolveTarget(root: string, requested: string): Promise<Target> {
+  if (requested.includes('..')) throw new Error("invalid path: '..' is not allowed")
+  const outside = new Error(`invalid path: ${requested} is outside the metadata root`)
+  const absolute = resolve(root, requested.replaceAll('\\', '/'))
+  if (!root || !isInside(root, absolute)) throw outside
+  const folder = await unlessMissing(realpath(dirname(absolute)))
+  if (!folder) throw new Error(`the folder ${dirname(requested)} does not exist`)
+  const path = (await unlessMissing(realpath(absolute))) ?? join(folder, basename(absolute))
+  const relPath = await relativeToMetadataRoot(root, path)
+  if (!relPath) throw outside
+  return { root, path, relPath }
+}
+
+async function assertNotMicrosoft(root: string, relPath: string) {
+  const [packageFolder = '', folder = ''] = relPath.split(sep)
+  const models = (await scanModels(root)).models.filter((model) =>
+    sameName(model.packageFolder, packageFolder),
+  )
+  const name = sameName(folder, 'Descriptor')
+    ? basename(relPath).replace(/\.xml$/i, '')
+    : elementModelOfFile(relPath, new Set(models.map((model) => model.name.toLowerCase())))
+  // A file outside every model's folder is protected if its package holds a Microsoft model.
+  const owner = models.find((model) => sameName(model.name, name)) ?? models.find((model) => model.microsoft)
+  if (owner?.microsoft ?? isMicrosoftModel(name, null))
+    throw new Error(
+      `${owner?.name ?? name} is a Microsoft model and is read-only; write an extension in your own model`,
+    )
+}
+
+function readIfExists(path: string): Promise<string | null> {
+  return unlessMissing(readTextFile(path))
+}
+
+function unlessMissing<T>(work: Promise<T>): Promise<T | null> {
+  return work.catch((error: unknown) => {
+    if (isMissing(error)) return null
+    throw error
+  })
+}

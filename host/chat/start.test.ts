@@ -1,0 +1,267 @@
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createEmitter } from '@tarn-forge/common/emitter'
+import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { BuildState } from '../build/channels'
+import type { ActiveProjectContext } from '../projects/channels'
+import { startChatServer } from '../testing/chat-server'
+import { indexInThread } from '../testing/index-in-thread'
+import { tempFolder } from '../testing/temp-folder'
+import { testHost } from '../testing/test-host'
+import type { ChatApprovalRequest, ChatSessionMeta, ChatStreamEvent } from './channels'
+import { startChatService } from './start'
+
+const CAR = 'Fleet/Fleet/AxClass/Car.xml'
+const source = (name: string, value: string) => `\nint ${name}()\n{\n    return ${value};\n}\n`
+const method = (name: string) =>
+  `<Method><Name>${name}</Name><Source><![CDATA[${source(name, name)}]]></Source></Method>`
+const classXml = (name: string) =>
+  `\uFEFF<AxClass>\n<Name>${name}</Name>\n<SourceCode><Methods>\n${['drive', 'park'].map(method).join('\n')}\n</Methods></SourceCode>\n</AxClass>`.replaceAll(
+    '\n',
+    '\r\n',
+  )
+const descriptor = (name: string, publisher: string) =>
+  serializeModelDescriptor({ name, publisher, moduleReferences: [] })
+const call = (name: string, args: unknown) => ({ name, arguments: args })
+const write = (path = CAR) =>
+  call('metadata_write', { path, model: { methods: [{ name: 'park', source: source('park', '4711') }] } })
+const user = (content: string) => ({ role: 'user', content })
+
+afterEach(() => void vi.unstubAllEnvs())
+
+async function startChat(settings: object = {}) {
+  const root = tempFolder({
+    'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'Contoso'),
+    'Suite/Descriptor/Base.xml': descriptor('Base', 'Microsoft Corporation'),
+    [CAR]: classXml('Car'),
+    'Suite/Base/AxClass/Cust.xml': classXml('Cust'),
+  })
+  const [server, aotIndexRequest] = await Promise.all([startChatServer(), indexInThread(root)])
+  vi.stubEnv('XPP_KIMI_BASE_URL', server.baseUrl)
+  vi.stubEnv('RUD_URIV_UZA_ZER', 'sk-secret')
+  const host = testHost({ ...settings })
+  const projectChanged = createEmitter<[]>()
+  let project: Partial<ActiveProjectContext> | null = null
+  const buildRun = vi.fn<() => Promise<BuildState>>()
+  startChatService(host, {
+    aot: {
+      getAotRoot: () => root,
+      isReady: () => true,
+      failure: () => undefined,
+      aotIndexRequest,
+      reindexFiles: (paths) => aotIndexRequest('indexFiles', { paths }),
+    },
+    projects: {
+      getActiveProjectContext: () => project as ActiveProjectContext | null,
+      onChanged: projectChanged.on,
+    },
+    getCurrentWorkspace: () => ({ root: null }) as never,
+    buildRun,
+  })
+  const pushed = <T>(channel: string) =>
+    host.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as T)
+  const approvals = () => pushed<ChatApprovalRequest>('chat:approval')
+  const send = (...messages: object[]) => host.request('chat:send', messages)
+  return {
+    ...host,
+    root,
+    server,
+    buildRun,
+    send,
+    approvals,
+    events: () => pushed<ChatStreamEvent>('chat:stream'),
+    read: (path = CAR) => readFileSync(join(root, path), 'utf8'),
+    sessions: () => host.request('chat:listSessions') as Promise<ChatSessionMeta[]>,
+    /** Runs a turn with one round of calls, and returns their results as the model received them. */
+    async runTools(...toolCalls: object[]) {
+      await server.play({ toolCalls })
+      expect(await send(user('go'))).toMatchObject({ ok: true })
+      const { messages } = (await server.requests()).at(-1)!.body
+      return messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
+    },
+    async nextApproval() {
+      await expect.poll(approvals, { timeout: 10_000 }).toHaveLength(1)
+      return approvals()[0]!
+    },
+    activateProject(folder: string) {
+      project = { name: 'Trips', absPath: join(folder, 'Trips.rnrproj') }
+      projectChanged.emit()
+    },
+  }
+}
+
+test('an approved write changes only the sent method, and search finds it', async () => {
+  const chat = await startChat()
+  const results = chat.runTools(write(), call('metadata_search_source', { query: '4711' }))
+  const { approvalId, preview } = await chat.nextApproval()
+  expect(preview).toContain('\n-    return park;\r\n+    return 4711;\r\n')
+  expect(chat.read()).toBe(classXml('Car'))
+  expect(await chat.request('chat:approve', approvalId, true)).toBe(true)
+  expect(await results).toEqual([`wrote ${CAR}`, expect.stringContaining('return 4711')])
+  expect(chat.read()).toBe(classXml('Car').replace('return park', 'return 4711'))
+  expect(chat.pushes).toContainEqual(['fsops:changed', { parent: 'Fleet/Fleet/AxClass' }])
+  expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
+})
+
+test.each([
+  ['denied', 'true', '', 'was declined by the user'],
+  ['approved after the file has changed', true, '\n', 'has changed since the preview'],
+])('a write that is %s leaves the file alone', async (_, response, edit, error) => {
+  const chat = await startChat()
+  const results = chat.runTools(write())
+  const { approvalId } = await chat.nextApproval()
+  writeFileSync(join(chat.root, CAR), classXml('Car') + edit)
+  await chat.request('chat:approve', approvalId, response)
+  expect(await results).toEqual([expect.stringContaining(error)])
+  expect(chat.read()).toBe(classXml('Car') + edit)
+})
+
+test.each(['Stop', 'a reload'])(
+  '%s during an approval ends the turn without running further writes',
+  async (how) => {
+    const chat = await startChat()
+    await chat.server.play({ toolCalls: [write(), write()] })
+    const turn = chat.send(user('go'))
+    await chat.nextApproval()
+    expect(await chat.send(user('busy'))).toMatchObject({ error: 'a chat request is already streaming' })
+    await chat.request('chat:setAutoApprove', true)
+    if (how === 'Stop') await chat.request('chat:cancel')
+    else chat.unload()
+    expect(await turn).toMatchObject({ ok: false })
+    expect(chat.events().map((event) => (event.type === 'tool' ? event.status : `${event.type}!`))).toEqual([
+      'start',
+      'error',
+      'start',
+      'error',
+      'error!',
+    ])
+    expect(chat.read()).toBe(classXml('Car'))
+    expect(await chat.send(user('next'))).toEqual({ ok: true, requestId: 'req-3' })
+  },
+)
+
+test('bad calls become tool errors, also in Auto mode', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const outside = tempFolder({ 'Car.xml': classXml('Car') })
+  symlinkSync(outside, join(chat.root, 'Fleet/Fleet/Out'), 'junction')
+  symlinkSync(join(chat.root, 'Suite/Base/AxClass'), join(chat.root, 'Fleet/Fleet/Alias'), 'junction')
+  chat.buildRun.mockResolvedValue({ unavailableReason: 'a build is already running' } as BuildState)
+  const cases: [object, string][] = [
+    [write('Suite/Base/AxClass/Cust.xml'), 'Base is a Microsoft model'],
+    [write('Fleet/Fleet/Alias/Cust.xml'), 'Base is a Microsoft model'],
+    [
+      call('metadata_write', {
+        path: 'Suite/Descriptor/Base.xml',
+        model: { raw: { AxModelInfo: { Publisher: 'Me' } } },
+      }),
+      'Base is a Microsoft model',
+    ],
+    [write('../Car.xml'), "'..' is not allowed"],
+    [write(join(outside, 'Car.xml')), 'outside the metadata root'],
+    [write('Fleet/Fleet/Out/Car.xml'), 'outside the metadata root'],
+    [write('Fleet/Fleet/AxMap/Car.xml'), 'does not exist'],
+    [call('metadata_write', '{"path":'), 'not a valid JSON object'],
+    [call('metadata_find_methods', { name: 1 }), 'arguments.name must be a string'],
+    [call('compile_model', { model: 'Fleet', xppcPath: 'evil' }), 'unknown argument "xppcPath"'],
+    [call('compile_model', { model: 'fleet' }), 'a build is already running'],
+    [call('format_disk', {}), 'unknown tool "format_disk"'],
+  ]
+  expect(await chat.runTools(...cases.map(([toolCall]) => toolCall))).toEqual(
+    cases.map(([, error]) => expect.stringContaining(error)),
+  )
+  expect(chat.read('Suite/Base/AxClass/Cust.xml')).toBe(classXml('Cust'))
+  expect(chat.buildRun.mock.calls).toEqual([[{ modules: ['Fleet'] }]])
+  expect(chat.approvals()).toEqual([])
+})
+
+test('the index tools report a cut, and a draft can be written', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const results = await chat.runTools(
+    call('metadata_find_elements', { name: 'car' }),
+    call('metadata_find_methods', { name: 'park', limit: 1 }),
+    call('metadata_list_elements', { model: 'Base' }),
+    call('scaffold_generate', { kind: 'cocWrapper', targetName: 'Cust', signature: 'int park()' }),
+  )
+  const [found, methods, listed, draft] = results.map((result) => JSON.parse(result!))
+  expect(found).toMatchObject({ results: [{ file_path: CAR }] })
+  expect(methods).toMatchObject({ results: [{ name: 'park' }], cut: expect.stringContaining('first 1') })
+  expect(listed).toEqual({ results: [expect.objectContaining({ name: 'Cust' })] })
+  const path = `Fleet/Fleet/${draft.typeFolder}/${draft.fileName}`
+  await chat.runTools(call('metadata_write', { path, model: draft.model }))
+  expect(chat.read(path)).toMatch(/ExtensionOf\(classStr\(Cust\)\).*next park\(\)/s)
+})
+
+test('a model that always asks for tools gets eight requests', async () => {
+  const chat = await startChat()
+  await chat.server.play({ toolCalls: [call('metadata_read', { path: CAR })], repeat: true })
+  await chat.send(user('go'))
+  expect(await chat.server.requests()).toHaveLength(8)
+  expect(chat.events().slice(-2)).toMatchObject([
+    { detail: expect.stringContaining('stopped after 8') },
+    { type: 'done', finishReason: 'tool_calls' },
+  ])
+})
+
+test('an exchange goes into the live session only if it continues it', async () => {
+  const chat = await startChat()
+  await chat.send(user('one'))
+  await chat.send(user('one'), { role: 'assistant', content: 'You said: one' }, user('two'))
+  await chat.send(user('other'))
+  const sessions = await chat.sessions()
+  expect(sessions.map(({ title }) => title)).toEqual(['other', 'one'])
+  expect(await chat.request('chat:loadSession', sessions[1]!.id)).toMatchObject({
+    session: { messages: { length: 4 } },
+  })
+})
+
+test('activating a project stops the reply and moves later sessions, which a quit saves', async () => {
+  const chat = await startChat()
+  await chat.server.play({ text: 'partial', end: 'hang' })
+  const turn = chat.send(user('global'))
+  await expect.poll(chat.events, { timeout: 10_000 }).not.toEqual([])
+  const folder = tempFolder()
+  chat.activateProject(folder)
+  expect(await turn).toMatchObject({ ok: false })
+  await chat.send(user('project'))
+  chat.emitWillQuit()
+  const saved = (dir: string) =>
+    readdirSync(dir).map((name) => JSON.parse(readFileSync(join(dir, name), 'utf8')).messages)
+  expect(saved(join(chat.shell.dataFolder, 'chat-sessions'))).toEqual([
+    [user('global'), { role: 'assistant', content: 'partial' }],
+  ])
+  expect(saved(join(folder, '.tarnforge/ai/sessions'))).toEqual([
+    [user('project'), { role: 'assistant', content: 'You said: project' }],
+  ])
+})
+
+test('sessions can be renamed and deleted; damaged files and bad ids are refused', async () => {
+  const chat = await startChat()
+  const dir = join(chat.shell.dataFolder, 'chat-sessions')
+  mkdirSync(dir)
+  writeFileSync(join(dir, 'broken.json'), '{"id":')
+  await chat.send(user('one'))
+  const { id } = (await chat.sessions())[0]!
+  await chat.request('chat:renameSession', id, ` ${'x'.repeat(100)}`)
+  await chat.send(user('one'), { role: 'assistant', content: 'You said: one' }, user('two'))
+  expect(await chat.sessions()).toMatchObject([{ id, title: 'x'.repeat(60) }])
+  expect(await chat.request('chat:loadSession', 'broken')).toEqual({ ok: false, error: 'session not found' })
+  expect(await chat.request('chat:deleteSession', '../settings')).toEqual({
+    ok: false,
+    error: 'invalid session id',
+  })
+  await chat.request('chat:deleteSession', id)
+  expect(readdirSync(dir)).toEqual(['broken.json'])
+})
+
+test('the key comes from the environment, then from the settings', async () => {
+  const chat = await startChat({ kimiApiKey: 'wrong' })
+  expect(await chat.request('chat:state')).toMatchObject({ keySource: 'env' })
+  vi.stubEnv('RUD_URIV_UZA_ZER', '')
+  expect(await chat.request('chat:listModels')).toEqual({
+    ok: false,
+    error: 'Invalid Authentication (HTTP 401)',
+  })
+  expect(await chat.request('chat:setApiKey', ' ')).toMatchObject({ configured: false, keySource: null })
+  expect(await chat.send(user('hi'))).toMatchObject({ error: expect.stringContaining('no Kimi API key') })
+})

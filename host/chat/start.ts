@@ -1,0 +1,99 @@
+import { dirname, join, resolve, sep } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
+import type { AotService } from '../aot/aot-service'
+import { optionalString } from '../bridge/arguments'
+import { relativeInside } from '../disk/inside'
+import type { HostContext } from '../host-context'
+import { ensureProjectAiFolder, sessionsDirOf } from '../projects/project-ai'
+import type { ProjectService } from '../projects/start'
+import { whenPageIsGone } from '../shell/when-page-is-gone'
+import type { WorkspaceService } from '../workspace/start'
+import { createApprovalGate } from './approval-gate'
+import { createChatService } from './chat-service'
+import { createChatSettings } from './chat-settings'
+import { createSessionRouter } from './session-router'
+import { createSessionStore } from './session-store'
+import type { ToolContextDeps } from './tool-context'
+
+interface Dependencies extends ToolContextDeps, Pick<WorkspaceService, 'getCurrentWorkspace'> {
+  aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
+  projects: Pick<ProjectService, 'getActiveProjectContext' | 'onChanged'>
+}
+
+/** Serves the AI chat: its settings, turns, approvals and saved sessions. */
+export function startChatService(
+  host: HostContext,
+  { aot, projects, buildRun, getCurrentWorkspace }: Dependencies,
+): void {
+  const { shell, router, log, operations } = host
+  const warn = (msg: string) => log.record({ level: 'warn', channel: 'chat', msg })
+  const baseUrl = process.env.XPP_KIMI_BASE_URL || undefined
+  const settings = createChatSettings(host.settings, process.env)
+  const gate = createApprovalGate((request) => router.broadcast('chat:approval', request))
+
+  const sessions = createSessionRouter({
+    globalSessionDir: join(shell.dataFolder, 'chat-sessions'),
+    getProjectScope() {
+      const project = projects.getActiveProjectContext()
+      return project && { dir: sessionsDirOf(dirname(project.absPath)), label: project.name, project: true }
+    },
+    createStore: (dir) => createSessionStore(dir, warn),
+    seedScopeDir: (dir) => void ensureProjectAiFolder(resolve(dir, '../../..')),
+    onScopeChange: () => service.cancel(),
+  })
+  projects.onChanged(sessions.syncSessionStore)
+  shell.onWillQuit(sessions.flush)
+
+  const service = createChatService({
+    log,
+    operations,
+    settings,
+    gate,
+    stream: (request, onEvent) => streamChatCompletion({ ...request, baseUrl }, onEvent),
+    listModels: (connection) => listModels({ ...connection, baseUrl }),
+    loadTools: async () => (await import('./chat-tools')).createChatTools({ aot, buildRun, onWritten }),
+    beginExchange: sessions.beginExchange,
+    onEvent: (event) => router.broadcast('chat:stream', event),
+  })
+
+  /** Updates the index, the open documents and the file tree. */
+  function onWritten(relPath: string) {
+    const root = aot.getAotRoot()
+    host.status.logLine('aot', `chat wrote ${relPath}`)
+    aot.reindexFiles([relPath]).catch((error) => warn(`re-index of ${relPath} failed: ${messageOf(error)}`))
+    const parent = relativeInside(getCurrentWorkspace().root ?? root, join(root, dirname(relPath))) ?? ''
+    router.broadcast('fsops:changed', { parent: parent.replaceAll(sep, '/') })
+  }
+
+  const text = (value: unknown) => optionalString(value) ?? ''
+  router.handle('chat:state', service.getState)
+  router.handle('chat:setApiKey', (_from, key) => {
+    settings.setApiKey(text(key))
+    return service.getState()
+  })
+  router.handle('chat:setModel', (_from, model) => {
+    settings.setModel(text(model))
+    return service.getState()
+  })
+  router.handle('chat:setAutoApprove', (_from, enabled) => {
+    settings.setAutoApprove(enabled === true)
+    return service.getState()
+  })
+  router.handle('chat:listModels', service.listModels)
+  router.handle('chat:send', (from, messages) => {
+    const pageGone = new AbortController()
+    const unsubscribe = whenPageIsGone(from, () => pageGone.abort())
+    return service.send(messages, pageGone.signal).finally(unsubscribe)
+  })
+  router.handle('chat:cancel', service.cancel)
+  router.handle('chat:approve', (_from, approvalId, approved) =>
+    gate.resolve(text(approvalId), approved === true),
+  )
+  router.handle('chat:sessionScope', sessions.syncSessionStore)
+  router.handle('chat:listSessions', sessions.listSessions)
+  router.handle('chat:loadSession', (_from, id) => sessions.loadSession(text(id)))
+  router.handle('chat:newSession', sessions.newSession)
+  router.handle('chat:renameSession', (_from, id, title) => sessions.renameSession(text(id), text(title)))
+  router.handle('chat:deleteSession', (_from, id) => sessions.deleteSession(text(id)))
+}

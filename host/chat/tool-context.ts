@@ -1,0 +1,53 @@
+import type { ToolContext } from '@tarn-forge/ai-tools'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { AotService } from '../aot/aot-service'
+import type { BuildService } from '../build/build-service'
+import { findModel } from '../models/descriptors'
+import { draftElement } from '../scaffold/scaffold-service'
+
+export interface ToolContextDeps {
+  aot: Pick<AotService, 'getAotRoot' | 'isReady' | 'failure' | 'aotIndexRequest'>
+  buildRun: BuildService['buildRun']
+}
+
+const NO_INDEX_YET = 'no index database yet — wait for AOT indexing to finish'
+
+/** Binds the tools to the workspace. Queries go to the index worker, so they follow every root switch. */
+export function createDesktopToolContext(
+  deps: ToolContextDeps,
+  metadata: ToolContext['metadata'],
+): ToolContext {
+  const { aot } = deps
+  const query: AotService['aotIndexRequest'] = async (method, args) => {
+    if (!aot.isReady()) throw new Error(`index unavailable: ${aot.failure() ?? NO_INDEX_YET}`)
+    return aot.aotIndexRequest(method, args).catch((error: unknown) => {
+      throw new Error(`index unavailable: ${messageOf(error)}`, { cause: error })
+    })
+  }
+  return {
+    index: {
+      findElements: (name) => query('findElements', { name }),
+      findMethods: (name, limit) => query('findMethods', { name, limit }),
+      listElements: async (filter) => (await query('elements', filter)).elements,
+      searchSources: (search, options) => query('searchSources', { search, ...options }),
+    },
+    metadata,
+    scaffold: { generate: (request) => draftElement(request, aot) },
+    compile: { run: (model) => compileModel(deps, model) },
+  }
+}
+
+/** Runs a normal build, which holds the build lock, shows its output and can be cancelled like any other. */
+async function compileModel({ aot, buildRun }: ToolContextDeps, name: string) {
+  const model = await findModel(aot.getAotRoot(), name)
+  if (!model) throw new Error(`there is no model "${name}" in the metadata folder`)
+  const { unavailableReason, module, lastResult, diagnostics } = await buildRun({
+    modules: [model.packageFolder],
+  })
+  if (unavailableReason) throw new Error(unavailableReason)
+  if (!module || !lastResult) throw new Error('the build failed with an internal error; see the OUTPUT tab')
+  const succeeded = lastResult.exitCode === 0 && lastResult.errors === 0
+  if (!succeeded && lastResult.errors === 0)
+    throw new Error(`the build was cancelled or ended without a result (exit code ${lastResult.exitCode})`)
+  return { succeeded, diagnostics }
+}

@@ -1,0 +1,45 @@
+import { failedWith } from '@tarn-forge/common/ipc-result'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { checkValue, type ObjectSchema, type ValueOf } from './schema'
+import type { ChatToolSpec, ToolContext, ToolDispatchResult } from './types'
+
+/** Runs one call of the model. Never rejects: a failure becomes an error that the model can react to. */
+export async function dispatchTool(
+  context: ToolContext,
+  tools: ChatToolSpec[],
+  name: string,
+  argumentsJson: string,
+): Promise<ToolDispatchResult> {
+  try {
+    const tool = tools.find((known) => known.name === name)
+    if (!tool)
+      throw new Error(`unknown tool "${name}"; use one of ${tools.map((known) => known.name).join(', ')}`)
+    return { ok: true, result: await tool.run(context, parseJson(argumentsJson.trim() || '{}')) }
+  } catch (error) {
+    return failedWith(error)
+  }
+}
+
+export function toolDefinitions(tools: ChatToolSpec[]) {
+  return tools.map(({ name, description, parameters }) => ({ name, description, parameters }))
+}
+
+/** Makes a tool whose `run` receives checked arguments, typed by `parameters`. */
+export function defineTool<const S extends ObjectSchema>(
+  tool: Omit<ChatToolSpec, 'parameters' | 'run'> & {
+    parameters: S
+    run(context: ToolContext, args: ValueOf<S>): Promise<string>
+  },
+): ChatToolSpec {
+  const known = Object.keys(tool.parameters.properties ?? {})
+  return {
+    ...tool,
+    run(context, args) {
+      if (!isRecord(args)) throw new Error('the arguments are not a valid JSON object')
+      const unknown = Object.keys(args).find((key) => !known.includes(key))
+      if (unknown) throw new Error(`unknown argument "${unknown}"; ${tool.name} takes ${known.join(', ')}`)
+      return tool.run(context, checkValue(tool.parameters, args, 'arguments'))
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import type { ToolDiagnostic } from '@tarn-forge/compile-bridge/types'
+import type {
+  ElementFilter,
+  FoundElement,
+  FoundMethod,
+  IndexElementRow,
+  SourceSearchHit,
+} from '@tarn-forge/metadata-index/rows'
+import type { GeneratedFile } from '@tarn-forge/scaffolding'
+import type { MetadataRecord } from '@tarn-forge/xml-metadata'
+import type { ObjectSchema } from './schema'
+
+/** The tools' only access to the workspace. An operation fails with a message that is meant for the model. */
+export interface ToolContext {
+  index: {
+    findElements(name: string): Promise<FoundElement[]>
+    findMethods(name: string, limit: number): Promise<FoundMethod[]>
+    listElements(filter: ElementFilter): Promise<IndexElementRow[]>
+    /** `partial` is true until all source code has been indexed. */
+    searchSources(
+      query: string,
+      options: { limit: number; model?: string },
+    ): Promise<{ hits: SourceSearchHit[]; partial: boolean }>
+  }
+  metadata: {
+    readFile(path: string): Promise<MetadataRecord>
+    /** Writes the text that `proposeText` makes of the fields. */
+    writeFile(path: string, fields: unknown): Promise<void>
+  }
+  scaffold: {
+    /** Writes nothing. */
+    generate(request: object): Promise<GeneratedFile>
+  }
+  compile: {
+    /** Rejects if the compiler didn't run to its end. */
+    run(model: string): Promise<{ succeeded: boolean; diagnostics: ToolDiagnostic[] }>
+  }
+}
+
+export interface ChatToolSpec {
+  name: string
+  description: string
+  /** Whether the tool changes the workspace and therefore needs approval. */
+  mutating: boolean
+  parameters: ObjectSchema
+  /** Checks the arguments, runs the tool and returns the text for the model. */
+  run(context: ToolContext, args: unknown): Promise<string>
+}
+
+export type ToolDispatchResult = { ok: true; result: string } | { ok: false; error: string }
