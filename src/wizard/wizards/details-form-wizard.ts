@@ -1,12 +1,12 @@
-import { basicsContext, basicsStep } from '../kit/basics-step'
+import { basicsStep } from '../kit/basics-step'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
 import { bind, commaList, rowTableEditor, textControl, textField, wizardNote } from '../kit/wizard-fields'
 import {
   commonFormParams,
-  FORM_DEFAULTS,
   type FormContext,
   menuItemStep,
+  tableFormContext,
   tableStep,
   validateGridFields,
 } from './form-steps'
@@ -20,18 +20,13 @@ interface DetailsFormWizardState extends FormContext {
 
 export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
   id: 'details',
-  makeContext(prefill) {
-    const masterTable = prefillTarget(prefill, 'AxTable')
-    return {
-      ...basicsContext(prefill),
-      ...(masterTable && { name: '' }),
-      ...FORM_DEFAULTS,
-      masterTable,
-      detailSections: [],
-      gridFields: [],
-      detailsTabName: 'Details',
-    }
-  },
+  makeContext: (prefill) => ({
+    ...tableFormContext(prefill),
+    masterTable: prefillTarget(prefill, 'AxTable'),
+    detailSections: [],
+    gridFields: [],
+    detailsTabName: 'Details',
+  }),
   steps: [
     basicsStep('Details form'),
     tableStep(

@@ -1,4 +1,6 @@
 // What the form, dialog, list page and details wizards share.
+import type { WizardPrefill } from '../../dom/page-events'
+import { basicsContext } from '../kit/basics-step'
 import {
   createDuplicateCheck,
   errorIf,
@@ -7,6 +9,7 @@ import {
 } from '../kit/validation'
 import {
   type BasicsContext,
+  prefillTarget,
   unlessBlank,
   type ValidationIssue,
   type WizardStep,
@@ -21,6 +24,12 @@ export interface FormContext extends BasicsContext {
 }
 
 export const FORM_DEFAULTS = { caption: '', menuItem: true, menuItemName: '', menuItemLabel: '' }
+
+/** For a form over one table. A table that the wizard was opened from doesn't become the form's name. */
+export function tableFormContext(prefill: WizardPrefill): FormContext {
+  const isFromTable = prefillTarget(prefill, 'AxTable') !== ''
+  return { ...basicsContext(prefill), ...FORM_DEFAULTS, ...(isFromTable && { name: '' }) }
+}
 
 /** The step that names the form's main table. `key` is its property in the context. */
 export function tableStep<Key extends string>(

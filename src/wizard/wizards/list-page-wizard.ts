@@ -1,11 +1,11 @@
-import { basicsContext, basicsStep } from '../kit/basics-step'
+import { basicsStep } from '../kit/basics-step'
 import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
 import { bind, checkboxField, commaList, textField, wizardNote } from '../kit/wizard-fields'
 import {
   commonFormParams,
-  FORM_DEFAULTS,
   type FormContext,
   menuItemStep,
+  tableFormContext,
   tableStep,
   validateGridFields,
 } from './form-steps'
@@ -20,19 +20,14 @@ interface ListPageWizardState extends FormContext {
 
 export const listPageWizard: WizardDefinition<ListPageWizardState> = {
   id: 'listPage',
-  makeContext(prefill) {
-    const table = prefillTarget(prefill, 'AxTable')
-    return {
-      ...basicsContext(prefill),
-      ...(table && { name: '' }),
-      ...FORM_DEFAULTS,
-      table,
-      gridFields: [],
-      actionNew: true,
-      actionDelete: true,
-      actionEdit: true,
-    }
-  },
+  makeContext: (prefill) => ({
+    ...tableFormContext(prefill),
+    table: prefillTarget(prefill, 'AxTable'),
+    gridFields: [],
+    actionNew: true,
+    actionDelete: true,
+    actionEdit: true,
+  }),
   steps: [
     basicsStep('List page'),
     tableStep(

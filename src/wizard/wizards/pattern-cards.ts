@@ -15,7 +15,6 @@ const BLURBS: Record<FormPatternKey, string> = {
   workspace: 'Operational panorama organized into sections.',
   none: 'Free-form design, no pattern assigned.',
 }
-const ARROW_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }
 
 /** One card per form pattern. They are a single Tab stop, and the arrow keys choose among them. */
 export function patternCards({ fieldId, get, set }: Binding<FormPatternKey>): HTMLElement {
@@ -23,10 +22,10 @@ export function patternCards({ fieldId, get, set }: Binding<FormPatternKey>): HT
     const card = createCard(key)
     card.onclick = () => choose(index)
     card.onkeydown = (event) => {
-      const step = ARROW_STEPS[event.key]
+      const step = arrowStep(event.key)
       if (!step || event.altKey || event.ctrlKey || event.metaKey) return
       event.preventDefault()
-      choose(index + step)
+      if (index + step >= 0) choose(index + step)
     }
     return { key, card }
   })
@@ -39,8 +38,13 @@ export function patternCards({ fieldId, get, set }: Binding<FormPatternKey>): HT
   markChosen()
   return element
 
+  function arrowStep(key: string): number | undefined {
+    const columns = getComputedStyle(element).gridTemplateColumns.split(' ').length
+    return { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns }[key]
+  }
+
   function choose(index: number) {
-    const { key, card } = cards.at(index % cards.length)!
+    const { key, card } = cards[Math.min(index, cards.length - 1)]!
     set(key)
     markChosen()
     card.focus({ preventScroll: true })
