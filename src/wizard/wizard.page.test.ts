@@ -117,6 +117,42 @@ test.each([
       menuItem: false,
     },
   ],
+  [
+    'dialog',
+    '> flavor=simple > + fields.0.name=A fields.0.edt=Qty > menuItem= > >',
+    {
+      pattern: 'dialog',
+      dataSources: [],
+      options: { buttonSet: 'okCancel' },
+      fields: [{ name: 'A', edt: 'Qty' }],
+    },
+  ],
+  [
+    'listPage',
+    '> table=Cust > gridFields=A,,B, > actionEdit= > >',
+    {
+      pattern: 'listPage',
+      dataSources: [{ name: 'Cust', table: 'Cust' }],
+      options: { grid: true, quickFilter: true },
+      menuItem: { name: 'New1' },
+      gridFields: ['A', 'B'],
+      actionPane: { new: true, delete: true, edit: false },
+    },
+  ],
+  [
+    'details',
+    '> masterTable=Cust > sections.0.name=A sections.0.table=cust + sections.1.name=B + sections.2.name=C sections.2.table=Line > gridFields=Id > menuItem= >',
+    {
+      pattern: 'detailsMaster',
+      dataSources: [
+        { name: 'Cust', table: 'Cust' },
+        { name: 'Line', table: 'Line' },
+      ],
+      options: { grid: true, detailsTabName: 'Details' },
+      gridFields: ['Id'],
+      detailSections: [{ name: 'A', table: 'cust' }, { name: 'B' }, { name: 'C', table: 'Line' }],
+    },
+  ],
 ])('the %s wizard builds its request', async (wizardId, actions, params) => {
   await open(wizardId)
   await perform(...actions.split(' '))
@@ -153,6 +189,12 @@ test.each([
     '> rootTable=T > + joins.0.table=A + joins.1.table=a joins.1.relationField=F',
     ['Duplicate joined data source "a".', 'Joined source "a" relation needs both field and related field.'],
   ],
+  [
+    'dialog',
+    '> > fields.0.name=A fields.0.edt=Qty > > controllerName=new1',
+    ['Controller class name must differ from the dialog form name.'],
+  ],
+  ['listPage', '> table=T > gridFields=ItemId,,Qty,itemid', ['Duplicate grid field "itemid".']],
 ])('the %s wizard stops at "%s"', async (wizardId, actions, expected) => {
   await open(wizardId)
   await perform(...actions.split(' '))
@@ -160,6 +202,29 @@ test.each([
   await page.keyboard.press('Tab')
   await expect.poll(issues).toEqual(expected)
   expect(await page.$('[aria-invalid="true"]')).not.toBeNull()
+})
+
+test('arrows choose a form pattern, and names and caption follow the table until they are edited', async () => {
+  const longTable = 'T'.repeat(41)
+  await open('form')
+  await perform('>')
+  await page.keyboard.press('ArrowRight')
+  expect(await texts('[aria-pressed="true"] .wizard-pattern-title')).toEqual(['List Page UX7 1.0'])
+  await page.click('.wizard-next')
+  await perform('+', 'dataSources.0.table=T', `dataSources.0.table=${longTable}`)
+  await perform('+', 'dataSources.1.name=Sales', 'dataSources.1.table=Sales', 'dataSources.1.table=SalesLine')
+  await perform('>', '>', '>')
+  const params = {
+    name: 'New1',
+    pattern: 'listPage',
+    caption: longTable,
+    dataSources: [
+      { name: longTable, table: longTable },
+      { name: 'Sales', table: 'SalesLine' },
+    ],
+    options: { quickFilter: true },
+  }
+  expect(await called('wizard.preview')).toEqual([[{ wizardId: 'form', ...DESTINATION, params }]])
 })
 
 test('removing the faulty row enables Next again', async () => {

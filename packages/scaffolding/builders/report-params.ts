@@ -5,7 +5,7 @@ import { describeValue, fail, firstRepeat, oneOf, type Params, requiredText, usa
 import { type TypedTableField, V55_TABLE_FIELD_TYPES, withResolvedType } from './table-tree'
 
 export const V55_REPORT_TABLE_TYPES = ['InMemory', 'TempDB'] as const
-export const V55_REPORT_PATTERNS = ['precision'] as const
+const V55_REPORT_PATTERNS = ['precision'] as const
 
 /** A temporary table, which is also one data set of the report. */
 export interface TempTable {
