@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, rm, stat, unlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -73,11 +73,22 @@ async function withStagingFolder<T>(warnings: string[], work: (staging: string) 
   try {
     return await work(staging)
   } finally {
-    await rm(staging, REMOVAL_OPTIONS).catch((error) => {
+    await removeStagingFolder(staging).catch((error) => {
       warnings.push(`temporary folder ${staging} could not be removed: ${messageOf(error)}`)
     })
     process.off('exit', removeAtExit)
   }
+}
+
+async function removeStagingFolder(staging: string) {
+  try {
+    // A recursive `rm` starts on all files of a folder at once, which blocks the thread when there are thousands.
+    for await (const { name, isEmptyFolder } of walkTree(staging))
+      if (!isEmptyFolder) await unlink(join(staging, name))
+  } catch {
+    // The removal below retries, and reports what remains.
+  }
+  await rm(staging, REMOVAL_OPTIONS)
 }
 
 function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {

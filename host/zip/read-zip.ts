@@ -1,5 +1,6 @@
 import { constants, open } from 'node:fs/promises'
 import { pipeline } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from 'yauzl'
@@ -16,6 +17,8 @@ export interface ZipEntry {
 }
 
 const STORED = 0
+/** Thousands of small entries can come from one cached block, without any I/O that would let other work run. */
+const ENTRIES_PER_TURN = 64
 
 /** Lists the entries of a zip or Zip64 archive one by one. Their content can be read until the iteration ends. */
 export async function* readZip(path: string): AsyncGenerator<ZipEntry> {
@@ -25,7 +28,9 @@ export async function* readZip(path: string): AsyncGenerator<ZipEntry> {
     // With `decodeStrings`, yauzl would reject unsafe names itself, before the caller can report them.
     const options = { lazyEntries: true, autoClose: false, decodeStrings: false }
     const zip = await fromRandomAccessReaderPromise(reader, (await file.stat()).size, options)
+    let count = 0
     for await (const entry of zip.eachEntry()) {
+      if (++count % ENTRIES_PER_TURN === 0) await setImmediate()
       const name = getFileNameLowLevel(
         entry.generalPurposeBitFlag,
         entry.fileNameRaw,
