@@ -2,7 +2,7 @@ import { proposeText } from '@tarn-forge/ai-tools'
 import { writePreview } from '../host/chat/approval-preview'
 import { type Measure, medianTime } from './figure'
 
-const METHODS = 1000
+const METHODS = 1111
 const methodOf = (index: number, value: number) => ({
   name: `method${index}`,
   source: `\n    public int method${index}()\n    {\n        return ${value};\n    }\n`,

@@ -21,6 +21,20 @@ export function writePreview(tool: Tool, path: string, current: string | null, p
   return clip(header + lineDiff(current.split('\n'), proposed.split('\n'), PREVIEW_CAP - header.length))
 }
 
+/** For a write whose text couldn't be worked out. A diff against the fields would push the reason out of view. */
+export function refusedWritePreview(
+  tool: Tool,
+  path: string,
+  exists: boolean,
+  reason: string,
+  fields: unknown,
+): string {
+  const target = `${exists ? 'OVERWRITE' : 'NEW FILE'}: ${path}`
+  return clip(
+    `${headerOf(tool)}${target}\n\nThis write will be refused: ${reason}\n${JSON.stringify(fields ?? {}, null, 2)}`,
+  )
+}
+
 function headerOf({ name, description }: Tool): string {
   return `Tool: ${name}\n${description}\n\n`
 }

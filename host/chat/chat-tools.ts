@@ -9,7 +9,7 @@ import {
 import { parseJson } from '@tarn-forge/common/parse-json'
 import type { ChatToolCall } from '@tarn-forge/kimi-client'
 import { fieldsOf } from '../bridge/arguments'
-import { argumentsPreview, writePreview } from './approval-preview'
+import { argumentsPreview, refusedWritePreview, writePreview } from './approval-preview'
 import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 
@@ -41,9 +41,12 @@ export function createChatTools(deps: ToolContextDeps & Pick<MetadataFilesDeps, 
       const { path } = args
       if (spec.name !== WRITE_TOOL || typeof path !== 'string')
         return { preview: () => argumentsPreview(spec, args), run: () => dispatch(call) }
-      const { current, proposed, commit } = await files.prepareWrite(path, args.model)
+      const { current, proposed, refusal = '', commit } = await files.prepareWrite(path, args.model)
       return {
-        preview: () => writePreview(spec, path, current, proposed),
+        preview: () =>
+          proposed === null
+            ? refusedWritePreview(spec, path, current !== null, refusal, args.model)
+            : writePreview(spec, path, current, proposed),
         run: () => dispatch(call, { ...files, writeFile: commit }),
       }
     },

@@ -23,7 +23,10 @@ export interface MetadataFilesDeps {
 export interface PreparedWrite {
   /** Null for a new file. */
   current: string | null
-  proposed: string
+  /** Null if the fields can't be applied to the target. */
+  proposed: string | null
+  /** Why `proposed` is null. */
+  refusal?: string
   /** Writes exactly `proposed`. Rejects if the write isn't allowed or the file has changed since. */
   commit(): Promise<void>
 }
@@ -49,7 +52,7 @@ export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps
     onWritten(relPath)
   }
 
-  /** Never rejects. If the text can't be worked out, `proposed` says why and `commit` fails with that reason. */
+  /** Never rejects. If the text can't be worked out, `commit` fails with the reason. */
   async function prepareWrite(path: string, fields: unknown): Promise<PreparedWrite> {
     let current: string | null = null
     try {
@@ -58,8 +61,7 @@ export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps
       const proposed = proposeText(current, fields)
       return { current, proposed, commit: () => write(target, current, proposed) }
     } catch (error) {
-      const proposed = `This write will be refused: ${messageOf(error)}\n${JSON.stringify(fields ?? {}, null, 2)}`
-      return { current, proposed, commit: () => Promise.reject(error) }
+      return { current, proposed: null, refusal: messageOf(error), commit: () => Promise.reject(error) }
     }
   }
 

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { generateClassExtension } from '@tarn-forge/scaffolding'
 import { readMetadata } from '@tarn-forge/xml-metadata'
 import { expect, test } from 'vitest'
 import { proposeText } from './propose-text'
@@ -24,6 +25,11 @@ test('every sample is unchanged when its record is written back', () => {
   })
   expect(paths).not.toEqual([])
   expect(changed).toEqual([])
+})
+
+test('a new file is laid out like a generated one', () => {
+  const { xml } = generateClassExtension({ targetClass: 'Car', methods: [{ source: 'void park()\n{\n}' }] })
+  expect(proposeText(null, asSent(xml))).toBe(xml)
 })
 
 test('a cut record says so and loses nothing when it is written back', () => {
