@@ -20,6 +20,8 @@ const script = `(async () => {
     control.dispatchEvent(new Event(type, { bubbles: true }))
   }
   while (!(await tarnForge.aot.summary()).tier4Complete) await pause(500)
+  // The wizards are preloaded a few seconds after the start.
+  await pause(5000)
 
   const first = [await timed(() => open('table'))]
   const [opening, step, cards, typing] = [[], [], [], []]
@@ -41,7 +43,7 @@ const script = `(async () => {
     typing.push(await timed(() => enter(input, name.slice(0, length), 'input')))
 
   return {
-    'first wizard painted, with loading': first,
+    'first wizard painted': first,
     'wizard painted': opening,
     'next step painted': step,
     'pattern cards painted': cards,

@@ -3,11 +3,16 @@ import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { WIZARD_TITLES } from './wizard-titles'
 
+/** Long enough for the start-up to finish first. */
+const PRELOAD_DELAY_MS = 3000
+
 export function startWizards({
   editorGroups,
   documents,
 }: Pick<Workbench, 'editorGroups' | 'documents'>): void {
   installWizardLauncher(documents.refresh)
+  // Loading the wizards on first use would be a noticeable wait.
+  setTimeout(() => requestIdleCallback(() => void loadWizards().catch(reportUnexpected)), PRELOAD_DELAY_MS)
   for (const [wizardId, title] of Object.entries(WIZARD_TITLES)) {
     editorGroups.addEditorAction({
       id: `xpp.wizard.${wizardId}`,
@@ -26,10 +31,7 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
   onPageEvent('xpp:wizard-open-designer', (detail) => dispatch('xpp:open-designer', detail))
 
   async function openWizard(id: string, prefill: WizardPrefill) {
-    const [{ getWizard }, { openWizardDialog }] = await Promise.all([
-      import('./built-in-wizards'),
-      import('./wizard-dialog'),
-    ])
+    const [{ getWizard }, { openWizardDialog }] = await loadWizards()
     const wizard = getWizard(id)
     if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
     openWizardDialog(wizard, prefill, ([relPath], openAfter) => {
@@ -39,4 +41,8 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
       dispatch(openAfter === 'designer' ? 'xpp:wizard-open-designer' : 'xpp:open-file', { relPath })
     })
   }
+}
+
+function loadWizards() {
+  return Promise.all([import('./built-in-wizards'), import('./wizard-dialog')])
 }
