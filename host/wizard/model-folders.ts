@@ -33,14 +33,17 @@ export async function findCustomMenuFile(root: string, menu: string): Promise<Wi
   const packages = new Set(
     models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder),
   )
-  for (const packageFolder of packages) {
-    // Like the descriptor scan, this reads synchronously, which is several times faster, and yields in between.
-    await setImmediate()
-    for (const modelFolder of modelFoldersIn(join(root, packageFolder))) {
-      const path = join(root, packageFolder, modelFolder, 'AxMenu', `${menu}.xml`)
-      if (!existsSync(path) || !(await writableModelGate(root, packageFolder, modelFolder))) continue
-      const relPath = relative(root, withDiskCasing(path))
-      return { relPath, fullPath: join(root, relPath) }
+  // Other spellings matter only on a case-sensitive disk and take much longer to find, so they are tried last.
+  for (const findIn of [findAsSpelled, findInAnyCase]) {
+    for (const packageFolder of packages) {
+      // Like the descriptor scan, this reads synchronously, which is several times faster, and yields in between.
+      await setImmediate()
+      for (const modelFolder of modelFoldersIn(join(root, packageFolder))) {
+        const path = await findIn(join(root, packageFolder, modelFolder), ['AxMenu', `${menu}.xml`])
+        if (!path || !(await writableModelGate(root, packageFolder, modelFolder))) continue
+        const relPath = relative(root, path)
+        return { relPath, fullPath: join(root, relPath) }
+      }
     }
   }
   return undefined
@@ -56,6 +59,16 @@ export async function locate(root: string, path: string[]): Promise<{ names: str
     names.push(found)
   }
   return { names, exists: true }
+}
+
+function findAsSpelled(folder: string, names: string[]): string | undefined {
+  const path = join(folder, ...names)
+  return existsSync(path) ? withDiskCasing(path) : undefined
+}
+
+async function findInAnyCase(folder: string, path: string[]): Promise<string | undefined> {
+  const { names, exists } = await locate(folder, path)
+  return exists ? join(folder, ...names) : undefined
 }
 
 function modelFoldersIn(packagePath: string): string[] {

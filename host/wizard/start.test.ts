@@ -113,6 +113,7 @@ test.each<[unknown, string]>([
   [newEdts('Id', 'ID'), 'ID.xml twice'],
   [newEdts('Id'), 'Error: E'],
   [menuItem('Main'), 'Microsoft menus are never edited'],
+  [menuItem('MAIN'), 'Microsoft menus are never edited'],
   [menuItem('../../Base/AxMenu/Main'), 'Microsoft menus are never edited'],
 ])('%j is refused and nothing is written', async (value, reason) => {
   const { commit, listing } = await startWizards({ activeModel: 'Fleet' })
@@ -127,6 +128,13 @@ test('simultaneous merges into one menu keep both entries', async () => {
   const [first] = await Promise.all([commit(menuItem('Cars', 'One')), commit(menuItem('Cars', 'Two'))])
   expect(first).toMatchObject({ files: [{}, { relPath }] })
   expect(read(relPath)).toMatch(/One<\/MenuItemName><MenuItemType>Action.*Two<\/MenuItemName>/)
+})
+
+test('a menu is found in any letter case', async () => {
+  const { commit } = await startWizards()
+  expect(await commit(menuItem('CARS'))).toMatchObject({
+    files: [{}, { relPath: join('Suite/Fleet/AxMenu/Cars.xml') }],
+  })
 })
 
 test('grid columns get the types of own, inherited, added and system fields', async () => {
