@@ -17,8 +17,6 @@ export interface ResolvedTypes {
   field(table: string, field: string): DataType | undefined
 }
 
-export const NO_TYPES: ResolvedTypes = { edt: () => undefined, field: () => undefined }
-
 /** A pure function from a wizard's parameters to its files. It throws for parameters that it can't use. */
 export type Builder = (params: Params, types: ResolvedTypes) => GeneratedFile[]
 

@@ -112,6 +112,11 @@ test.each<[string, Params, ...string[]]>([
     '<Name>A</Name><Field>A</Field><JoinDataSource>R</JoinDataSource><RelatedField>B</RelatedField>',
   ],
   [
+    'query',
+    { rootTable: 'T', ranges: ['1', '2'].map((value) => ({ field: 'F', value })) },
+    '<Name>F1</Name><Field>F</Field><Value>2</Value>',
+  ],
+  [
     'security',
     { entryPoints: [{ objectName: 'O', grant: 'Create' }] },
     '<Grant><Create>Allow</Create><Read>Allow</Read><Update>Allow</Update></Grant>',

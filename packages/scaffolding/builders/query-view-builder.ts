@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
+import { uniqueName } from '@tarn-forge/xml-metadata/designer/names'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
 import { elementFile, elementModel } from './builder'
@@ -38,7 +39,7 @@ export function buildV55Query(params: Params): GeneratedFile[] {
         Fields: {
           AxQuerySimpleDataSourceField: fields.map((Field) => ({ Name: Field, DerivedTable: table, Field })),
         },
-        Ranges: { AxQuerySimpleDataSourceRange: entriesOf(params.ranges).map(rangeNode) },
+        Ranges: { AxQuerySimpleDataSourceRange: rangeNodes(entriesOf(params.ranges)) },
         GroupBy: '',
         Having: '',
         OrderBy: '',
@@ -106,8 +107,14 @@ function relationNode(relation: Params, joinName: string, rootName: string): Xml
   }
 }
 
-function rangeNode(range: Params, index: number): XmlNode {
-  const field = usableText(range.field) ?? fail(BUILDER, `range #${index + 1} has an empty field`)
-  const value = usableText(range.value) ?? fail(BUILDER, `range "${field}" has an empty value`)
-  return { Name: field, Field: field, Value: value }
+/** A field may have several ranges, which are alternatives. Each needs a name of its own. */
+function rangeNodes(ranges: Params[]): XmlNode[] {
+  const taken = new Set<string>()
+  return ranges.map((range, index) => {
+    const field = usableText(range.field) ?? fail(BUILDER, `range #${index + 1} has an empty field`)
+    const value = usableText(range.value) ?? fail(BUILDER, `range "${field}" has an empty value`)
+    const name = uniqueName(field, (candidate) => taken.has(candidate))
+    taken.add(name.toLowerCase())
+    return { Name: name, Field: field, Value: value }
+  })
 }

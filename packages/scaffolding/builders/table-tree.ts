@@ -86,7 +86,7 @@ export function standardFieldGroups(
 }
 
 /** Returns the type's name as it appears in `i:type` attributes, such as "UtcDateTime". */
-export function typeSuffix(type: TableFieldType): string {
+function typeSuffix(type: TableFieldType): string {
   const edtClass = Object.keys(EDT_TYPES).find((key) => EDT_TYPES[key] === type)
   return edtClass?.slice('AxEdt'.length) ?? 'Enum'
 }
