@@ -15,10 +15,6 @@ interface ToolRunOptions {
   secret?: string
 }
 
-export const CLIENT_SECRET_VARIABLE = 'XPP_UDE_CLIENT_SECRET'
-
-/** The secret is passed to the sign-in as an argument; no tool needs to inherit it. */
-const env = { [CLIENT_SECRET_VARIABLE]: undefined }
 /** No cancel reaches a probe, so one that hangs would block every later deploy. */
 const PROBE_TIMEOUT_MS = 120_000
 
@@ -38,7 +34,6 @@ export function createToolRunner() {
         })
       const masks = { stdout: createMask(), stderr: createMask() }
       const { outcome, exitCode, reason } = await runProcess(program, args, {
-        env,
         signal: latest.signal,
         onOutput: (text, stream) => masks[stream].write(text),
       })
@@ -53,6 +48,6 @@ export function createToolRunner() {
 
 /** Runs a probe without showing its output. `code` is -1 if it could not be started. */
 export async function runQuiet(program: string, args: string[]): Promise<{ code: number; out: string }> {
-  const { exitCode, stdout, stderr } = await runProcess(program, args, { env, timeoutMs: PROBE_TIMEOUT_MS })
+  const { exitCode, stdout, stderr } = await runProcess(program, args, { timeoutMs: PROBE_TIMEOUT_MS })
   return { code: exitCode, out: stdout + stderr }
 }

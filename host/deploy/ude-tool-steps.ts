@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UdeProfile } from '@tarn-forge/environment'
-import { findProgram } from '@tarn-forge/process-runner'
+import { CLIENT_SECRET_VARIABLE, findProgram } from '@tarn-forge/process-runner'
 import { findPac } from './find-pac'
 import { buildPacAuthArgs, buildPacDeployArgs, buildPacSyncArgs, type PacDeployRequest } from './pac-args'
 import { PAC_NOT_FOUND } from './pac-gate'
@@ -14,7 +14,7 @@ import {
   parseCorrelationIds,
 } from './pac-output'
 import type { PipelineStageResult } from './pipeline'
-import { CLIENT_SECRET_VARIABLE, createToolRunner, runQuiet } from './tool-runner'
+import { createToolRunner, runQuiet } from './tool-runner'
 
 export interface UdeToolStepOptions {
   onOutput(text: string): void

@@ -3,7 +3,7 @@ import { readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { killProcessTree } from '@tarn-forge/process-runner'
+import { childEnvironment, killProcessTree } from '@tarn-forge/process-runner'
 import { connectDevtools, type Devtools } from './devtools'
 
 interface BrowserOptions {
@@ -40,6 +40,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const child = spawn(options.program, browserArguments(options), {
     // A separate process group: Ctrl+C in the terminal reaches only the host, and the group can be killed as one.
     detached: process.platform !== 'win32',
+    env: childEnvironment(),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const kill = () => killProcessTree(child)

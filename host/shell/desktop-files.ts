@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { access } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { childEnvironment } from '@tarn-forge/process-runner'
 
 /** Shows a file in the system's file explorer. */
 export async function reveal(path: string): Promise<void> {
@@ -47,6 +48,7 @@ function startTool(
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
+      env: childEnvironment(),
       stdio: 'ignore',
       detached: true,
       windowsVerbatimArguments: verbatim,

@@ -1,7 +1,7 @@
 import type { IPty } from '@lydell/node-pty'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { PTY_MODULE } from '@tarn-forge/common/pty-module'
-import { killGroupTree } from '@tarn-forge/process-runner'
+import { childEnvironment, killGroupTree } from '@tarn-forge/process-runner'
 import type { Router } from '../bridge/router'
 import type { TerminalCreateRequest, TerminalProfile } from './channels'
 import { createInputWriter } from './input-writer'
@@ -97,7 +97,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
         cols: DEFAULT_COLS,
         rows: DEFAULT_ROWS,
         cwd: cwd || deps.getRoot(),
-        env: process.env,
+        env: childEnvironment(),
       })
       const output = relayOutput(pty, (data) => deps.broadcast('term:data', sessionId, data))
       pty.onExit(({ exitCode, signal }) => {

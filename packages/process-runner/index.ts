@@ -1,3 +1,4 @@
+export { CLIENT_SECRET_VARIABLE, childEnvironment } from './child-environment'
 export { findProgram } from './find-program'
 export { killGroupTree, killProcessTree } from './kill-process-tree'
 export { createLineSplitter, type LineSplitter } from './line-splitter'

@@ -30,6 +30,14 @@ test('a tool is found on PATH and gets its arguments unchanged', async () => {
   expect(tool.calls()).toMatchObject([{ args, cwd: folder }])
 })
 
+test('a child inherits the environment, except for the client secret', async () => {
+  vi.stubEnv('XPP_UDE_CLIENT_SECRET', 'secret')
+  vi.stubEnv('XPP_OTHER', 'kept')
+  const script = 'console.log(process.env.XPP_UDE_CLIENT_SECRET, process.env.XPP_OTHER)'
+  const { stdout } = await runProcess(process.execPath, ['-e', script]).finally(vi.unstubAllEnvs)
+  expect(stdout.trim()).toBe('undefined kept')
+})
+
 test('output is streamed without splitting a character across chunks', async () => {
   // Three-byte characters straddle the borders of the 64 KB chunks.
   const input = '€'.repeat(200_000)

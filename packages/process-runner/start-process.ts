@@ -1,12 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { childEnvironment } from './child-environment'
 import { killProcessTree } from './kill-process-tree'
 import { type Command, windowsCommand } from './windows-command'
 
 export interface StartOptions {
   cwd?: string
-  /** Added to this process's environment. A value of undefined removes the variable. */
+  /** Added to `childEnvironment()`. A value of undefined removes the variable. */
   env?: NodeJS.ProcessEnv
   /** Aborting kills the process tree. If it is already aborted, nothing is started. */
   signal?: AbortSignal
@@ -64,7 +65,7 @@ export function startProcess(
 
 function spawnChild(program: string, args: readonly string[], { cwd, env }: StartOptions): ChildProcess {
   const isWindows = process.platform === 'win32'
-  const fullEnv = { ...process.env, ...env }
+  const fullEnv = { ...childEnvironment(), ...env }
   const command: Command = isWindows ? windowsCommand(program, args, fullEnv) : { file: program, args }
   return spawn(command.file, command.args, {
     cwd,
