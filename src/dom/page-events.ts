@@ -41,6 +41,7 @@ export interface PageEvents {
   'xpp:model-deps': { model?: string }
   'xpp:model-delete': { model?: string }
   'xpp:new-object': { kind: string; wizardId?: string; prefill?: WizardPrefill }
+  'xpp:project-chat-load': { id: string }
   'xpp:project-chat-new': { relPath: string; name: string }
   'xpp:project-new': undefined
   'xpp:project-open': undefined

@@ -21,7 +21,6 @@ export interface WorkbenchLayout {
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
-  hasPanelTab(id: string): boolean
   togglePanelTab(id: string): void
   /** Shows a count beside the tab's title; 0 hides it. */
   setPanelTabCount(id: string, count: number): void
@@ -148,8 +147,6 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     showPanelTab(id) {
       if (tabs.has(id)) activate(id, { panelHidden: false })
     },
-
-    hasPanelTab: (id) => tabs.has(id),
 
     togglePanelTab(id) {
       if (visibleTabId() === id) update({ panelHidden: true })

@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startBookmarks } from '../bookmarks/start'
 import { startBuild } from '../build/start'
+import { startChat } from '../chat/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startDebug } from '../debug/start'
@@ -53,6 +54,7 @@ const features: ((workbench: Workbench) => void)[] = [
   startProblems,
   startBuild,
   startTerminal,
+  startChat,
   startDeployHistory,
   startCheatSheet,
   startDesigner,

@@ -122,8 +122,9 @@ export function createArtifactsNode(host: ProjectsViewHost) {
       .slice(0, MAX_RECENT_CHATS)
       .map(({ id, title }) => ({
         label: String(title || '(untitled)'),
-        run: async () => {
-          if (await guardedBridgeCall(bridge.chat.loadSession(id), CHAT_FAILURE)) host.showChatPanel()
+        run: () => {
+          dispatch('xpp:project-chat-load', { id })
+          host.showChatPanel()
         },
       }))
     if (rows.length === 0) rows.push({ label: '(no chats yet)', enabled: false })

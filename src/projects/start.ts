@@ -17,10 +17,7 @@ export function startProjects({ sideBar, layout, opener, editorGroups }: Workben
       sideBar.showView(activities.explorer.id)
       dispatch('xpp:aot-reveal-element', element)
     },
-    showChatPanel() {
-      if (layout.hasPanelTab('chat')) layout.showPanelTab('chat')
-      else showToast('the chat is not available in this build', 'error')
-    },
+    showChatPanel: () => layout.showPanelTab('chat'),
     showSourceControl: () => sideBar.showView(activities.sourceControl.id),
   })
   sideBar.addView(activities.projects, view)

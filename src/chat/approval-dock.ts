@@ -1,0 +1,134 @@
+import './approval-dock.css'
+import type { ChatApprovalRequest } from '../../host/chat/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { toolButton } from '../widgets/buttons'
+
+const OUTCOME_TEXTS = {
+  approved: (tool: string) => `✓ ${tool} — approved`,
+  denied: (tool: string) => `✗ ${tool} — denied`,
+  expired: (tool: string) => `✗ ${tool} — approval expired (denied)`,
+}
+const TARGET_LINE = /^(NEW FILE|OVERWRITE):[ \t]*(\S+)[ \t]*$/m
+const CHANGE_CLASSES: Record<string, string> = { '+': 'chat-diff-added', '-': 'chat-diff-removed' }
+/** Unchanged lines that are shown above the first change when the preview opens, if there is room. */
+const CONTEXT_LINES = 3
+
+interface ApprovalDockOptions {
+  addNotice(text: string): void
+  /** Called after the user has answered from within the dock. */
+  onAnswered(): void
+}
+
+/** Shows one pending approval at a time. */
+export function createApprovalDock({ addNotice, onAnswered }: ApprovalDockOptions) {
+  const element = h('div', { className: 'chat-approval-dock', hidden: true })
+  let pending: ChatApprovalRequest | undefined
+
+  return {
+    element,
+    clearApproval,
+    isOpen: () => pending !== undefined,
+    expire: () => resolveApproval('expired'),
+    focus: () => element.querySelector<HTMLElement>('.chat-approval-approve')?.focus(),
+    showApproval(request: ChatApprovalRequest) {
+      resolveApproval('expired')
+      pending = request
+      element.replaceChildren(renderApproval(request, answer))
+      element.hidden = false
+    },
+  }
+
+  function answer(approved: boolean) {
+    if (!pending) return
+    void bridge.chat.respond(pending.approvalId, approved)
+    resolveApproval(approved ? 'approved' : 'denied')
+    onAnswered()
+  }
+
+  function resolveApproval(outcome: keyof typeof OUTCOME_TEXTS) {
+    if (!pending) return
+    const { tool } = pending
+    clearApproval()
+    addNotice(OUTCOME_TEXTS[outcome](tool))
+  }
+
+  function clearApproval() {
+    pending = undefined
+    element.hidden = true
+    element.replaceChildren()
+  }
+}
+
+function renderApproval({ tool, preview }: ChatApprovalRequest, answer: (approved: boolean) => void) {
+  const [, marker, path] = TARGET_LINE.exec(preview) ?? []
+  const action = path ? `${marker === 'NEW FILE' ? 'create' : 'overwrite'} ${path}` : 'change the workspace'
+  const title = `${tool} wants to ${action}`
+  const pane = renderPreview(preview)
+  const review = h('button', {
+    className: 'chat-approval-review note',
+    textContent: 'Review diff ▸',
+    ariaLabel: 'Review the diff',
+    ariaExpanded: 'false',
+    onclick() {
+      pane.hidden = !pane.hidden
+      review.textContent = pane.hidden ? 'Review diff ▸' : 'Hide diff ▾'
+      review.ariaExpanded = String(!pane.hidden)
+      scrollToFirstChange(pane)
+    },
+  })
+  const approve = toolButton('Approve ⏎', {
+    className: 'chat-approval-approve',
+    primary: true,
+    ariaLabel: 'Approve (Enter)',
+    onclick: () => answer(true),
+  })
+  const deny = toolButton('Deny esc', {
+    className: 'chat-approval-deny',
+    ariaLabel: 'Deny (Escape)',
+    onclick: () => answer(false),
+  })
+
+  function onkeydown(event: KeyboardEvent) {
+    if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return
+    event.preventDefault()
+    event.stopPropagation()
+    // A key that is still held from the prompt or the previous approval must not answer this one.
+    if (!event.repeat) answer(event.key === 'Enter' && event.target !== deny)
+  }
+
+  return h(
+    'div',
+    { className: 'chat-approval', role: 'alertdialog', ariaLabel: `${tool} approval request`, onkeydown },
+    h(
+      'div',
+      { className: 'chat-approval-title' },
+      h(
+        'span',
+        { className: 'chat-approval-title-text', title },
+        h('span', { className: 'text-warning' }, '⚠'),
+        ` ${title}`,
+      ),
+      review,
+      h('div', { className: 'chat-approval-buttons' }, approve, deny),
+    ),
+    pane,
+  )
+}
+
+function renderPreview(preview: string) {
+  const lines = preview.split(/(?<=\n)/)
+  const diffStart = lines.findIndex((line) => line.startsWith('--- current'))
+  const rows = lines.map((line, index) => {
+    const isDiffLine = diffStart >= 0 && index > diffStart && !line.startsWith('+++ proposed')
+    return h('div', { className: (isDiffLine && CHANGE_CLASSES[line.charAt(0)]) || '' }, line)
+  })
+  return h('pre', { className: 'chat-approval-preview', hidden: true, tabIndex: 0 }, ...rows)
+}
+
+function scrollToFirstChange(pane: HTMLElement) {
+  const change = pane.querySelector<HTMLElement>('.chat-diff-added, .chat-diff-removed')
+  if (!change) return
+  const lineHeight = Number.parseFloat(getComputedStyle(pane).lineHeight)
+  pane.scrollTop = change.offsetTop - Math.min(CONTEXT_LINES * lineHeight, pane.clientHeight / 4)
+}

@@ -1,0 +1,97 @@
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import attachIcon from '@vscode/codicons/src/icons/attach.svg?raw'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { oncePerFrame } from '../dom/once-per-frame'
+import { toolButton } from '../widgets/buttons'
+import { createIcon } from '../widgets/icon'
+import { classifyChatError } from './chat-error'
+import { createMarkdownRenderer } from './markdown-renderer'
+import type { MessageList } from './message-list'
+
+export type AssistantBubble = ReturnType<typeof createAssistantBubble>
+
+export function createUserBubble(text: string, tag: string | null): HTMLElement {
+  const bubble = h('div', { className: 'chat-bubble chat-user' }, text)
+  if (tag)
+    bubble.append(h('div', { className: 'chat-bubble-attach-tag' }, createIcon({ svg: attachIcon }), tag))
+  return bubble
+}
+
+/** A reply that is drawn at most once per frame until `finish` is called. */
+export function createAssistantBubble(list: MessageList, initialText = '') {
+  let text = initialText
+  const cursor = h('span', { className: 'chat-stream-cursor', ariaHidden: 'true' }, '▍')
+  const element = h('div', { className: 'chat-bubble chat-assistant chat-md chat-streaming' }, cursor)
+  const renderMarkdown = createMarkdownRenderer(element)
+
+  const flushStreamedText = oncePerFrame(() => {
+    if (!cursor.isConnected) return
+    render()
+    const lastLine = element.querySelector(
+      ':scope > :last-child:is(.chat-md-p, .chat-md-h), :scope > :last-child > li:last-child',
+    )
+    const cursorParent = lastLine ?? element
+    cursorParent.append(cursor)
+    list.follow()
+  })
+
+  return {
+    element,
+    append(token: string) {
+      text += token
+      flushStreamedText()
+    },
+    /** Draws the rest at once and returns the whole text. */
+    finish() {
+      render()
+      element.classList.remove('chat-streaming')
+      if (text.trim()) element.append(createArtifactButton(text, list))
+      return text
+    },
+  }
+
+  function render() {
+    cursor.remove()
+    renderMarkdown(text)
+  }
+}
+
+export function createErrorBubble(text: string, retry: () => void): HTMLElement {
+  const { retryable, retryAfterSeconds } = classifyChatError(text)
+  const bubble = h(
+    'div',
+    { className: 'chat-bubble chat-error', role: 'alert' },
+    h('div', { className: 'chat-error-text text-error' }, text),
+  )
+  if (retryAfterSeconds) {
+    const hint = `rate limited — retry after ~${retryAfterSeconds}s`
+    bubble.append(h('div', { className: 'chat-error-retry-after note' }, hint))
+  }
+  if (retryable) {
+    const title = 'Re-send the identical conversation'
+    bubble.append(toolButton('Retry', { className: 'chat-error-retry', title, onclick: retry }))
+  }
+  return bubble
+}
+
+function createArtifactButton(content: string, list: MessageList) {
+  const button = toolButton('Save as artifact…', {
+    className: 'chat-artifact-btn',
+    title: "Save this reply as a markdown file in the active project's .tarnforge/ai/artifacts",
+    async onclick() {
+      button.disabled = true
+      const result = await bridge.projects
+        .writeArtifact({ content })
+        .catch((error) => refuse(messageOf(error)))
+      if (result.ok) {
+        button.textContent = '✓ Saved'
+        list.addNotice(`✓ Artifact saved: ${result.path.split(/[\\/]/).at(-1)}`)
+      } else {
+        button.disabled = false
+        list.addNotice(`✗ Artifact not saved — ${('reason' in result && result.reason) || 'unknown error'}`)
+      }
+    },
+  })
+  return button
+}

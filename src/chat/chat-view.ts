@@ -1,0 +1,240 @@
+import './chat-view.css'
+import '../widgets/toolbar.css'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ChatApprovalRequest, ChatMessage, ChatSessionScope, ChatState } from '../../host/chat/channels'
+import { bridge } from '../bridge'
+import { h } from '../dom/h'
+import { toolButton } from '../widgets/buttons'
+import { createStatusLine } from '../widgets/status-line'
+import { createApprovalDock } from './approval-dock'
+import type { EditorContext } from './attachment'
+import { orRefusal } from './chat-request'
+import { createComposer } from './composer'
+import { createConversation } from './conversation'
+import { createHistoryDropdown } from './history-dropdown'
+import { createKeyControls } from './key-controls'
+import { createMessageList } from './message-list'
+import { createModelPicker } from './model-picker'
+import { type ParsedSlashCommand, slashHelpText } from './slash-commands'
+
+export interface ChatPanelHost {
+  getEditorContext(): EditorContext | null
+  raisePanel(): void
+}
+
+export type ChatView = ReturnType<typeof createChatView>
+
+const chatStarterPrompts = [
+  'Find a class and explain it',
+  'Draft a table extension',
+  'Where is this method used?',
+]
+/** The height at which the header, an approval with its whole preview and the composer all fit. */
+const APPROVAL_VIEW_HEIGHT = 420
+
+/** The AI CHAT panel. The caller passes it the host's stream events and approval requests. */
+export function createChatView(host: ChatPanelHost) {
+  let state: ChatState | undefined
+
+  const status = createStatusLine()
+  status.element.id = 'chat-status-line'
+  const setStatus = status.show
+  const keyControls = createKeyControls((key) => requestState(bridge.chat.setApiKey(key)))
+  const keyBanner = h('div', { className: 'chat-key-banner' })
+  const modelPicker = createModelPicker(setModel)
+  const hero = createHero((prompt) => composer.fill(prompt))
+  const list = createMessageList(hero, placeKeyControls)
+  const conversation = createConversation({
+    list,
+    setStatus,
+    isConfigured: () => state?.configured === true,
+    onStreamingChanged: (streaming) => composer.setStreaming(streaming),
+    onRequestEnding: () => keepFocus(dock.expire),
+    onRefused: refreshState,
+  })
+  const composer = createComposer({
+    modelChip: modelPicker.element,
+    getEditorContext: host.getEditorContext,
+    sendTurn: conversation.sendTurn,
+    stop: conversation.stop,
+    runSlashCommand,
+    setStatus,
+  })
+  const dock = createApprovalDock({ addNotice: conversation.addNotice, onAnswered: composer.focus })
+  const history = createHistoryDropdown({
+    prompts: conversation.prompts,
+    loadSession: loadChatSession,
+    setStatus,
+  })
+
+  const autoPill = toolButton('Auto', {
+    className: 'chat-auto-pill',
+    title: 'Auto mode: approve every tool request without asking',
+    onclick: () => setAutoMode(!state?.autoApprove),
+  })
+  const scopeIndicator = h('span', { className: 'chat-scope-indicator note row-text' }, 'Global')
+  const newChatButton = toolButton('+ New Chat', {
+    className: 'chat-header-btn',
+    title: 'Start a new chat (this session is saved to History)',
+    onclick: newChat,
+  })
+  const header = h(
+    'div',
+    { className: 'chat-view-header view-toolbar' },
+    h('span', { className: 'chat-view-title section-heading' }, 'AI CHAT'),
+    h('div', { className: 'chat-header-actions' }, autoPill, scopeIndicator, history.button, newChatButton),
+    history.element,
+  )
+  const sections = [header, keyBanner, list.element, dock.element, composer.element, status.element]
+  const element = h('div', { id: 'chat-view' }, ...sections)
+
+  // The key, the model and Auto mode are settings, which another window or the settings editor can change.
+  bridge.settings.onChanged(refreshState)
+  bridge.projects.onChanged(refreshScope)
+  bridge.workspace.onChanged(refreshScope)
+  refreshState()
+  refreshScope()
+
+  return {
+    element,
+    focus,
+    onShow: makeRoomForApproval,
+    newChat,
+    loadChatSession,
+    handleStreamEvent: conversation.handleStreamEvent,
+    showApproval(request: ChatApprovalRequest) {
+      // Taking the focus from the editor would let the next line break approve an unseen change.
+      const mayTakeFocus =
+        document.activeElement === document.body || element.contains(document.activeElement)
+      conversation.followRequest(request.requestId)
+      dock.showApproval(request)
+      makeRoomForApproval()
+      if (mayTakeFocus) dock.focus()
+    },
+  }
+
+  function focus() {
+    if (dock.isOpen()) dock.focus()
+    else if (state?.configured === false) keyControls.focus()
+    else composer.focus()
+  }
+
+  /** Runs a change that may remove or disable the focused control, and then keeps the focus in the panel. */
+  function keepFocus(change: () => void) {
+    const hadFocus = element.contains(document.activeElement)
+    change()
+    if (hadFocus && !element.contains(document.activeElement)) focus()
+  }
+
+  function makeRoomForApproval() {
+    if (dock.isOpen() && element.checkVisibility() && element.clientHeight < APPROVAL_VIEW_HEIGHT)
+      host.raisePanel()
+  }
+
+  function refreshState() {
+    void requestState(bridge.chat.state())
+  }
+
+  /** Applies the response, or shows why the request failed. Returns whether it succeeded. */
+  async function requestState(request: Promise<ChatState>) {
+    try {
+      const next = await request
+      keepFocus(() => applyChatState(next))
+      return true
+    } catch (error) {
+      status.showError(messageOf(error))
+      return false
+    }
+  }
+
+  function applyChatState(next: ChatState) {
+    state = next
+    autoPill.classList.toggle('chat-auto-on', next.autoApprove)
+    autoPill.ariaPressed = String(next.autoApprove)
+    composer.setConfigured(next.configured)
+    keyControls.show(next)
+    modelPicker.show(next)
+    setStatus(next.configured ? `model: ${next.model}` : 'no API key — set one above or via RUD_URIV_UZA_ZER')
+    placeKeyControls()
+    if (document.activeElement === composer.element) focus()
+  }
+
+  /** Without a key the controls are part of the empty state; while that isn't shown, they are in the banner. */
+  function placeKeyControls() {
+    const parent = !state?.configured && hero.parentNode ? hero : keyBanner
+    if (keyControls.element.parentNode === parent) return
+    parent.append(keyControls.element)
+    if (parent === hero) list.scrollToBottom()
+  }
+
+  function refreshScope() {
+    bridge.chat.sessionScope().then(showScope, reportUnexpected)
+  }
+
+  function showScope({ project, label, dir }: ChatSessionScope) {
+    scopeIndicator.textContent = project ? `Project: ${label}` : 'Global'
+    scopeIndicator.classList.toggle('chat-scope-project', project)
+    scopeIndicator.title = `Chat sessions are saved ${project ? `inside the project (${dir})` : 'globally (no active project)'}`
+  }
+
+  function setModel(model: string) {
+    void requestState(bridge.chat.setModel(model))
+  }
+
+  async function setAutoMode(enabled: boolean) {
+    const isFirstEnabling = enabled && state?.autoNoticeShown === false
+    if ((await requestState(bridge.chat.setAutoApprove(enabled))) && isFirstEnabling)
+      conversation.addNotice('Auto mode approves every tool request without asking.')
+  }
+
+  function runSlashCommand({ name, arg }: ParsedSlashCommand) {
+    switch (name) {
+      case '/clear':
+        return newChat()
+      case '/model':
+        if (arg) return setModel(arg)
+        modelPicker.focus()
+        return setStatus('pick a model from the dropdown (or /model <name>)')
+      case '/auto':
+        if (arg === 'on' || arg === 'off') return setAutoMode(arg === 'on')
+        return setStatus(`auto mode is ${state?.autoApprove ? 'on' : 'off'} — use /auto on or /auto off`)
+      case '/help':
+        return setStatus(`commands: ${slashHelpText}`)
+      default:
+        return setStatus(`unknown command ${name} — /help lists the commands`)
+    }
+  }
+
+  function newChat() {
+    void bridge.chat.newSession()
+    resetConversation([])
+  }
+
+  async function loadChatSession(id: string) {
+    const result = await orRefusal(bridge.chat.loadSession(id))
+    if (result.ok) resetConversation(result.session.messages)
+    else conversation.showErrorBubble(result.error || 'load failed')
+  }
+
+  function resetConversation(messages: ChatMessage[]) {
+    history.closeHistory()
+    dock.clearApproval()
+    conversation.replace(messages)
+    composer.reset(conversation.prompts().map(({ text }) => text))
+    focus()
+  }
+}
+
+function createHero(choosePrompt: (prompt: string) => void) {
+  const chips = chatStarterPrompts.map((prompt) =>
+    toolButton(prompt, { className: 'chat-hero-chip', onclick: () => choosePrompt(prompt) }),
+  )
+  return h(
+    'div',
+    { className: 'chat-hero' },
+    h('div', { className: 'chat-hero-logo' }, 'TARNFORGE'),
+    h('div', { className: 'chat-hero-tagline text-dim' }, 'Ask anything about your D365 F&O codebase'),
+    h('div', { className: 'chat-hero-chips' }, ...chips),
+  )
+}

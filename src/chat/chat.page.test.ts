@@ -1,0 +1,143 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { ChatState, ChatTurnEvent } from '../../host/chat/channels'
+import { fakeHost } from '../testing/fake-host'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
+
+declare const { startChat }: typeof start
+
+const page = await openWorkbenchWith('chat/start')
+const host = fakeHost(page)
+const state: ChatState = {
+  configured: true,
+  keySource: 'settings',
+  model: 'm',
+  streaming: false,
+  autoApprove: false,
+  autoNoticeShown: true,
+}
+const texts = (selector: string) => page.$$eval(selector, (all) => all.map((element) => element.textContent))
+const inputValue = () => page.$eval('textarea#chat-input', (input) => input.value)
+const stream = (event: ChatTurnEvent, requestId = 'r') => host.push('chat.onStream', { ...event, requestId })
+const done = () => stream({ type: 'done', finishReason: 'stop' })
+const send = (prompt: string) => page.type('#chat-input', `${prompt}\n`)
+
+await host.answer('chat.state', state)
+await host.answer('chat.sessionScope', { dir: '', label: 'Global', project: false })
+await host.answer('chat.listModels', { ok: true, models: ['m'] })
+await host.answer('chat.respond', true)
+await page.evaluate(() => {
+  answers['chat.newSession'] = answers['chat.cancel'] = () => {}
+  startChat(workbench)
+  workbench.layout.showPanelTab('chat')
+})
+await page.waitForSelector('#chat-input:enabled')
+
+beforeEach(() =>
+  page.evaluate(() => {
+    answers['chat.send'] = new Promise(() => {})
+    calls.length = 0
+    dispatchEvent(new CustomEvent('xpp:project-chat-new'))
+  }),
+)
+
+test('streams a reply as text, keeps it after an error, and retries the same conversation', async () => {
+  await send('hi')
+  await stream({ type: 'token', text: '<b>a</b>\n```xpp\nif' })
+  const paragraph = await page.waitForSelector('.chat-md-p')
+  await stream({ type: 'token', text: 'other' }, 'another request')
+  await stream({ type: 'token', text: ' (b)' })
+  await stream({ type: 'error', message: 'HTTP 429, retry-after 20' })
+  expect(await paragraph?.evaluate((element) => element.isConnected)).toBe(true)
+  expect(await texts('.chat-md-p, .chat-code-pre, .chat-error-retry-after')).toEqual([
+    '<b>a</b>',
+    'if (b)',
+    'rate limited — retry after ~20s',
+  ])
+  await page.click('.chat-error-retry')
+  expect((await host.called('chat.send'))[1]).toEqual([
+    [
+      { role: 'user', content: 'hi' },
+      { role: 'assistant', content: '<b>a</b>\n```xpp\nif (b)' },
+    ],
+  ])
+  await done()
+})
+
+test("shows its own errors after a late Stop, but not another window's", async () => {
+  await stream({ type: 'error', message: 'foreign' })
+  await send('a')
+  await page.click('#chat-send')
+  await done()
+  await send('b')
+  await stream({ type: 'error', message: 'own' })
+  await host.answer('chat.send', { ok: false, error: 'refused', requestId: 'r2' })
+  await send('c')
+  await expect.poll(() => texts('.chat-error-text, #chat-send')).toEqual(['own', 'refused', 'Send'])
+})
+
+test('an approval is answered by keyboard, but never by typing elsewhere', async () => {
+  const preview = `OVERWRITE: A.xml\n\n--- current\n+++ proposed\n${' x\n'.repeat(50)}-a\n+b`
+  const ask = (approvalId: string) =>
+    host.push('chat.onApproval', { approvalId, requestId: 'r', tool: 'write', preview })
+  await send('a')
+  await ask('1')
+  expect(await texts('.chat-approval-title-text')).toEqual(['⚠ write wants to overwrite A.xml'])
+  await page.keyboard.press('Enter')
+  await ask('2')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.focus('.panel-tab')
+  await ask('3')
+  expect(await texts('.chat-approval :focus')).toEqual([])
+  await page.click('.chat-approval-review')
+  expect(await (await page.$('.chat-diff-added'))?.isIntersectingViewport()).toBe(true)
+  await done()
+  expect(await host.called('chat.respond')).toEqual([
+    ['1', true],
+    ['2', false],
+  ])
+  expect(await texts('.chat-trace-row')).toEqual([
+    'ℹ✓ write — approved',
+    'ℹ✗ write — denied',
+    'ℹ✗ write — approval expired (denied)',
+  ])
+})
+
+test('renames and loads a session, recalls its prompts, and keeps commands from the model', async () => {
+  const meta = { id: 's', title: 'Old', createdAt: '', updatedAt: '' }
+  await host.answer('chat.listSessions', [meta])
+  await host.answer('chat.renameSession', { ok: false, error: 'read-only' })
+  await host.answer('chat.loadSession', {
+    ok: true,
+    session: { ...meta, messages: [{ role: 'user', content: 'saved' }] },
+  })
+  await page.click('.chat-header-btn')
+  await page.waitForSelector('.chat-history-session-main:focus')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('\nNew\n')
+  await expect.poll(() => texts('#chat-status-line')).toEqual(['read-only'])
+  expect(await host.called('chat.renameSession')).toEqual([['s', 'New']])
+  await page.keyboard.press('Enter')
+  await expect.poll(() => texts('.chat-user')).toEqual(['saved'])
+
+  await page.keyboard.press('ArrowUp')
+  expect(await inputValue()).toBe('saved')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.type('/a')
+  await page.keyboard.press('Tab')
+  expect(await inputValue()).toBe('/auto ')
+  await page.keyboard.type('ON\n')
+  expect(await texts('#chat-status-line')).toEqual(['auto mode is off — use /auto on or /auto off'])
+  expect(await host.called('chat.send')).toEqual([])
+})
+
+test('without a key, the key row stays reachable beside messages', async () => {
+  await send('a')
+  await done()
+  await host.answer('chat.setApiKey', { ...state, configured: false, keySource: null })
+  await page.click('#chat-key-clear')
+  await expect.poll(() => texts('.chat-key-banner #chat-key-edit')).toEqual(['Set key…'])
+  await page.click('.chat-header-btn:last-child')
+  expect(await texts('.chat-hero #chat-key-label')).toEqual(['API key: not set'])
+})

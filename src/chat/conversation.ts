@@ -1,0 +1,144 @@
+import type { ChatMessage, ChatStreamEvent } from '../../host/chat/channels'
+import { bridge } from '../bridge'
+import { type ActivityLine, startActivity } from './activity-line'
+import { type AssistantBubble, createAssistantBubble, createErrorBubble, createUserBubble } from './bubbles'
+import { orRefusal } from './chat-request'
+import type { ChatComposerTurn } from './composer'
+import type { MessageList } from './message-list'
+
+export interface SentPrompt {
+  text: string
+  bubble: HTMLElement
+}
+
+interface ConversationOptions {
+  list: MessageList
+  isConfigured(): boolean
+  setStatus(text: string): void
+  onStreamingChanged(streaming: boolean): void
+  /** Called when the followed request ends, while its trace still accepts notices. */
+  onRequestEnding(): void
+  /** Called when the host refused a turn before it began. */
+  onRefused(): void
+}
+
+/** The messages of one chat and the turn in flight. Every window receives the events of every request. */
+export function createConversation({ list, setStatus, ...options }: ConversationOptions) {
+  let messages: ChatMessage[] = []
+  let prompts: SentPrompt[] = []
+  /** Set while Send shows Stop. It outlives `reply` when the chat is replaced during a turn. */
+  let turn: { cancelRequested: boolean } | undefined
+  let reply: { bubble: AssistantBubble; activity: ActivityLine } | undefined
+  let currentRequestId: string | null = null
+
+  return {
+    prompts: () => prompts,
+    sendTurn,
+    handleStreamEvent,
+    showErrorBubble,
+    followRequest(requestId: string | null) {
+      currentRequestId = requestId ?? currentRequestId
+    },
+    stop() {
+      if (!turn) return
+      turn.cancelRequested = true
+      setStatus('cancelling…')
+      void bridge.chat.cancel()
+    },
+    /** Adds the notice to the trace of the running turn, or else to the list. */
+    addNotice(text: string) {
+      if (reply) reply.activity.addNotice(text)
+      else list.addNotice(text)
+    },
+    /** Replaces the chat. A reply in flight is not cancelled, but the rest of it isn't shown. */
+    replace(saved: ChatMessage[]) {
+      reply = undefined
+      currentRequestId = null
+      messages = []
+      prompts = []
+      list.clear()
+      list.add(...saved.flatMap(restoreMessage))
+      list.scrollToBottom()
+    },
+  }
+
+  function restoreMessage({ role, content }: ChatMessage) {
+    if (typeof content !== 'string') return []
+    if (role === 'user') return [recordPrompt({ bubbleText: content, bubbleTag: null, historyText: content })]
+    if (role !== 'assistant') return []
+    const bubble = createAssistantBubble(list, content)
+    messages.push({ role, content: bubble.finish() })
+    return [bubble.element]
+  }
+
+  function recordPrompt({ bubbleText, bubbleTag, historyText }: ChatComposerTurn) {
+    const bubble = createUserBubble(bubbleText, bubbleTag)
+    messages.push({ role: 'user', content: historyText })
+    prompts.push({ text: bubbleText, bubble })
+    return bubble
+  }
+
+  /** Without a prompt, the conversation is sent again unchanged. */
+  async function sendTurn(prompt?: ChatComposerTurn) {
+    if (!options.isConfigured() || turn) return
+    const thisTurn = { cancelRequested: false }
+    turn = thisTurn
+    options.onStreamingChanged(true)
+    for (const retry of list.element.querySelectorAll<HTMLButtonElement>('.chat-error-retry'))
+      retry.disabled = true
+    if (prompt) list.add(recordPrompt(prompt))
+    reply = { bubble: createAssistantBubble(list), activity: startActivity() }
+    list.add(reply.bubble.element, reply.activity.element)
+    setStatus('')
+    list.scrollToBottom()
+
+    // The response follows the request's last event, so a turn that is still open here was never started.
+    const result = await orRefusal(bridge.chat.send([...messages]))
+    if (result.ok || turn !== thisTurn) return
+    reply?.bubble.element.remove()
+    reply?.activity.element.remove()
+    reply = undefined
+    showErrorBubble(result.error || 'send failed')
+    const isOtherRequestRunning =
+      'requestId' in result && currentRequestId && currentRequestId !== result.requestId
+    if (isOtherRequestRunning) return
+    endTurn()
+    options.onRefused()
+  }
+
+  function handleStreamEvent(event: ChatStreamEvent) {
+    if (currentRequestId !== null && event.requestId !== currentRequestId) return
+    currentRequestId = event.requestId
+    if (event.type === 'token') {
+      reply?.activity.markResponding()
+      reply?.bubble.append(event.text)
+    } else if (event.type === 'tool') reply?.activity.recordToolEvent(event)
+    else finishRequest(event.type === 'error' ? event.message : undefined)
+  }
+
+  function finishRequest(error: string | undefined) {
+    const failed = error !== undefined
+    options.onRequestEnding()
+    if (reply) {
+      const content = reply.bubble.finish()
+      if (content || !failed) messages.push({ role: 'assistant', content })
+      else reply.bubble.element.remove()
+      reply.activity.finish(failed)
+      if (failed && !turn?.cancelRequested) showErrorBubble(error)
+      list.follow()
+    }
+    if (turn?.cancelRequested) setStatus(failed ? 'cancelled' : '')
+    endTurn()
+  }
+
+  function endTurn() {
+    turn = reply = undefined
+    currentRequestId = null
+    options.onStreamingChanged(false)
+  }
+
+  function showErrorBubble(text: string) {
+    list.add(createErrorBubble(text, () => void sendTurn()))
+    list.follow()
+  }
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import {
+  activityLabel,
+  applyToolEvent,
+  finishTrace,
+  formatDuration,
+  newTurnTrace,
+  traceRows,
+  traceSummary,
+} from './turn-trace'
+
+test('follows the calls of a turn, and fails those still running when it is cancelled', () => {
+  const trace = newTurnTrace(0)
+  const name = 'metadata_write'
+  applyToolEvent(trace, { name, status: 'start', toolCallId: 'a', at: 10 })
+  applyToolEvent(trace, { name, status: 'start', toolCallId: 'b', at: 20 })
+  applyToolEvent(trace, { name: '', status: 'ok', detail: `⚙ auto-approved ${name}`, at: 20 })
+  applyToolEvent(trace, { name, status: 'ok', toolCallId: 'b', at: 50 })
+  expect(activityLabel(trace)).toBe('Writing file (2)…')
+  applyToolEvent(trace, { name: '', status: 'error', detail: 'limit', at: 60 })
+  expect(activityLabel(trace)).toBe('Writing file…')
+  finishTrace(trace, 4000, true)
+  expect(traceSummary(trace, 9000)).toBe('✗ 1 tool failed · 4s')
+  expect(traceRows(trace)).toEqual([
+    { icon: '✗', text: 'metadata_write — 4s' },
+    { icon: '✓', text: 'metadata_write — 30 ms — auto-approved' },
+    { icon: 'ℹ', text: 'limit' },
+  ])
+})
+
+test.each([
+  [-5, '0 ms'],
+  [999.6, '1s'],
+  [59_500, '1m 0s'],
+])('%d ms reads %s', (ms, text) => expect(formatDuration(ms)).toBe(text))

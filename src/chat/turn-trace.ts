@@ -1,0 +1,125 @@
+import type { ChatToolEvent } from '../../host/chat/channels'
+
+interface CallEntry {
+  kind: 'call'
+  name: string
+  status: 'running' | 'ok' | 'error'
+  startedAt: number
+  endedAt?: number
+  id?: string
+  note?: string
+}
+
+/** What happens during one turn. Times are milliseconds since the epoch. */
+export interface ChatTurnTrace {
+  phase: 'thinking' | 'tool' | 'responding' | 'done' | 'error'
+  startedAt: number
+  endedAt?: number
+  entries: (CallEntry | { kind: 'notice'; text: string; at: number })[]
+  lastStartName?: string
+}
+
+export type ToolEvent = Omit<ChatToolEvent, 'type'> & { at: number }
+
+const toolActivityLabels = new Map([
+  ['metadata_read', 'Reading metadata'],
+  ['metadata_search_source', 'Searching metadata'],
+  ['metadata_find_elements', 'Finding elements'],
+  ['metadata_find_methods', 'Finding methods'],
+  ['metadata_list_elements', 'Listing elements'],
+  ['metadata_write', 'Writing file'],
+  ['scaffold_generate', 'Drafting scaffold'],
+  ['compile_model', 'Compiling model'],
+])
+
+const AUTO_APPROVED = /^⚙?\s*auto-approved\s+(\S+)/
+
+export function newTurnTrace(now: number): ChatTurnTrace {
+  return { phase: 'thinking', startedAt: now, entries: [] }
+}
+
+export function markResponding(trace: ChatTurnTrace): void {
+  if (trace.phase === 'thinking' || trace.phase === 'tool') trace.phase = 'responding'
+}
+
+export function applyToolEvent(trace: ChatTurnTrace, event: ToolEvent): void {
+  const { name, status, at, detail = '', toolCallId } = event
+  const running = callsOf(trace).filter((call) => call.status === 'running')
+  if (!name) {
+    const approvedTool = status === 'ok' ? AUTO_APPROVED.exec(detail)?.[1] : undefined
+    const approved = running.findLast((call) => call.name === approvedTool)
+    if (approved) approved.note = 'auto-approved'
+    else trace.entries.push({ kind: 'notice', text: detail, at })
+  } else if (status === 'start') {
+    addCall(trace, event)
+    trace.lastStartName = name
+    trace.phase = 'tool'
+  } else {
+    const call =
+      running.find(({ id }) => toolCallId && id === toolCallId) ??
+      running.find((call) => call.name === name) ??
+      addCall(trace, event)
+    call.status = status
+    call.endedAt = at
+    if (status === 'error' && detail) call.note = detail
+  }
+}
+
+export function finishTrace(trace: ChatTurnTrace, now: number, failed: boolean): void {
+  trace.phase = failed ? 'error' : 'done'
+  trace.endedAt = now
+  for (const call of callsOf(trace)) {
+    if (call.status !== 'running') continue
+    call.status = failed ? 'error' : 'ok'
+    call.endedAt = now
+  }
+}
+
+export function activityLabel({ phase, entries, lastStartName = '' }: ChatTurnTrace): string {
+  if (phase === 'thinking') return 'Thinking…'
+  if (phase === 'responding') return 'Responding…'
+  if (phase !== 'tool') return ''
+  const lastOther = entries.findLastIndex((entry) => entry.kind !== 'call' || entry.name !== lastStartName)
+  const count = entries.length - 1 - lastOther
+  const label = toolActivityLabels.get(lastStartName) ?? `Using ${lastStartName}`
+  return count > 1 ? `${label} (${count})…` : `${label}…`
+}
+
+export function traceSummary(trace: ChatTurnTrace, now: number): string {
+  const duration = formatDuration((trace.endedAt ?? now) - trace.startedAt)
+  const calls = callsOf(trace)
+  const failed = calls.filter(({ status }) => status === 'error').length
+  if (calls.length === 0) return `${trace.phase === 'error' ? '✗ Failed' : '✓ Done'} · ${duration}`
+  if (failed > 0) return `✗ ${countNoun(failed, 'tool')} failed · ${duration}`
+  return `✓ Used ${countNoun(calls.length, 'tool')} · ${duration}`
+}
+
+export function traceRows({ entries }: ChatTurnTrace): { icon: string; text: string }[] {
+  return entries.map((entry) => {
+    if (entry.kind === 'notice') return { icon: 'ℹ', text: entry.text }
+    const { name, status, startedAt, endedAt, note } = entry
+    const duration = endedAt === undefined ? 'running' : formatDuration(endedAt - startedAt)
+    return { icon: status === 'error' ? '✗' : '✓', text: [name, duration, note].filter(Boolean).join(' — ') }
+  })
+}
+
+export function formatDuration(milliseconds: number): string {
+  const rounded = Math.max(0, Math.round(milliseconds))
+  if (rounded < 1000) return `${rounded} ms`
+  const seconds = Math.round(rounded / 1000)
+  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+}
+
+function countNoun(count: number, noun: string) {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`
+}
+
+function callsOf(trace: ChatTurnTrace) {
+  return trace.entries.filter((entry) => entry.kind === 'call')
+}
+
+function addCall(trace: ChatTurnTrace, { name, at, toolCallId }: ToolEvent) {
+  const call: CallEntry = { kind: 'call', name, status: 'running', startedAt: at, id: toolCallId }
+  trace.entries.push(call)
+  return call
+}
