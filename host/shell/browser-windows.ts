@@ -1,14 +1,15 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
+import type { FirstWindow, GeometryStore } from './browser-launcher'
 import type { WindowOptions } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
 import { emptyPageUrl } from './page-server'
+import { placeWindow, readWorkArea } from './placement'
 import { type BrowserWindow, createShellWindow } from './shell-window'
 import { createZoom } from './zoom'
 
 type Target = Protocol.Target.TargetInfo
-export type FirstWindow = Pick<WindowOptions, 'width' | 'height' | 'background'>
 
 export interface BrowserWindows {
   open(options: WindowOptions): Promise<BrowserWindow>
@@ -27,6 +28,7 @@ export interface BrowserWindows {
 interface Dependencies {
   /** Starts a browser, which opens one initial window. */
   launch(first: FirstWindow): Promise<Browser>
+  geometryStore: GeometryStore
   pageAddress: string
   overlayScript: string
   zoomFolder: string
@@ -53,7 +55,7 @@ const OPEN_TIMEOUT_MS = 10_000
 
 export function createBrowserWindows(
   first: FirstWindow,
-  { launch, pageAddress, overlayScript, zoomFolder, openLink, onCrash }: Dependencies,
+  { launch, geometryStore, pageAddress, overlayScript, zoomFolder, openLink, onCrash }: Dependencies,
 ): BrowserWindows {
   const opened = createEmitter<[BrowserWindow]>()
   const allClosed = createEmitter<[]>()
@@ -150,27 +152,40 @@ export function createBrowserWindows(
     return { ...current, target, page }
   }
 
-  async function openPopup(openerId: string, { background }: WindowOptions): Promise<Target> {
+  const countSameWidth = ({ width }: WindowOptions) =>
+    [...windows.values()].filter(({ size }) => size.width === width).length
+
+  async function openPopup(openerId: string, options: WindowOptions): Promise<Target> {
+    const opener = openers.get(openerId)!
+    const border = geometryStore.border()
+    const geometry = { workArea: await readWorkArea(opener), border }
+    const { left, top, width, height } = placeWindow(options, geometry, countSameWidth(options))
+    // `window.open` takes the size of the page, without the border.
+    const features = `popup,noopener,left=${left},top=${top},width=${width - border.width},height=${height - border.height}`
     const open = () =>
-      openers.get(openerId)!.send('Runtime.evaluate', {
-        expression: `void window.open(${JSON.stringify(emptyPageUrl(background))}, '_blank', 'popup,noopener')`,
+      opener.send('Runtime.evaluate', {
+        expression: `void window.open(${JSON.stringify(emptyPageUrl(options.background))}, '_blank', '${features}')`,
         userGesture: true,
       })
-    // The script fails while the opener is navigating, so retry once.
-    const [target] = await Promise.all([nextPage(openerId), open().catch(open)])
+    let hasOpened = false
+    const opening = nextPage(openerId).finally(() => {
+      hasOpened = true
+    })
+    // The call fails when the opener navigates, whether or not the script ran. Retry once if it didn't.
+    const [target] = await Promise.all([opening, open().catch(() => hasOpened || open())])
     return target
   }
 
   async function open(id: number, options: WindowOptions, blank: Promise<BlankWindow>) {
     const { browser, setZoom, target, page } = await blank
-    const sameWidth = [...windows.values()].filter(({ size }) => size.width === options.width)
     const window = await createShellWindow(id, target, options, {
       devtools: browser.devtools,
       page,
       pageAddress,
       overlayScript,
-      position: sameWidth.length,
+      position: countSameWidth(options),
       setZoom,
+      onMeasured: geometryStore.remember,
     })
     windows.set(target.targetId, window)
     byFocus.push(window)

@@ -6,22 +6,22 @@ import type { Readable, Writable } from 'node:stream'
 import { childEnvironment, killProcessTree } from '@tarn-forge/process-runner'
 import { connectDevtools, type Devtools } from './devtools'
 
-interface BrowserOptions {
+export interface BrowserOptions {
   program: string
   profileFolder: string
   /** The host name of the page's origin, and the loopback port that it is mapped to. */
   host: string
   port: number
   headless: boolean
-  /** Address and size of the window that the browser opens at its start. */
-  address: string
-  width: number
-  height: number
   extraArguments: string[]
+  /** Variables to set in addition to the inherited ones. */
+  environment?: NodeJS.ProcessEnv
 }
 
 export interface Browser {
   readonly devtools: Devtools
+  /** Product name and version, such as "Chrome/156.0.1.2". */
+  readonly version: string
   /** Resolves when the process has exited, with a description of its exit code or signal. */
   readonly exited: Promise<string>
   /** Asks the browser to close, and kills it after a timeout. */
@@ -40,7 +40,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const child = spawn(options.program, browserArguments(options), {
     // A separate process group: Ctrl+C in the terminal reaches only the host, and the group can be killed as one.
     detached: process.platform !== 'win32',
-    env: childEnvironment(),
+    env: { ...childEnvironment(), ...options.environment },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const kill = () => killProcessTree(child)
@@ -63,9 +63,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     kill()
   }, START_TIMEOUT_MS)
   try {
-    await devtools.send('Browser.getVersion') // any response means that the browser is ready
+    const { product } = await devtools.send('Browser.getVersion') // any response means that the browser is ready
     return {
       devtools,
+      version: product,
       exited,
       kill,
       async close() {
@@ -106,8 +107,6 @@ function browserArguments(options: BrowserOptions): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${options.profileFolder}`,
-    `--app=${options.address}`,
-    `--window-size=${options.width},${options.height}`,
     // Keeps the page's origin independent of the port, and blocks every other host.
     `--host-resolver-rules=MAP ${options.host} 127.0.0.1:${options.port}, MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1`,
     '--no-proxy-server',

@@ -13,6 +13,12 @@ export interface DesktopShell {
   readonly pageAddress: string
   readonly secrets: ProtectedStore
 
+  /**
+   * Serves a page from memory and returns its URL; the browser would mark a `data:` URL as not secure. The page must
+   * declare its own content security policy.
+   */
+  publishPage(name: string, html: string): string
+
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Open windows in the order they were opened. */
   windows(): ShellWindow[]

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isInside } from '../disk/inside'
+import { APP_ICON_SVG } from './app-icon'
 
 /** The host name that the browser maps to the server. It stays the same although the port changes at every start. */
 export const PAGE_HOST = 'tarnforge.localhost'
@@ -12,6 +13,8 @@ export const PAGE_ORIGIN = `http://${PAGE_HOST}`
 
 interface PageServer {
   readonly port: number
+  /** Serves a page from memory and returns its URL. The page must declare its own content security policy. */
+  publishPage(name: string, html: string): string
   close(): void
 }
 
@@ -42,6 +45,7 @@ const CONTENT_SECURITY_POLICY = [
   "img-src 'self' data: blob:",
   "font-src 'self' data:",
   "connect-src 'self'",
+  "manifest-src 'self'",
   "base-uri 'none'",
   "form-action 'none'",
   "frame-ancestors 'none'",
@@ -55,10 +59,29 @@ export const emptyPageUrl = (background: string) => `${EMPTY_PAGE}?${encodeURICo
 export const isEmptyPage = (address: string) => address.startsWith(`${EMPTY_PAGE}?`)
 const EMPTY_PAGE = `${PAGE_ORIGIN}/empty`
 
+const MANIFEST_PATH = '/manifest.json'
+const ICON_PATH = '/app-icon.svg'
+const MANIFEST = {
+  id: '/',
+  name: 'Tarnforge',
+  scope: '/',
+  start_url: '/empty',
+  display: 'standalone',
+  display_override: ['window-controls-overlay'],
+  background_color: '#1e1e1e',
+  theme_color: '#1e1e1e',
+  icons: [{ src: ICON_PATH, sizes: 'any', type: 'image/svg+xml' }],
+}
+
 /** Serves the files of one folder on this machine's loopback address, to our own windows. */
 export async function startPageServer(folder: string): Promise<PageServer> {
+  /** The content that is served from memory, by path. */
+  const generated = new Map([
+    [MANIFEST_PATH, JSON.stringify(MANIFEST)],
+    [ICON_PATH, APP_ICON_SVG],
+  ])
   const server = createServer((request, response) => {
-    serveRequest(folder, request, response).catch(() => response.destroy())
+    serveRequest(folder, generated, request, response).catch(() => response.destroy())
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
@@ -66,6 +89,10 @@ export async function startPageServer(folder: string): Promise<PageServer> {
   })
   return {
     port: (server.address() as AddressInfo).port,
+    publishPage(name, html) {
+      generated.set(`/${name}.html`, html)
+      return `${PAGE_ORIGIN}/${name}.html`
+    },
     close() {
       server.close()
       server.closeAllConnections()
@@ -73,18 +100,31 @@ export async function startPageServer(folder: string): Promise<PageServer> {
   }
 }
 
-async function serveRequest(folder: string, request: IncomingMessage, response: ServerResponse) {
+async function serveRequest(
+  folder: string,
+  generated: ReadonlyMap<string, string>,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
   const endWith = (status: number) => response.writeHead(status).end()
   if (request.headers.host !== PAGE_HOST) return endWith(403)
   if (request.method !== 'GET' && request.method !== 'HEAD') return endWith(405)
 
   const { pathname, search } = new URL(request.url ?? '/', PAGE_ORIGIN)
-  response.setHeader('Content-Security-Policy', CONTENT_SECURITY_POLICY)
   response.setHeader('X-Content-Type-Options', 'nosniff')
+  const content = generated.get(pathname)
+  if (content !== undefined) {
+    response.writeHead(200, { 'Content-Type': CONTENT_TYPES[extname(pathname)], 'Cache-Control': 'no-store' })
+    response.end(content)
+    return
+  }
+
+  response.setHeader('Content-Security-Policy', CONTENT_SECURITY_POLICY)
   if (pathname === '/empty') {
     const colour = decodeURIComponent(search.slice(1)).replace(/[^#\w]/g, '')
     response.writeHead(200, { 'Content-Type': CONTENT_TYPES['.html'] })
-    response.end(`<!doctype html><title>Tarnforge</title><style>html{background:${colour}}</style>`)
+    response.end(`<!doctype html><title>Tarnforge</title><link rel="manifest" href="${MANIFEST_PATH}">
+      <meta name="theme-color" content="${colour}"><style>html{background:${colour}}</style>`)
     return
   }
 

@@ -6,6 +6,7 @@ import type { LeaveGuard, ShellWindow, WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
 import { connectPage, type PageConnection } from './page-connection'
 import { isEmptyPage } from './page-server'
+import type { Geometry } from './placement'
 import { createWindowFrame } from './window-frame'
 
 /** A window, with the members that only the shell itself uses. */
@@ -31,6 +32,7 @@ interface Dependencies {
   /** How many windows of this size are open already. */
   position: number
   setZoom(windowId: number, factor: number): Promise<void>
+  onMeasured(geometry: Geometry): void
 }
 
 /** Longer than anyone holds a key down. */
@@ -42,7 +44,7 @@ export async function createShellWindow(
   id: number,
   { targetId, url }: Protocol.Target.TargetInfo,
   options: WindowOptions,
-  { devtools, page, pageAddress, overlayScript, position, setZoom }: Dependencies,
+  { devtools, page, pageAddress, overlayScript, position, setZoom, onMeasured }: Dependencies,
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
@@ -114,6 +116,7 @@ export async function createShellWindow(
     page,
     position,
     setZoom,
+    onMeasured,
     report: reportWhileOpen,
   })
 

@@ -5,8 +5,8 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { MenuRole } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
-import { startBrowser } from './browser'
-import { type BrowserWindows, createBrowserWindows, type FirstWindow } from './browser-windows'
+import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
+import { type BrowserWindows, createBrowserWindows } from './browser-windows'
 import { confirmQuit } from './confirm-quit'
 import { openDataFolder } from './data-folder'
 import { openLink, reveal } from './desktop-files'
@@ -14,7 +14,7 @@ import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
 import { findBrowser, missingBrowserMessage } from './find-browser'
 import { createApplicationMenu } from './menu'
-import { emptyPageUrl, PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
+import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
 import { openProtectedStore } from './protected-store'
 import { moveToRecycleBin } from './recycle-bin'
 import type { BrowserWindow } from './shell-window'
@@ -58,19 +58,20 @@ export async function startDesktopShell({
   const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
   const willQuit = createEmitter<[]>()
 
+  const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const launcher = createBrowserLauncher({
+    program,
+    profileFolder: join(dataFolder, 'browser'),
+    host: PAGE_HOST,
+    port: server.port,
+    headless,
+    // A development server is outside the web app's origin, where the browser would add an address bar.
+    useWebApp: !headless && !developmentServer,
+    extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
+  })
   const windows: BrowserWindows = createBrowserWindows(firstWindow, {
-    launch: ({ width, height, background }) =>
-      startBrowser({
-        program,
-        profileFolder: join(dataFolder, 'browser'),
-        host: PAGE_HOST,
-        port: server.port,
-        headless: process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY,
-        address: emptyPageUrl(background),
-        width,
-        height,
-        extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
-      }).catch((error: unknown) => exitWithError(messageOf(error))),
+    launch: (first) => launcher.launch(first).catch((error: unknown) => exitWithError(messageOf(error))),
+    geometryStore: launcher.geometryStore,
     pageAddress,
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
@@ -151,6 +152,7 @@ export async function startDesktopShell({
     version,
     pageAddress,
     secrets,
+    publishPage: server.publishPage,
     openWindow: windows.open,
     windows: windows.all,
     focusedWindow: windows.focused,

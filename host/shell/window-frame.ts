@@ -3,11 +3,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
-
-interface Size {
-  width: number
-  height: number
-}
+import { type Geometry, NO_BORDER, placeWindow, readWorkArea, type Size } from './placement'
 
 /** Position, size, state and zoom of a window. Sizes refer to the page area, excluding the browser's border. */
 interface WindowFrame {
@@ -27,9 +23,6 @@ interface WindowFrame {
 const ZOOM_STEP = 1.2
 /** The debounce before a window that was dragged below its minimum size is enlarged again. */
 const MIN_SIZE_DEBOUNCE_MS = 200
-/** The offset in pixels between cascaded windows of the same size. */
-const CASCADE_OFFSET = 28
-const NO_BORDER: Size = { width: 0, height: 0 }
 const MAX_BORDER = 64
 
 interface Dependencies {
@@ -38,13 +31,14 @@ interface Dependencies {
   /** How many windows of this size are open already. */
   position: number
   setZoom(windowId: number, factor: number): Promise<void>
+  onMeasured(geometry: Geometry): void
   report(error: unknown): void
 }
 
 export function createWindowFrame(
   windowId: number,
   options: WindowOptions,
-  { devtools, page, position, setZoom, report }: Dependencies,
+  { devtools, page, position, setZoom, onMeasured, report }: Dependencies,
 ): WindowFrame {
   const maximizedChanged = createEmitter<[boolean]>()
   const minSize =
@@ -82,24 +76,11 @@ export function createWindowFrame(
     size = { width: bounds.width! - border.width, height: bounds.height! - border.height }
   }
 
+  /** The window normally opens in place. This corrects it when the screen or the border is not as expected. */
   async function centerOnScreen() {
-    const readScreenArea = () =>
-      page.send('Runtime.evaluate', {
-        expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
-        returnByValue: true,
-      })
-    // The call fails if the page navigates meanwhile, so retry once.
-    const { result } = await readScreenArea().catch(readScreenArea)
-    const [left, top, width, height] = result.value as [number, number, number, number]
-    const outer = {
-      width: Math.min(options.width + border.width, width),
-      height: Math.min(options.height + border.height, height),
-    }
-    await setBounds({
-      ...outer,
-      left: left + Math.round((width - outer.width) / 2) + position * CASCADE_OFFSET,
-      top: top + Math.round((height - outer.height) / 2) + position * CASCADE_OFFSET,
-    })
+    const geometry = { workArea: await readWorkArea(page), border }
+    onMeasured(geometry)
+    await setBounds(placeWindow(options, geometry, position))
   }
 
   async function enforceMinSize() {

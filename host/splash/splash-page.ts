@@ -35,6 +35,7 @@ export function createSplashHtml(version: string, status = SPLASH_INITIAL_STATUS
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
+<meta name="theme-color" content="${SPLASH_WINDOW.background}">
 <title>${SPLASH_PRODUCT_NAME}</title>
 <style>${STYLES}</style>
 </head>
@@ -55,8 +56,9 @@ export function createSplashHtml(version: string, status = SPLASH_INITIAL_STATUS
 }
 
 const STYLES = `
+  html { height: 100%; }
   body {
-    box-sizing: border-box; height: 100vh; margin: 0; padding: 12px 16px 10px; overflow: hidden;
+    box-sizing: border-box; height: 100%; margin: 0; padding: 12px 16px 10px; overflow: hidden;
     display: flex; flex-direction: column; align-items: center; text-align: center;
     background: ${SPLASH_WINDOW.background}; color: #d0d0d0; user-select: none; cursor: default;
     font: 13px/18px 'Segoe UI', system-ui, 'Noto Sans', 'DejaVu Sans', sans-serif;
@@ -82,6 +84,11 @@ const STYLES = `
 `
 
 const SCRIPT = `
+  // The browser applies the workbench's zoom to every page of its origin, but this window has a fixed size.
+  const fitWindow = () => { document.body.style.zoom = Math.min(1, innerHeight / ${SPLASH_WINDOW.height}) }
+  fitWindow()
+  addEventListener('resize', fitWindow)
+
   function showStatus(text) { document.getElementById('status').textContent = text }
   function showReady(text) { return settle('ready', text) }
   function showFailed(text) { return settle('failed', text) }

@@ -33,7 +33,7 @@ function setUp() {
     await opening
     return window as ShellWindow
   })
-  const splash = createSplash({ openWindow, version: '1.2.3' })
+  const splash = createSplash({ openWindow, publishPage: (name) => name, version: '1.2.3' })
   const dismissed = vi.fn()
   splash.onDismiss(dismissed)
   splash.open()

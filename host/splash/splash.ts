@@ -40,7 +40,7 @@ interface SplashState {
   text: string
 }
 
-export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>): Splash {
+export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'publishPage' | 'version'>): Splash {
   let current: OpenSplash | null = null
   let status = SPLASH_INITIAL_STATUS
   let outcome: SplashState | null = null
@@ -53,9 +53,7 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'version'>
     window.onClosed(() => {
       if (current === splash) current = null
     })
-    await window.load(
-      `data:text/html;charset=utf-8,${encodeURIComponent(createSplashHtml(shell.version, status))}`,
-    )
+    await window.load(shell.publishPage('splash', createSplashHtml(shell.version, status)))
     splash.isLoaded = true
     await refresh()
   }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
+import { isEmptyPage } from '../shell/page-server'
 import { onTeardown } from './on-teardown'
 import { skipOnboarding } from './skip-onboarding'
 import { tempFolder } from './temp-folder'
@@ -87,7 +88,9 @@ export async function startHost({
   })
 
   const started = { dataFolder, host, output: () => output, exited }
-  const connection = await waitFor(started, 'the browser', () => connectToBrowser(dataFolder))
+  const connection = await waitFor(started, 'the browser', async () =>
+    (await showsPage(dataFolder)) ? connectToBrowser(dataFolder) : undefined,
+  )
   onTeardown(() => connection.browser.disconnect())
   return { ...started, ...connection }
 }
@@ -97,12 +100,21 @@ export const REMOTE_DEBUGGING_ENV = { XPP_BROWSER_ARGS: '--remote-debugging-port
 
 const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsActivePort')
 
+const debuggingUrl = (dataFolder: string) =>
+  `http://127.0.0.1:${readFileSync(portFile(dataFolder), 'utf8').split('\n')[0]}`
+
+/** False for the short-lived browser that installs the web app, which loads only the empty page. */
+async function showsPage(dataFolder: string): Promise<boolean> {
+  const response = await fetch(`${debuggingUrl(dataFolder)}/json/list`)
+  const targets = (await response.json()) as { url: string }[]
+  return targets.some(({ url }) => url.startsWith('http:') && !isEmptyPage(url))
+}
+
 /** Rejects if the browser that uses this data folder is not listening yet. */
 export async function connectToBrowser(
   dataFolder: string,
 ): Promise<{ browser: Browser; browserPid: number }> {
-  const [port] = readFileSync(portFile(dataFolder), 'utf8').split('\n')
-  const browser = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+  const browser = await puppeteer.connect({ browserURL: debuggingUrl(dataFolder), defaultViewport: null })
   const session = await browser.target().createCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
   return { browser, browserPid: processInfo.find(({ type }) => type === 'browser')!.id }
@@ -111,7 +123,7 @@ export async function connectToBrowser(
 /** Waits until the splash can be dismissed, clicks it, and returns its last status text. */
 export async function dismissSplash(browser: Browser): Promise<string | null | undefined> {
   // The workbench window may open before the splash has loaded.
-  const target = await browser.waitForTarget((open) => open.url().startsWith('data:'), {
+  const target = await browser.waitForTarget((open) => open.url().endsWith('/splash.html'), {
     timeout: START_TIMEOUT_MS,
   })
   const splash = await target.page()

@@ -12,6 +12,7 @@ function hostWith(settings: Record<string, unknown>, prefersLight = false) {
   const host: ThemeHost = {
     roots: [root],
     setEditorTheme: (name) => painted.push(`${root.dataset.theme} ${name}`),
+    updateWindowColor() {},
     settings,
     set: accept,
     prefersLight: () => prefersLight,

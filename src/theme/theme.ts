@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
+import { h } from '../dom/h'
 
 type WorkbenchTheme = 'dark' | 'light'
 
@@ -7,6 +8,8 @@ export interface ThemeHost {
   /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
   roots: Pick<HTMLElement, 'dataset'>[]
   setEditorTheme(name: string): void
+  /** Gives the browser's window buttons the background of the painted title bar. */
+  updateWindowColor(): void
   /** The stored settings as last read. */
   settings: Record<string, unknown>
   set: SettingsWriter
@@ -23,9 +26,13 @@ export function startTheme(
   settings: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>,
   setEditorTheme: (name: string) => void,
 ): SettingsWriter {
+  const themeColor = document.head.appendChild(h('meta', { name: 'theme-color' }))
   const host: ThemeHost = {
     roots: [document.documentElement, document.getElementById('app') ?? document.body],
     setEditorTheme,
+    updateWindowColor() {
+      themeColor.content = getComputedStyle(document.documentElement).getPropertyValue('--surface-bar')
+    },
     settings: {},
     set: settings.set,
     prefersLight: () => matchMedia('(prefers-color-scheme: light)').matches,
@@ -46,9 +53,10 @@ export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTh
   return prefersLight() ? 'light' : 'dark'
 }
 
-function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme }: ThemeHost): void {
+function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme, updateWindowColor }: ThemeHost): void {
   for (const root of roots) root.dataset.theme = theme
   setEditorTheme(editorThemeFor(theme))
+  updateWindowColor()
 }
 
 /** Paints the theme and stores it as the chosen one. */

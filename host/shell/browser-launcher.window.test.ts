@@ -1,0 +1,48 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
+import { tempFolder } from '../testing/temp-folder'
+import { createBrowserLauncher } from './browser-launcher'
+import { findBrowser } from './find-browser'
+import { PAGE_HOST, startPageServer } from './page-server'
+
+const reportUnexpected = vi.hoisted(() => vi.fn())
+vi.mock('@tarn-forge/common/report-unexpected', () => ({ reportUnexpected }))
+
+test('with a display the workbench has the only title bar, and no shortcut is created', async () => {
+  const home = tempFolder({ 'Desktop/notes.txt': '' })
+  // The host sees a display, while the browser needs none.
+  const XPP_BROWSER_ARGS = `${REMOTE_DEBUGGING_ENV.XPP_BROWSER_ARGS} --headless=new --screen-info={1920x1080}`
+  const { page } = await startApplication({ env: { DISPLAY: ':none', HOME: home, XPP_BROWSER_ARGS } })
+
+  await page.waitForSelector('.titlebar-controls', { hidden: true })
+  await page.waitForFunction('innerWidth === 1280 && innerHeight === 800')
+  const created = readdirSync(home, { recursive: true, encoding: 'utf8' })
+  expect(created.filter((path) => /\.(desktop|menu)$/.test(path))).toEqual([])
+})
+
+test('a browser that fails to install the web app opens a plain window, and is not asked again', async () => {
+  const folder = tempFolder()
+  const server = await startPageServer(folder)
+  server.close() // the manifest can't be fetched
+
+  for (const _start of ['first', 'second']) {
+    const browser = await createBrowserLauncher({
+      program: findBrowser()!,
+      profileFolder: join(folder, 'browser'),
+      host: PAGE_HOST,
+      port: server.port,
+      headless: true,
+      useWebApp: true,
+      extraArguments: [],
+    }).launch({ width: 500, height: 400, background: '#222222' })
+    onTestFinished(browser.kill)
+    const targets = async () => (await browser.devtools.send('Target.getTargets')).targetInfos
+    await expect
+      .poll(targets)
+      .toContainEqual(expect.objectContaining({ url: expect.stringContaining('/empty') }))
+    await browser.close()
+    expect(reportUnexpected.mock.calls).toEqual([[expect.stringContaining('keeps its own title bar')]])
+  }
+})
