@@ -59,6 +59,8 @@ test('two windows share Auto Save and the text of a file', async () => {
 
 test('closing and reloading a window with unsaved text ask first', async () => {
   const { page, textOnDisk, exited } = await openFoo()
+  // With a display the browser's buttons replace ours, and a test can't click those.
+  await page.addStyleTag({ content: '.titlebar-controls { display: flex !important }' })
   await page.click('.titlebar-btn.close')
   await page.waitForSelector(DIALOG)
   await page.keyboard.press('Escape')
