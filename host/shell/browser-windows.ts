@@ -162,17 +162,18 @@ export function createBrowserWindows(
     const { left, top, width, height } = placeWindow(options, geometry, countSameWidth(options))
     // `window.open` takes the size of the page, without the border.
     const features = `popup,noopener,left=${left},top=${top},width=${width - border.width},height=${height - border.height}`
-    const open = () =>
-      opener.send('Runtime.evaluate', {
+    const open = async () => {
+      await opener.send('Runtime.evaluate', {
         expression: `void window.open(${JSON.stringify(emptyPageUrl(options.background))}, '_blank', '${features}')`,
         userGesture: true,
       })
+    }
     let hasOpened = false
     const opening = nextPage(openerId).finally(() => {
       hasOpened = true
     })
     // The call fails when the opener navigates, whether or not the script ran. Retry once if it didn't.
-    const [target] = await Promise.all([opening, open().catch(() => hasOpened || open())])
+    const [target] = await Promise.all([opening, open().catch(() => (hasOpened ? undefined : open()))])
     return target
   }
 
