@@ -1,3 +1,5 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
@@ -87,13 +89,9 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
 
   /** Runs in a browser of its own, because the first window's bounds must be known before the browser starts. */
   async function install({ background }: FirstWindow) {
-    // On Linux, installing runs xdg-desktop-menu even without shortcuts, which leaves a file in these folders.
-    const desktopFolder = join(options.profileFolder, 'xdg')
-    const browser = await startWith(WEB_APP_ARGUMENTS, {
-      ...process.env,
-      XDG_CONFIG_HOME: desktopFolder,
-      XDG_DATA_HOME: desktopFolder,
-    })
+    // Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces.
+    const temporaryHome = await mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
+    const browser = await startWith(WEB_APP_ARGUMENTS, environmentWithHome(temporaryHome))
     const installing = installWebApp(browser.devtools, background)
     const workArea = await attempt(
       browser,
@@ -101,6 +99,7 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
     )
     if (workArea) remember({ geometry: { workArea, border: NO_BORDER } })
     await browser.close()
+    await rm(temporaryHome, { recursive: true, force: true }).catch(reportUnexpected)
   }
 
   async function launchWebApp(first: FirstWindow, justInstalled = false): Promise<Browser | undefined> {
@@ -140,6 +139,18 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
       border: () => state.geometry?.border ?? NO_BORDER,
       remember: (geometry) => remember({ geometry }),
     },
+  }
+}
+
+/** Installing may create shortcuts before the preference removes them. On Linux this keeps them from the user's home. */
+function environmentWithHome(home: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return process.env
+  return {
+    XAUTHORITY: join(homedir(), '.Xauthority'),
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: home,
+    XDG_DATA_HOME: home,
   }
 }
 
