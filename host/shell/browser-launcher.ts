@@ -91,7 +91,7 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
   async function install({ background }: FirstWindow) {
     // Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces.
     const temporaryHome = await mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
-    const browser = await startWith(WEB_APP_ARGUMENTS, environmentWithHome(temporaryHome))
+    const browser = await startWith(WEB_APP_ARGUMENTS, homeVariables(temporaryHome))
     const installing = installWebApp(browser.devtools, background)
     const workArea = await attempt(
       browser,
@@ -143,11 +143,10 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
 }
 
 /** Installing may create shortcuts before the preference removes them. On Linux this keeps them from the user's home. */
-function environmentWithHome(home: string): NodeJS.ProcessEnv {
-  if (process.platform !== 'linux') return process.env
+function homeVariables(home: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return {}
   return {
-    XAUTHORITY: join(homedir(), '.Xauthority'),
-    ...process.env,
+    XAUTHORITY: process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'),
     HOME: home,
     XDG_CONFIG_HOME: home,
     XDG_DATA_HOME: home,
