@@ -119,7 +119,7 @@ export function damagedDescriptorMessage(descriptorPath: string): string {
 }
 
 /** Packages are often kept in a repository and linked into the root. */
-function mayBePackage(entry: Dirent): boolean {
+export function mayBePackage(entry: Dirent): boolean {
   return !entry.isFile() && !entry.name.startsWith('.')
 }
 
@@ -139,7 +139,7 @@ function readOrEmpty(path: string): string {
   }
 }
 
-function listDescriptors(root: string, packageFolder: string): DescriptorFile[] {
+export function listDescriptors(root: string, packageFolder: string): DescriptorFile[] {
   return listOrEmpty(join(root, packageFolder, 'Descriptor'))
     .filter((entry) => (entry.isFile() || entry.isSymbolicLink()) && /\.xml$/i.test(entry.name))
     .map(({ name }) => ({

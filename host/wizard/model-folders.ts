@@ -7,7 +7,7 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import { withDiskCasing } from '../disk/inside'
-import { listOrEmpty, scanModels } from '../models/descriptors'
+import { listDescriptors, listOrEmpty, mayBePackage } from '../models/descriptors'
 import type { WizardFile } from './channels'
 
 const NOT_A_MODEL_FOLDER = /^(descriptor|bin|xppmetadata)$/i
@@ -26,21 +26,22 @@ export async function writableModelGate(
   return !isMicrosoftModel(own ? modelFolder : packageFolder, publisher)
 }
 
-/** Returns the first menu of this name in a folder that wizards may write into, by model name. */
+/**
+ * Returns the first menu of this name in a folder that wizards may write into. Descriptors are read only for the
+ * packages that have such a menu, since reading all of them would take longer than the search.
+ */
 export async function findCustomMenuFile(root: string, menu: string): Promise<WizardFile | undefined> {
   if (validateName(menu)) return undefined
-  const { models } = await scanModels(root)
-  const packages = new Set(
-    models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder),
-  )
+  const packages = listOrEmpty(root).filter(mayBePackage)
   // Other spellings matter only on a case-sensitive disk and take much longer to find, so they are tried last.
   for (const findIn of [findAsSpelled, findInAnyCase]) {
-    for (const packageFolder of packages) {
+    for (const { name: packageFolder } of packages) {
       // Like the descriptor scan, this reads synchronously, which is several times faster, and yields in between.
       await setImmediate()
       for (const modelFolder of modelFoldersIn(join(root, packageFolder))) {
         const path = await findIn(join(root, packageFolder, modelFolder), ['AxMenu', `${menu}.xml`])
-        if (!path || !(await writableModelGate(root, packageFolder, modelFolder))) continue
+        if (!path || listDescriptors(root, packageFolder).length === 0) continue
+        if (!(await writableModelGate(root, packageFolder, modelFolder))) continue
         const relPath = relative(root, path)
         return { relPath, fullPath: join(root, relPath) }
       }
