@@ -27,8 +27,11 @@ export interface PreparedWrite {
   proposed: string | null
   /** Why `proposed` is null. */
   refusal?: string
-  /** Writes exactly `proposed`. Rejects if the write isn't allowed or the file has changed since. */
-  commit(): Promise<void>
+  /**
+   * Writes exactly `proposed`, or returns false if that changes nothing. Rejects if the write isn't allowed or the
+   * file has changed since.
+   */
+  commit(): Promise<boolean>
 }
 
 interface Target {
@@ -47,9 +50,11 @@ export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps
       throw new Error('the metadata folder has changed meanwhile; no file was written')
     if (present !== current)
       throw new Error(`${basename(path)} has changed since the preview was made; read it again`)
+    if (proposed === current) return false
     if (current === null) await createFiles([{ path, content: proposed }])
-    else if (proposed !== current) saveText(path, proposed, textHash(current))
+    else saveText(path, proposed, textHash(current))
     onWritten(relPath)
+    return true
   }
 
   /** Never rejects. If the text can't be worked out, `commit` fails with the reason. */

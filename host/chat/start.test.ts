@@ -161,6 +161,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write(join(outside, 'Car.xml')), 'outside the metadata root'],
     [write('Fleet/Fleet/Out/Car.xml'), 'outside the metadata root'],
     [write('Fleet/Fleet/AxMap/Car.xml'), 'does not exist'],
+    [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', '{"path":'), 'not a valid JSON object'],
     [call('metadata_find_methods', { name: 1 }), 'arguments.name must be a string'],
     [call('compile_model', { model: 'Fleet', xppcPath: 'evil' }), 'unknown argument "xppcPath"'],

@@ -62,8 +62,8 @@ const write = defineTool({
     required: ['path', 'model'],
   },
   async run({ metadata }, { path, model }) {
-    await metadata.writeFile(path, model)
-    return `wrote ${path}`
+    const changed = await metadata.writeFile(path, model)
+    return changed ? `wrote ${path}` : `nothing was written: the record changes nothing in ${path}`
   },
 })
 

@@ -1,6 +1,9 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { isNode, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 
+/** The tags of list items. A list with one item is stored as that item, so only its tag shows that it is a list. */
+const LIST_ITEM_TAG = /^(Ax.*|Method|DataSource|Field|Control)$/
+
 /**
  * Lays the sent items over the stored ones by name. `merge` returns null to remove an item. New items are appended,
  * unless every stored item was sent: then the sent order applies.
@@ -30,7 +33,9 @@ export function overlayList<Stored, Sent>(
 export function overlayNode(stored: XmlValue | undefined, sent: Record<string, unknown>): XmlNode {
   const children = new Map(Object.entries(isNode(stored) ? stored : {}))
   for (const [tag, value] of Object.entries(sent)) {
-    if (value === null) children.delete(tag)
+    if (tag === 'remove') {
+      if (value) throw new Error('"remove" must be true and works only on list items with a Name')
+    } else if (value === null) children.delete(tag)
     else children.set(tag, overlayChild(tag, children.get(tag), value))
   }
   return Object.fromEntries(children)
@@ -39,8 +44,7 @@ export function overlayNode(stored: XmlValue | undefined, sent: Record<string, u
 function overlayChild(tag: string, stored: XmlValue | undefined, sent: unknown): XmlValue {
   const storedItems = [stored ?? []].flat()
   const sentItems: unknown[] = [sent].flat()
-  // A list with one item is stored as that item, so its tag has to show that it is a list.
-  const isList = Array.isArray(stored) || Array.isArray(sent) || tag.startsWith('Ax')
+  const isList = Array.isArray(stored) || Array.isArray(sent) || LIST_ITEM_TAG.test(tag)
   if (isList && sentItems.every(nameOf) && storedItems.every(nameOf)) {
     return overlayList<XmlValue, unknown>(storedItems, sentItems, nameOf, (old, item) =>
       isRecord(item) && item.remove === true ? null : overlayValue(old, item),

@@ -13,6 +13,8 @@ const field = (name: string) => `<AxTableField><Name>${name}</Name></AxTableFiel
 const table = (...names: string[]) =>
   `<AxTable><Name>Car</Name><Fields>${names.map(field).join('')}</Fields></AxTable>`
 const fields = (AxTableField: unknown) => ({ raw: { AxTable: { Fields: { AxTableField } } } })
+const query = (...names: string[]) =>
+  `<AxQuery><Name>Q</Name><Methods>${names.map((name) => `<Method><Name>${name}</Name></Method>`).join('')}</Methods></AxQuery>`
 const asSent = (text: string) => JSON.parse(JSON.stringify(recordView(readMetadata(text))))
 
 test('every sample is unchanged when its record is written back', () => {
@@ -32,6 +34,11 @@ test('a new file is laid out like a generated one', () => {
   expect(proposeText(null, asSent(xml))).toBe(xml)
 })
 
+test('a new file declares the prefix of i:type', () =>
+  expect(proposeText(null, fields({ '@_i:type': 'AxTableFieldInt', Name: 'A' }))).toContain(
+    '<AxTable xmlns:i=',
+  ))
+
 test('a cut record says so and loses nothing when it is written back', () => {
   const methods = ['a', 'b', 'c'].map((name) => ({ name, source: name.repeat(30_000) }))
   const text = proposeText(null, { type: 'AxClass', name: 'Big', methods })
@@ -43,6 +50,7 @@ test.each([
   [EDT, { label: 'New', sourceText: '<AxEdt/>' }, EDT.replace('Old', 'New')],
   [EDT, { raw: { AxEdt: { ReferenceTable: null } } }, '<AxEdt><Name>Id</Name><Label>Old</Label></AxEdt>'],
   [table('A'), fields({ Name: 'B' }), table('A', 'B')],
+  [query('a'), { raw: { AxQuery: { Methods: { Method: { Name: 'b' } } } } }, query('a', 'b')],
   [table('A', 'B'), fields([{ Name: 'A', remove: true }]), table('B')],
   [table('A', 'B'), fields([{ Name: 'B' }, { Name: 'A' }]), table('B', 'A')],
 ])('%s with %j', (current, sent, expected) => expect(proposeText(current, sent)).toBe(expected))
@@ -52,6 +60,8 @@ test.each([
   [EDT, { type: 'AxClass' }, 'root element is AxEdt, not AxClass'],
   [table('A'), { label: 'New' }, 'has no "label"'],
   [table('A'), { methods: [{ name: 'find' }] }, 'needs a source'],
+  [table('A'), { fields: [{ name: 'B' }] }, 'has no "fields"'],
+  [table('A'), fields({ DataField: 'A', remove: true }), 'only on list items with a Name'],
   [null, { type: 'AxTable', name: 'Car' }, 'also raw'],
 ])('%s with %j is refused', (current, sent, reason) =>
   expect(() => proposeText(current, sent)).toThrow(reason),

@@ -1,7 +1,7 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { toPrettyXml } from '@tarn-forge/scaffolding/pretty-xml'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
-import { findXmlError, parseXml } from '@tarn-forge/xml-metadata/object-tree'
+import { findXmlError, parseXml, XMLNS_I } from '@tarn-forge/xml-metadata/object-tree'
 import { rootOf } from '@tarn-forge/xml-metadata/write-xml'
 import { overlayList, overlayNode } from './overlay'
 import { checkValue, type ValueOf } from './schema'
@@ -48,12 +48,16 @@ type SentFields = ValueOf<typeof RECORD_SCHEMA>
 /** The types that the writer can build without a tree. */
 const TYPED_ROOTS = ['AxClass', 'AxEnum', 'AxEdt']
 
+/** Parts of a record that was read, which the model may send back but which are never written. */
+const IGNORED_FIELDS = ['sourceText', 'cut']
+
 /**
  * Returns the text of a file after the model's fields are laid over its current text (null for a new file).
  * Both the approval preview and the write use it. Throws the reason if the fields can't be applied.
  */
 export function proposeText(current: string | null, fields: unknown): string {
   const sent = checkValue(RECORD_SCHEMA, fields, 'model')
+  checkFieldsKnown(fields)
   const stored = readMetadata(current ?? newDocument(sent))
   const tag = rootTagOf(stored)
   if (!tag) throw new Error('the target is not readable XML')
@@ -93,12 +97,23 @@ function tagOfType(type: string | undefined): string | undefined {
 function newDocument({ type, name, raw = {} }: SentFields): string {
   const tag = tagOfType(type) ?? Object.keys(raw)[0]
   const root = tag && raw[tag]
-  if (tag && isRecord(root))
-    return writeMetadata({ type: 'Unknown', name: '', raw: { [tag]: overlayNode(undefined, root) } })
+  if (tag && isRecord(root)) {
+    // The platform can't load a file that uses `i:type` without declaring the prefix.
+    const tree = overlayNode({ '@_xmlns:i': XMLNS_I }, root)
+    return writeMetadata({ type: 'Unknown', name: '', raw: { [tag]: tree } })
+  }
   if (tag && name && TYPED_ROOTS.includes(tag)) return writeMetadata({ type: tag, name })
   throw new Error(
     `a new file needs type and name, and also raw unless it is one of ${TYPED_ROOTS.join(', ')}`,
   )
+}
+
+function checkFieldsKnown(fields: unknown) {
+  const known = Object.keys(RECORD_SCHEMA.properties)
+  const unknown = Object.keys(isRecord(fields) ? fields : {}).find(
+    (key) => !known.includes(key) && !IGNORED_FIELDS.includes(key),
+  )
+  if (unknown) throw new Error(`a record has no "${unknown}"; its fields are ${known.join(', ')}`)
 }
 
 /** The writer ignores fields that an element type doesn't have, which would report a lost change as written. */

@@ -24,8 +24,8 @@ export interface ToolContext {
   }
   metadata: {
     readFile(path: string): Promise<MetadataRecord>
-    /** Writes the text that `proposeText` makes of the fields. */
-    writeFile(path: string, fields: unknown): Promise<void>
+    /** Writes the text that `proposeText` makes of the fields. Returns false if the file already has that text. */
+    writeFile(path: string, fields: unknown): Promise<boolean>
   }
   scaffold: {
     /** Writes nothing. */
