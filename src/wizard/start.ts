@@ -9,16 +9,17 @@ const PRELOAD_DELAY_MS = 3000
 export function startWizards({
   editorGroups,
   documents,
-}: Pick<Workbench, 'editorGroups' | 'documents'>): void {
+  commands,
+}: Pick<Workbench, 'editorGroups' | 'documents' | 'commands'>): void {
   installWizardLauncher(documents.refresh)
   // Loading the wizards on first use would be a noticeable wait.
   setTimeout(() => requestIdleCallback(() => void loadWizards().catch(reportUnexpected)), PRELOAD_DELAY_MS)
   for (const [wizardId, title] of Object.entries(WIZARD_TITLES)) {
-    editorGroups.addEditorAction({
-      id: `xpp.wizard.${wizardId}`,
-      label: `X++: ${title} (Wizard)…`,
-      run: () => dispatch('xpp:new-object', { kind: 'wizard', wizardId }),
-    })
+    const id = `xpp.wizard.${wizardId}`
+    const label = `X++: ${title} (Wizard)…`
+    const run = () => dispatch('xpp:new-object', { kind: 'wizard', wizardId })
+    editorGroups.addEditorAction({ id, label, run })
+    commands.register({ id, title: label, category: 'X++', run })
   }
 }
 
