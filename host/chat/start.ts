@@ -12,6 +12,7 @@ import type { WorkspaceService } from '../workspace/start'
 import { createApprovalGate } from './approval-gate'
 import { createChatService } from './chat-service'
 import { createChatSettings } from './chat-settings'
+import { mergeTokens } from './merge-tokens'
 import { createSessionRouter } from './session-router'
 import { createSessionStore } from './session-store'
 import type { ToolContextDeps } from './tool-context'
@@ -54,7 +55,7 @@ export function startChatService(
     listModels: (connection) => listModels({ ...connection, baseUrl }),
     loadTools: async () => (await import('./chat-tools')).createChatTools({ aot, buildRun, onWritten }),
     beginExchange: sessions.beginExchange,
-    onEvent: (event) => router.broadcast('chat:stream', event),
+    onEvent: mergeTokens((event) => router.broadcast('chat:stream', event)),
   })
 
   /** Updates the index, the open documents and the file tree. */

@@ -1,10 +1,10 @@
-/** A runner writes line by line; a push for each of thousands of lines would block the page. */
+/** A push for each of thousands of lines or tokens would block the page. */
 const BATCH_DELAY_MS = 30
 
 /** Joins the text that is written within a short time into one call of `send`. */
 export function createOutputBatcher(send: (text: string) => void) {
   let pending = ''
-  let timer: NodeJS.Timeout | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
 
   function flush() {
     clearTimeout(timer)
