@@ -69,9 +69,15 @@ export function openWizardDialog(
       validation.schedule()
     })
   }
-  content.addEventListener('keydown', ({ key }) => {
+  content.addEventListener('keydown', (event) => {
+    const { key, target } = event
     // These keys need Next to be enabled or disabled for what has just been typed.
     if (key === 'Enter' || key === 'Tab') validation.flush()
+    // Pressing a card that is already chosen would do nothing, so Enter moves on, as in a field.
+    if (key === 'Enter' && target instanceof HTMLElement && target.ariaPressed === 'true') {
+      event.preventDefault()
+      goToNext()
+    }
   })
   enterPage(0)
   readActiveDestination().then(useDestination, () => {

@@ -210,8 +210,7 @@ test('arrows choose a form pattern, and names and caption follow the table until
   await perform('>')
   await page.keyboard.press('ArrowRight')
   expect(await texts('[aria-pressed="true"] .wizard-pattern-title')).toEqual(['List Page UX7 1.0'])
-  await page.click('.wizard-next')
-  await perform('+', 'dataSources.0.table=T', `dataSources.0.table=${longTable}`)
+  await perform('>', '+', 'dataSources.0.table=T', `dataSources.0.table=${longTable}`)
   await perform('+', 'dataSources.1.name=Sales', 'dataSources.1.table=Sales', 'dataSources.1.table=SalesLine')
   await perform('>', '>', '>')
   const params = {
