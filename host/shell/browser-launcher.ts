@@ -11,7 +11,7 @@ import type { WindowOptions } from './desktop-shell'
 import type { Devtools } from './devtools'
 import { emptyPageUrl } from './page-server'
 import { type Geometry, isGeometry, NO_BORDER, placeWindow, type Rectangle, type Size } from './placement'
-import { installWebApp, isWebAppInstalled, openWebApp, WEB_APP_ARGUMENTS } from './web-app'
+import { installWebApp, openWebApp, WEB_APP_ARGUMENTS } from './web-app'
 
 export type FirstWindow = Pick<WindowOptions, 'width' | 'height' | 'background'>
 
@@ -62,75 +62,79 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
     if (JSON.stringify(state) !== previous) stateFile.write(state).catch(reportUnexpected)
   }
 
-  /** Returns whether the preferences could be written. Without them, installing would create shortcuts. */
-  function prepareProfile(first: FirstWindow): boolean {
-    try {
-      const geometry = state.geometry ?? { workArea: { left: 0, top: 0, ...first }, border: NO_BORDER }
-      writeBrowserPreferences(options.profileFolder, placeWindow(first, geometry))
-      return true
-    } catch (error) {
-      reportUnexpected(error)
-      return false
-    }
+  function prepareProfile(first: FirstWindow) {
+    const geometry = state.geometry ?? { workArea: { left: 0, top: 0, ...first }, border: NO_BORDER }
+    writeBrowserPreferences(options.profileFolder, placeWindow(first, geometry))
   }
 
   const startWith = (windowArguments: string[], environment?: NodeJS.ProcessEnv) =>
     startBrowser({ ...options, environment, extraArguments: [...windowArguments, ...options.extraArguments] })
 
-  /** Returns undefined after a failure, which is logged and rules out the web app for this browser version. */
-  async function attempt<T>(browser: Browser, work: Promise<T>): Promise<T | undefined> {
-    try {
-      return await withTimeout(work)
-    } catch (error) {
-      reportUnexpected(`[shell] ${browser.version} keeps its own title bar: ${messageOf(error)}`)
-      remember({ failedVersion: browser.version })
-    }
-  }
-
   /** Runs in a browser of its own, because the first window's bounds must be known before the browser starts. */
-  async function install({ background }: FirstWindow) {
+  async function install(first: FirstWindow) {
+    prepareProfile(first)
     // Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces.
     const temporaryHome = await mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
-    const browser = await startWith(WEB_APP_ARGUMENTS, homeVariables(temporaryHome))
-    const installing = installWebApp(browser.devtools, background)
-    const workArea = await attempt(
-      browser,
-      installing.then(() => readPrimaryWorkArea(browser.devtools)),
-    )
-    if (workArea) remember({ geometry: { workArea, border: NO_BORDER } })
-    await browser.close()
-    await rm(temporaryHome, { recursive: true, force: true }).catch(reportUnexpected)
+    try {
+      const { devtools, close } = await startWith(WEB_APP_ARGUMENTS, homeVariables(temporaryHome))
+      const installing = installWebApp(devtools, first.background).then(() => readPrimaryWorkArea(devtools))
+      const workArea = await withTimeout(installing).finally(close)
+      remember({ geometry: { workArea, border: NO_BORDER } })
+    } finally {
+      await rm(temporaryHome, { recursive: true, force: true }).catch(reportUnexpected)
+    }
   }
 
-  async function launchWebApp(first: FirstWindow, justInstalled = false): Promise<Browser | undefined> {
-    if (state.failedVersion !== undefined || !prepareProfile(first)) return
-    if (state.geometry) {
-      const browser = await startWith(WEB_APP_ARGUMENTS)
-      const open = async () => {
-        const isInstalled = await isWebAppInstalled(browser.devtools)
-        if (isInstalled) await openWebApp(browser.devtools, first.background)
-        else if (justInstalled) throw new Error('the installed web app is missing')
-        return isInstalled
-      }
-      if (await attempt(browser, open())) return browser
-      await browser.close()
-      if (state.failedVersion !== undefined) return
+  /** Returns undefined if the web app isn't installed. */
+  async function launchInstalled(first: FirstWindow): Promise<Browser | undefined> {
+    prepareProfile(first)
+    const browser = await startWith(WEB_APP_ARGUMENTS)
+    let isOpen = false
+    try {
+      isOpen = await withTimeout(openWebApp(browser.devtools, first.background))
+      return isOpen ? browser : undefined
+    } finally {
+      if (!isOpen) await browser.close()
     }
+  }
+
+  async function launchWebApp(first: FirstWindow): Promise<Browser> {
+    // A profile without a stored geometry is new, so don't start a browser only to find the app missing.
+    let browser = state.geometry && (await launchInstalled(first))
+    if (browser) return browser
     await install(first)
-    return launchWebApp(first, true)
+    browser = await launchInstalled(first)
+    if (!browser) throw new Error('the installed web app is missing')
+    return browser
+  }
+
+  function launchPlain(first: FirstWindow): Promise<Browser> {
+    try {
+      prepareProfile(first)
+    } catch (error) {
+      reportUnexpected(error) // the window still opens, and is then moved into place
+    }
+    return startWith([`--app=${emptyPageUrl(first.background)}`])
   }
 
   async function launch(first: FirstWindow): Promise<Browser> {
-    const webApp = useWebApp && (await launchWebApp(first))
-    if (webApp) return webApp
-
-    prepareProfile(first)
-    const browser = await startWith([`--app=${emptyPageUrl(first.background)}`])
-    const wasUpdated = state.failedVersion !== undefined && state.failedVersion !== browser.version
-    if (!useWebApp || !wasUpdated) return browser
-    remember({ failedVersion: undefined })
-    await browser.close()
-    return launch(first)
+    if (!useWebApp) return launchPlain(first)
+    if (state.failedVersion !== undefined) {
+      const browser = await launchPlain(first)
+      if (browser.version === state.failedVersion) return browser
+      // The browser was updated. Clearing the geometry repeats the installation, which may be incomplete.
+      remember({ failedVersion: undefined, geometry: undefined })
+      await browser.close()
+    }
+    try {
+      return await launchWebApp(first)
+    } catch (error) {
+      const browser = await launchPlain(first)
+      const [reason] = messageOf(error).split('\n')
+      reportUnexpected(`[shell] ${browser.version} keeps its own title bar: ${reason}`)
+      remember({ failedVersion: browser.version })
+      return browser
+    }
   }
 
   return {

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
@@ -22,14 +22,28 @@ test('with a display the workbench has the only title bar, and no shortcut is cr
   expect(created.filter((path) => /\.(desktop|menu)$/.test(path))).toEqual([])
 })
 
-test('a browser that fails to install the web app opens a plain window, and is not asked again', async () => {
+/** Returns a browser that exits at once unless it is asked for a plain app window. */
+function plainOnlyBrowser(): string {
+  const program = join(tempFolder(), 'browser')
+  const script = `#!/bin/sh\ncase "$*" in *--app=*) exec "${findBrowser()}" "$@" ;; esac\n`
+  writeFileSync(program, script, { mode: 0o755 })
+  return program
+}
+
+test.for([
+  ['fails to install the web app', () => findBrowser()!],
+  ['exits without a start-up window', plainOnlyBrowser],
+] as const)('a browser that %s opens a plain window, and is not asked again', async ([, find], { skip }) => {
+  skip(find === plainOnlyBrowser && process.platform === 'win32', 'needs a shell script')
+  reportUnexpected.mockClear()
+  const program = find()
   const folder = tempFolder()
   const server = await startPageServer(folder)
   server.close() // the manifest can't be fetched
 
   for (const _start of ['first', 'second']) {
     const browser = await createBrowserLauncher({
-      program: findBrowser()!,
+      program,
       profileFolder: join(folder, 'browser'),
       host: PAGE_HOST,
       port: server.port,

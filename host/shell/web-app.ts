@@ -20,7 +20,7 @@ export function webAppId(): string {
 }
 
 /** Call it before every launch: it also waits for the browser to load its list of apps. */
-export function isWebAppInstalled(devtools: Devtools): Promise<boolean> {
+function isWebAppInstalled(devtools: Devtools): Promise<boolean> {
   return devtools.send('PWA.getOsAppState', { manifestId: MANIFEST_ID }).then(
     () => true,
     () => false,
@@ -35,6 +35,9 @@ export async function installWebApp(devtools: Devtools, background: string): Pro
   await devtools.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
 }
 
-export async function openWebApp(devtools: Devtools, background: string): Promise<void> {
+/** Returns false if the app isn't installed. */
+export async function openWebApp(devtools: Devtools, background: string): Promise<boolean> {
+  if (!(await isWebAppInstalled(devtools))) return false
   await devtools.send('PWA.launch', { manifestId: MANIFEST_ID, url: emptyPageUrl(background) })
+  return true
 }
