@@ -173,7 +173,12 @@ export function createBrowserWindows(
       hasOpened = true
     })
     // The call fails when the opener navigates, whether or not the script ran. Retry once if it didn't.
-    const [target] = await Promise.all([opening, open().catch(() => (hasOpened ? undefined : open()))])
+    const retry = async () => {
+      // The failure can arrive before the new window does. The opener responds only after the script has finished.
+      await opener.send('Runtime.evaluate', { expression: '0' })
+      if (!hasOpened) await open()
+    }
+    const [target] = await Promise.all([opening, open().catch(retry)])
     return target
   }
 
