@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type * as start from '../build/start'
+import { openWorkbenchWith } from '../testing/open-workbench-with'
+
+declare const { startBuild }: typeof start
+
+const page = await openWorkbenchWith('build/start')
+await page.evaluate(() => startBuild(workbench))
+
+const output = () => page.$eval('#build-output', (element) => element.textContent)
+const click = (selector: string) => page.$eval(selector, (element) => (element as HTMLElement).click())
+
+async function openDialog() {
+  await page.evaluate(() => {
+    const modelTypes = ['fleet', 'Sales', 'Sales'].map((model) => ({ model, type: 'AxClass', count: 1 }))
+    answers['aot.summary'] = { ready: true, root: '/aot', modelTypes }
+    answers['pkg.chooseOutput'] = (name) => `/out/${name}`
+    dispatchEvent(new CustomEvent('xpp:create-package'))
+  })
+  await page.waitForSelector('#pkg-models')
+}
+
+test('asks for a model, then reports the package with its warnings and problems', async () => {
+  await openDialog()
+  expect(await page.$$eval('.pkg-model-row', (rows) => rows.map((row) => row.textContent))).toEqual([
+    'Sales',
+    'fleet',
+  ])
+  await click('#scaffold-ok')
+  await expect.poll(output).toContain('no models selected')
+
+  await page.evaluate(() => {
+    answers['pkg.create'] = ({ outputPath, models }) => ({
+      zipPath: outputPath,
+      sizeBytes: 1.5 * 2 ** 20,
+      entries: 9,
+      models,
+      warnings: ['first'],
+      validation: { valid: false, problems: ['a', 'b'], warnings: ['second'], entries: 9 },
+    })
+  })
+  await page.$eval('input#pkg-name', (input) => (input.value = ''))
+  await click('.pkg-model-row input')
+  await click('#scaffold-ok')
+  await expect
+    .poll(output)
+    .toContain(
+      'SUCCESS: wrote /out/package-1.0.0.zip (1.5 MB, 9 entries, models: Sales)\nwarning: first\nwarning: second\nvalidation problems: a; b\n',
+    )
+  expect(await page.$('#scaffold-overlay')).toBeNull()
+})
+
+test('reports a refusal as the last line', async () => {
+  await openDialog()
+  await page.evaluate(() => {
+    answers['pkg.create'] = () => Promise.reject(new Error('stale'))
+  })
+  await click('.pkg-model-row input')
+  await click('#scaffold-ok')
+  await expect.poll(output).toMatch(/for Sales\.\.\.\nFAILED: stale\n$/)
+})
