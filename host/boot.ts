@@ -40,7 +40,7 @@ import { startReportPreviewService } from './report-preview/start'
 import { startScaffoldService } from './scaffold/start'
 import { createSettingsFile } from './settings/settings-file'
 import { startSettingsService } from './settings/start'
-import type { DesktopShell } from './shell/desktop-shell'
+import type { DesktopShell, ShellWindow } from './shell/desktop-shell'
 import { createSplash } from './splash/splash'
 import { startStatusService } from './status/start'
 import { createStatusStore } from './status/status-store'
@@ -89,7 +89,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
   const { getAotRoot, aotIndexRequest, reindexFiles, reindexAot } = aot
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
-  aot.setAotRoot(metadataRoot).then(announceIndex).catch(reportUnexpected)
+  const firstIndexRun = aot.setAotRoot(metadataRoot).then(announceIndex)
+  firstIndexRun.catch(reportUnexpected)
   // These three steps of a root switch run first; services that start later add their own.
   host.rootSwitch.addStep(aot.setAotRoot)
   host.rootSwitch.addStep(language.restartXppLanguageServer)
@@ -152,8 +153,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
   })
 
   splash.showStatus('Preparing workbench…')
+  let window: ShellWindow
   try {
-    await windows.open()
+    window = await windows.open()
   } catch (error) {
     if (host.selfTest || !splash.hasFailed()) throw error
     // The splash shows the error, and the application quits when the user dismisses it.
@@ -162,6 +164,11 @@ export async function boot(shell: DesktopShell): Promise<void> {
   shell.onActivated(() => {
     if (shell.windows().length === 0) windows.open().catch(reportUnexpected)
   })
+
+  if (host.selfTest) {
+    const { runSelfTest } = await import('./selftest/sequence')
+    firstIndexRun.then(() => runSelfTest({ ...host, aot, window })).catch(reportUnexpected)
+  }
 }
 
 function createHostContext(shell: DesktopShell): HostContext {

@@ -29,6 +29,7 @@ async function buildAll(page) {
     bundleForNode(programs, outDir),
     bundleForPage('host/bridge/page/bridge-script.ts', join(outDir, 'bridge-script.js')),
     bundleForPage('host/shell/page/overlay.ts', join(outDir, 'shell-overlay.js')),
+    bundleForPage('host/selftest/page/probes.ts', join(outDir, 'selftest-probes.js'), 'probes'),
     vite,
   ])
   if (!page) return

@@ -34,14 +34,17 @@ const styleSheets = {
   },
 }
 
-/** Bundles one self-contained classic script (not a module) for injection into a page. */
-export async function bundleForPage(source, file) {
+/**
+ * Bundles one self-contained classic script (not a module) for injection into a page. With `name`, the script
+ * declares a variable of that name that holds its exports.
+ */
+export async function bundleForPage(source, file, name) {
   const bundle = await rolldown({
     input: source,
     platform: 'browser',
     cwd: projectRoot,
     plugins: [styleSheets],
   })
-  await bundle.write({ file, format: 'iife', minify: true })
+  await bundle.write({ file, name, format: 'iife', minify: true })
   await bundle.close()
 }

@@ -1,0 +1,13 @@
+import type { AotService } from '../aot/aot-service'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+
+/** The host services that the checks call directly. */
+export interface SelfTestServices extends HostContext {
+  aot: AotService
+}
+
+export interface SelfTestContext extends SelfTestServices {
+  /** The window under test. */
+  window: ShellWindow
+}

@@ -1,0 +1,2 @@
+// The entry point of the probes' bundle: every export can be run by its name.
+export { sleep } from './page-access'
