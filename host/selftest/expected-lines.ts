@@ -1,0 +1,28 @@
+// What a successful run on a copy of samples/ prints, without the "[selftest] " prefix. Only the whole-run test
+// reads this list, and each entry must match exactly one line. A string is the whole line; a pattern is for a line
+// with a varying value. The texts are typed out, not imported, so that a runner that changes or drops a check is
+// noticed.
+export const EXPECTED_LINES: (string | RegExp)[] = [
+  // Go to definition and CDATA
+
+  // Scaffolding and deployable package
+
+  // Saving
+
+  // Layout
+
+  // Menus
+
+  // Terminal and chat
+
+  // Git
+
+  // Projects and object creation
+
+  // Project AI artifacts and explorer operations
+
+  // Model menu, file lifecycle and workspace
+
+  // End steps
+  /^PASS: relaunch loaded [1-9]\d* elements from cache in \d+ms$/,
+]
