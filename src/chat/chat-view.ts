@@ -52,6 +52,7 @@ export function createChatView(host: ChatPanelHost) {
     onStreamingChanged: (streaming) => composer.setStreaming(streaming),
     onRequestEnding: () => keepFocus(dock.expire),
     onRefused: refreshState,
+    focusComposer: () => composer.focus(),
   })
   const composer = createComposer({
     modelChip: modelPicker.element,

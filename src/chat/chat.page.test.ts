@@ -55,6 +55,7 @@ test('streams a reply as text, keeps it after an error, and retries the same con
     'rate limited — retry after ~20s',
   ])
   await page.click('.chat-error-retry')
+  expect(await page.evaluate(() => document.activeElement?.className)).toBe('chat-composer')
   expect((await host.called('chat.send'))[1]).toEqual([
     [
       { role: 'user', content: 'hi' },

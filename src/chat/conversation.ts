@@ -20,6 +20,7 @@ interface ConversationOptions {
   onRequestEnding(): void
   /** Called when the host refused a turn before it began. */
   onRefused(): void
+  focusComposer(): void
 }
 
 /** The messages of one chat and the turn in flight. Every window receives the events of every request. */
@@ -138,7 +139,13 @@ export function createConversation({ list, setStatus, ...options }: Conversation
   }
 
   function showErrorBubble(text: string) {
-    list.add(createErrorBubble(text, () => void sendTurn()))
+    list.add(createErrorBubble(text, retryLastTurn))
     list.follow()
+  }
+
+  function retryLastTurn() {
+    // Sending disables the Retry button, which would drop the focus.
+    options.focusComposer()
+    void sendTurn()
   }
 }
