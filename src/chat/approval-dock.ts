@@ -18,10 +18,11 @@ interface ApprovalDockOptions {
   addNotice(text: string): void
   /** Called after the user has answered from within the dock. */
   onAnswered(): void
+  onPreviewToggled(visible: boolean): void
 }
 
 /** Shows one pending approval at a time. */
-export function createApprovalDock({ addNotice, onAnswered }: ApprovalDockOptions) {
+export function createApprovalDock({ addNotice, onAnswered, onPreviewToggled }: ApprovalDockOptions) {
   const element = h('div', { className: 'chat-approval-dock', hidden: true })
   let pending: ChatApprovalRequest | undefined
 
@@ -34,7 +35,7 @@ export function createApprovalDock({ addNotice, onAnswered }: ApprovalDockOption
     showApproval(request: ChatApprovalRequest) {
       resolveApproval('expired')
       pending = request
-      element.replaceChildren(renderApproval(request, answer))
+      element.replaceChildren(renderApproval(request, answer, onPreviewToggled))
       element.hidden = false
     },
   }
@@ -57,10 +58,15 @@ export function createApprovalDock({ addNotice, onAnswered }: ApprovalDockOption
     pending = undefined
     element.hidden = true
     element.replaceChildren()
+    onPreviewToggled(false)
   }
 }
 
-function renderApproval({ tool, preview }: ChatApprovalRequest, answer: (approved: boolean) => void) {
+function renderApproval(
+  { tool, preview }: ChatApprovalRequest,
+  answer: (approved: boolean) => void,
+  onPreviewToggled: (visible: boolean) => void,
+) {
   const [, marker, path] = TARGET_LINE.exec(preview) ?? []
   const action = path ? `${marker === 'NEW FILE' ? 'create' : 'overwrite'} ${path}` : 'change the workspace'
   const title = `${tool} wants to ${action}`
@@ -74,6 +80,7 @@ function renderApproval({ tool, preview }: ChatApprovalRequest, answer: (approve
       pane.hidden = !pane.hidden
       review.textContent = pane.hidden ? 'Review diff ▸' : 'Hide diff ▾'
       review.ariaExpanded = String(!pane.hidden)
+      onPreviewToggled(!pane.hidden)
       scrollToFirstChange(pane)
     },
   })

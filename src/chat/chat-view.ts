@@ -62,7 +62,11 @@ export function createChatView(host: ChatPanelHost) {
     runSlashCommand,
     setStatus,
   })
-  const dock = createApprovalDock({ addNotice: conversation.addNotice, onAnswered: composer.focus })
+  const dock = createApprovalDock({
+    addNotice: conversation.addNotice,
+    onAnswered: composer.focus,
+    onPreviewToggled: (visible) => void element.classList.toggle('chat-reviewing', visible),
+  })
   const history = createHistoryDropdown({
     prompts: conversation.prompts,
     loadSession: loadChatSession,
