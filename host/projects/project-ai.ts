@@ -7,17 +7,34 @@ import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-re
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { createFiles } from '../disk/create-files'
 import { isInside } from '../disk/inside'
-import type { ProjectArtifact } from './channels'
-import type { ProjectServiceDeps } from './project-deps'
+import type {
+  ActiveProjectContext,
+  ArtifactWriteRequest,
+  ProjectArtifact,
+  ProjectsChangedEvent,
+} from './channels'
 import { relativeProjectPath } from './project-paths'
-import { getActiveProjectContext } from './project-state'
 import { diskSeedFs, seedProjectFolder } from './seed-project-folder'
+
+export interface ProjectAiDeps {
+  /** Returns the active project, or null without one. */
+  getContext(): ActiveProjectContext | null
+  broadcast(channel: 'projects:changed', change: ProjectsChangedEvent): void
+  now(): Date
+}
 
 const MAX_SLUG_LENGTH = 60
 
 const projectAiRoot = (projectFolder: string) => join(projectFolder, '.tarnforge', 'ai')
 export const sessionsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'sessions')
 const artifactsDirOf = (projectFolder: string) => join(projectAiRoot(projectFolder), 'artifacts')
+
+export function createProjectAiHandlers(deps: ProjectAiDeps) {
+  return {
+    writeArtifact: (request: Partial<ArtifactWriteRequest>) => writeArtifact(deps, request),
+    listArtifacts: async () => ({ ok: true as const, artifacts: await listArtifacts(deps.getContext()) }),
+  }
+}
 
 /** Creates whatever is missing of the AI folder, and nothing beside the project file. Never rejects. */
 export async function ensureProjectAiFolder(projectFolder: string): Promise<void> {
@@ -32,31 +49,30 @@ export async function ensureProjectAiFolder(projectFolder: string): Promise<void
 }
 
 /** Saves the content as a new Markdown file of the active project. */
-export function writeArtifact(
-  deps: ProjectServiceDeps,
-  { name = '', content }: { name?: string; content?: string },
+function writeArtifact(
+  deps: ProjectAiDeps,
+  { name = '', content }: Partial<ArtifactWriteRequest>,
 ): Promise<IpcResult<{ path: string }>> {
   return refuseOnError(async () => {
-    const context = getActiveProjectContext(deps)
+    const context = deps.getContext()
     if (!context) return refuse('no active project — artifacts live inside a project folder')
     if (content === undefined) return refuse('projects:writeArtifact needs a content string')
     if (/\.\.|[/\\]/.test(name)) return refuse(`invalid artifact name: ${name.trim()}`)
 
     const folder = dirname(context.absPath)
     await ensureProjectAiFolder(folder)
-    const timestamp = new Date().toISOString().replace(/[:.]/g, '-')
+    const timestamp = deps.now().toISOString().replace(/[:.]/g, '-')
     const path = await createNumberedFile(
       join(artifactsDirOf(folder), `${artifactSlug(name)}-${timestamp}`),
       content,
     )
-    deps.changed('artifact')
+    deps.broadcast('projects:changed', { kind: 'artifact' })
     return { ok: true, path }
   })
 }
 
 /** Without an active project or a readable folder, there are none. */
-export async function listArtifacts(deps: ProjectServiceDeps): Promise<ProjectArtifact[]> {
-  const context = getActiveProjectContext(deps)
+async function listArtifacts(context: ActiveProjectContext | null): Promise<ProjectArtifact[]> {
   if (!context) return []
   const folder = dirname(context.absPath)
   await ensureProjectAiFolder(folder)

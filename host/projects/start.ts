@@ -11,7 +11,7 @@ import type { WorkspaceService } from '../workspace/start'
 import type { ActiveProjectContext, ElementAddRequest, ElementToAdd, ProjectProperties } from './channels'
 import { createProject, createProjectAt } from './create-project'
 import { createEditQueue } from './edit-queue'
-import { listArtifacts, writeArtifact } from './project-ai'
+import { createProjectAiHandlers } from './project-ai'
 import { addElement, addElements, removeElement, renameFolder } from './project-contents'
 import type { ProjectServiceDeps } from './project-deps'
 import { createProjectDialogs } from './project-dialogs'
@@ -158,11 +158,16 @@ function handleContents(router: Router, deps: ProjectServiceDeps) {
     const project = optionalString(relPath)
     return set === undefined ? getUiState(deps, project) : setUiState(deps, project, fieldsOf(set))
   })
+  const { writeArtifact, listArtifacts } = createProjectAiHandlers({
+    getContext: () => getActiveProjectContext(deps),
+    broadcast: (_channel, { kind }) => deps.changed(kind),
+    now: () => new Date(),
+  })
   router.handle('projects:writeArtifact', (_from, request) => {
     const { name, content } = fieldsOf(request)
-    return writeArtifact(deps, { name: optionalString(name), content: optionalString(content) })
+    return writeArtifact({ name: optionalString(name), content: optionalString(content) })
   })
-  router.handle('projects:listArtifacts', async () => ({ ok: true, artifacts: await listArtifacts(deps) }))
+  router.handle('projects:listArtifacts', listArtifacts)
 }
 
 /** A missing field counts as empty, so that the operation gives its own, more helpful refusal. */
