@@ -20,6 +20,10 @@ export const EXPECTED_LINES: (string | RegExp)[] = [
   // Projects and object creation
 
   // Project AI artifacts and explorer operations
+  'PASS: project-ai-artifacts (lazy seed touches nothing else; wx write + -2 suffix; ../absolute/no-project refusals; listArtifacts empty-state)',
+  'PASS explorer-ops: mkdir -> new file -> rename -> delete, tree reflected each step',
+  'PASS explorer-ops: .. escape and reserved Windows name refused by main',
+  'PASS explorer-ops: workspace clear hands the tree back to the AOT view',
 
   // Model menu, file lifecycle and workspace
 

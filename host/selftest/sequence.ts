@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
+import { runExplorerOpsSelfTest } from './explorer-ops'
+import { runProjectAiSelfTest } from './project-ai'
 
 const BACKGROUND_INDEXING_TIMEOUT_MS = 120_000
 
@@ -47,7 +49,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   // 20 runGitLocalSelfTest
 
-  // 21 runProjectAiSelfTest
+  await runProjectAiSelfTest()
 
-  // 22 runExplorerOpsSelfTest
+  await runExplorerOpsSelfTest(context, '_explorertest-selftest')
 }
