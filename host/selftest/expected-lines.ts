@@ -4,10 +4,27 @@
 // noticed.
 export const EXPECTED_LINES: (string | RegExp)[] = [
   // Go to definition and CDATA
+  /^PASS: status bar populated \(".+"\)$/,
+  /^PASS: explorer summary has [1-9]\d* models$/,
+  'PASS: hover on ttsBegin returned content',
+  'PASS: provider chain resolved SalesTable -> AxTable/SalesTable.xml',
+  'PASS: xpp.goToDefinition action navigated the editor to AxTable/SalesTable.xml',
+  'PASS: status store reports lsp.languageFeatures = full (S3)',
+  /^PASS: broken statement inside AxClass CDATA produced a marker at XML line 1[34] \(S4\)$/,
+  'PASS: F12 on a SalesTable reference inside CDATA navigated to AxTable/SalesTable.xml (S4)',
+  'PASS: AxEdt XML still shows zero squiggles (S4 regression)',
 
   // Scaffolding and deployable package
+  'PASS: table extension generated via "F1 palette -> X++: New Table Extension -> modal -> Generate" and opened in editor',
+  'PASS: class extension generated via "File menu -> New X++ Object -> New Class Extension -> modal -> Generate" and opened in editor',
+  'PASS: palette action X++: Create Deployable Package… registered',
+  /^PASS: menu -> modal -> IPC -> visible result \("FAILED: .+"\)$/,
 
   // Saving
+  /^PASS: save flow wrote .+_savetest\.xpp \(dirty -> saved, content on disk\)$/,
+  'PASS: build start flushed 1 dirty buffer(s) via build:save-dirty before compiling (S2)',
+  /^PASS: dirty buffer landed on disk at .+_s2-dirty-build\.xpp before the compile \(S2\)$/,
+  /^PASS: build outcome stated explicitly \("--- Build unavailable: .+ ---"\) — no silent green \(S2\)$/,
 
   // Layout
 

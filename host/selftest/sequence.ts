@@ -1,23 +1,26 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
 import { runExplorerOpsSelfTest } from './explorer-ops'
+import { runCdataSelfTest, runDefinitionSelfTest } from './language'
 import { runProjectAiSelfTest } from './project-ai'
+import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
+import { runPackageSelfTest, runScaffoldSelfTest } from './scaffold'
 
 const BACKGROUND_INDEXING_TIMEOUT_MS = 120_000
 
 /** Runs all checks against the main window, one after another. Later runners rely on the state that earlier ones leave. */
 export async function runSelfTest(context: SelfTestContext): Promise<void> {
-  // 1 runDefinitionSelfTest
+  await runDefinitionSelfTest(context)
   await Promise.race([
     context.aot.whenBackgroundIdle(),
     sleep(BACKGROUND_INDEXING_TIMEOUT_MS, undefined, { ref: false }),
   ])
 
-  // 3 runScaffoldSelfTest
+  await runScaffoldSelfTest(context)
 
-  // 4 runSaveSelfTest
+  await runSaveSelfTest(context, '_savetest.xpp')
 
-  // 5 runPackageSelfTest
+  await runPackageSelfTest(context)
 
   // 6 runLayoutSelfTest
 
@@ -37,13 +40,13 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   // 14 runUxV4ChatSelfTest
 
-  // 15 runSaveBeforeBuildSelfTest
+  await runSaveBeforeBuildSelfTest(context, '_s2-dirty-build.xpp')
 
   // 16 runEditMenuSelfTest
 
   // 17 runFileLifecycleSelfTest
 
-  // 18 runCdataSelfTest
+  await runCdataSelfTest(context)
 
   // 19 runGitRemoteSelfTest
 

@@ -1,0 +1,123 @@
+import type { TextModel } from '../../../src/editor/editor-types'
+import type { Probe } from '../probe-types'
+import type { LanguageProbes } from '../records/language'
+import { findModel, findOrCreateModel, shownUri, uriUnderRoot } from './editor-models'
+import { byId, hook, sleep, waitFor } from './page-access'
+
+const GO_TO_DEFINITION = 'xpp.goToDefinition'
+const EDT_FILE = 'ApplicationSuite/Foundation/AxEdt/SalesId.xml'
+const HOVER_SAMPLE = `class SelfTestHover
+{
+    void run()
+    {
+        ttsBegin;
+        ttsCommit;
+    }
+}
+`
+const RESPONSE_TIMEOUT_MS = 8000
+
+export const definitionProbe: Probe<LanguageProbes['definitionProbe']> = async () => {
+  const { editor } = hook()
+  const sample =
+    findModel('file:///sample.xpp') ??
+    attach(findOrCreateModel('file:///selftest-sample.xpp', HOVER_SAMPLE, 'xpp'))
+  const hoverOnTtsBegin = await requestAt('textDocument/hover', sample, positionIn(sample, 'ttsBegin'))
+  const { modelTypes } = await window.tarnForge.aot.summary()
+  await sleep(500)
+  const statusBarText = byId('statusbar')?.textContent ?? ''
+
+  const edt = await openElementFile(EDT_FILE)
+  const tag = '<ReferenceTable>'
+  const position = positionIn(edt, tag).delta(0, tag.length)
+  editor.setModel(edt)
+  editor.setPosition(position)
+  editor.focus()
+  await sleep(800)
+  const directLspResult = await requestAt('textDocument/definition', edt, position)
+  if (!(await goToDefinition(800))) return { error: `${GO_TO_DEFINITION} not registered` }
+  return {
+    hoverOnTtsBegin,
+    treeModelCount: new Set(modelTypes.map(({ model }) => model)).size,
+    statusBarText,
+    invokedOn: `SalesTable inside ${tag} of ${EDT_FILE}`,
+    directLspResult,
+    landedModel: shownUri(),
+    landedPosition: String(editor.getPosition()),
+  }
+}
+
+export const cdataProbe: Probe<LanguageProbes['cdataProbe']> = async (fixture, brokenLines) => {
+  const { editor } = hook()
+  const { languageFeatures } = (await window.tarnForge.status.get()).lsp
+  const model = await openElementFile(fixture)
+  editor.setModel(model)
+  const marker = await waitFor(() => {
+    const markers = markersOf(model)
+    return markers.find(({ startLineNumber }) => brokenLines.includes(startLineNumber)) ?? markers[0]
+  }, RESPONSE_TIMEOUT_MS)
+
+  editor.setPosition(positionIn(model, 'SalesTable salesTable'))
+  editor.focus()
+  await sleep(500)
+  const hasAction = await goToDefinition(1000)
+  const landed = hasAction ? shownUri() : null
+
+  let edt = findModel(await uriUnderRoot(EDT_FILE))
+  if (!edt) {
+    edt = await openElementFile(EDT_FILE)
+    await sleep(1200)
+  }
+  return {
+    languageFeatures,
+    marker: marker && {
+      line: marker.startLineNumber,
+      message: marker.message.slice(0, 80),
+      source: marker.source,
+    },
+    markerCount: markersOf(model).length,
+    hasAction,
+    landed,
+    edtMarkers: markersOf(edt).length,
+  }
+}
+
+/** Returns false if the editor has no such action. */
+async function goToDefinition(settleMs: number) {
+  const action = hook().editor.getAction(GO_TO_DEFINITION)
+  if (!action) return false
+  const origin = shownUri()
+  await action.run()
+  await sleep(settleMs)
+  await waitFor(() => shownUri() !== origin, RESPONSE_TIMEOUT_MS)
+  return true
+}
+
+async function openElementFile(relPath: string) {
+  const [uri, text] = await Promise.all([uriUnderRoot(relPath), window.tarnForge.aot.readFile(relPath)])
+  return attach(findOrCreateModel(uri, text, 'xml'))
+}
+
+function attach(model: TextModel) {
+  const { editorApi, attachDocument } = hook()
+  attachDocument(editorApi, model, model.uri.toString())
+  return model
+}
+
+/** Returns the position two characters into the first occurrence of the text. */
+function positionIn(model: TextModel, text: string) {
+  const offset = model.getValue().indexOf(text)
+  if (offset < 0) throw new Error(`${model.uri} does not contain "${text}"`)
+  return model.getPositionAt(offset + 2)
+}
+
+function requestAt(method: string, model: TextModel, position: { lineNumber: number; column: number }) {
+  return window.tarnForge.lsp.request(method, {
+    textDocument: { uri: model.uri.toString() },
+    position: { line: position.lineNumber - 1, character: position.column - 1 },
+  })
+}
+
+function markersOf(model: TextModel) {
+  return hook().editorApi.editor.getModelMarkers({ resource: model.uri })
+}

@@ -1,0 +1,40 @@
+import type { Observed } from './probe-types'
+import type { PackageRecord, ScaffoldRecord } from './records/scaffold'
+import { check, type Verdict } from './verdict'
+
+export const judgeTableExtension = extensionJudge(
+  'table',
+  'AxTableExtension/SalesTable.Extension.xml',
+  'selfTestNote',
+)
+
+export const judgeClassExtension = extensionJudge(
+  'class',
+  'AxClass/SalesFormLetter_Extension.xml',
+  'ExtensionOf(classStr(SalesFormLetter))',
+)
+
+/** A package that could not be built passes too, provided that the user is shown the failure. */
+export function judgePackage({ paletteAction, resultLine, error }: Observed<PackageRecord>): Verdict[] {
+  return [
+    check(
+      paletteAction === 'registered',
+      'palette action X++: Create Deployable Package… registered',
+      'palette action xpp.createPackage not registered (B14)',
+    ),
+    check(
+      Boolean(resultLine),
+      `menu -> modal -> IPC -> visible result ("${resultLine?.slice(0, 120)}")`,
+      `create-package flow silent (B14) — ${error ?? 'no result line'}`,
+    ),
+  ]
+}
+
+function extensionJudge(kind: string, file: string, content: string) {
+  return ({ path, landedModel, openedContent }: Observed<ScaffoldRecord>): Verdict =>
+    check(
+      landedModel?.includes(file) && openedContent?.includes(content),
+      `${kind} extension generated via "${path}" and opened in editor`,
+      `${kind} extension flow`,
+    )
+}
