@@ -152,6 +152,11 @@ export async function boot(shell: DesktopShell): Promise<void> {
     if (process.platform !== 'darwin') shell.quit().catch(reportUnexpected)
   })
 
+  if (host.selfTest) {
+    const { scheduleWorkspaceSelfTest } = await import('./selftest/workspace')
+    scheduleWorkspaceSelfTest(host, splash.isSplashWindow)
+  }
+
   splash.showStatus('Preparing workbench…')
   let window: ShellWindow
   try {

@@ -116,7 +116,7 @@ export function startFilesService(
 }
 
 /** The path that the file dialogs return during the self-test. */
-function selftestFilePath(root: string): string {
+export function selftestFilePath(root: string): string {
   return join(root, '_filelifecycle-selftest.xpp')
 }
 

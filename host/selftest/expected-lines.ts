@@ -43,6 +43,23 @@ export const EXPECTED_LINES: (string | RegExp)[] = [
   'PASS explorer-ops: workspace clear hands the tree back to the AOT view',
 
   // Model menu, file lifecycle and workspace
+  'PASS: model-menu native rows (Model between View/Run: Create Model… | Update Model Parameters… | View Model Dependencies… | Manage Model References… | Delete Model… | Build Model…)',
+  'PASS: model-menu title-bar mirror matches the native rows',
+  'PASS: model-menu rows route to xpp:model-* window events (native bridge)',
+  'PASS: model-menu title-bar click relays menu:model-create to xpp:model-create',
+  'PASS file-lifecycle: new text file opened an untitled editor (explicit untitled: URI, dirty on edit)',
+  /^PASS file-lifecycle: save-as wrote .+_filelifecycle-selftest\.xpp and replaced the untitled model with an explicit file:\/\/ URI \(B3\)$/,
+  'PASS file-lifecycle: close editor removed the saved tab (clean close, no prompt)',
+  'PASS file-lifecycle: open file… reopened the on-disk content in a tab',
+  'PASS file-lifecycle: LSP attached to the newly saved file (hover on ttsBegin)',
+  'PASS file-lifecycle: F12 on SalesTable in the newly saved file navigated to AxTable/SalesTable.xml',
+  /^PASS: workspace root set via IPC and persisted to settings\.json \(.+xpp-ws-selftest-\w+\)$/,
+  'PASS: workspace:changed event fired to the renderer on set',
+  /^PASS: window title shows "xpp-ws-selftest-\w+ — Tarnforge" with the workspace open \(dirty dot preserved\)$/,
+  'PASS: Open Recent MRU recorded the opened folder',
+  'PASS: Close Folder cleared the workspace root (state + settings.json)',
+  'PASS: workspace:changed event fired to the renderer on close',
+  /^PASS: window title restored to the pre-workspace form after Close Folder \(".*Tarnforge"\)$/,
 
   // End steps
   /^PASS: relaunch loaded [1-9]\d* elements from cache in \d+ms$/,

@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
 import { runExplorerOpsSelfTest } from './explorer-ops'
+import { runFileLifecycleSelfTest } from './file-lifecycle'
 import { runCdataSelfTest, runDefinitionSelfTest } from './language'
+import { runModelMenuSelfTest } from './model-menu'
 import { runProjectAiSelfTest } from './project-ai'
 import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
 import { runPackageSelfTest, runScaffoldSelfTest } from './scaffold'
@@ -28,7 +30,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   // 8 runProjectExperienceSelfTest
 
-  // 9 runModelMenuSelfTest
+  await runModelMenuSelfTest(context)
 
   // 10 runProjectsPaneV2SelfTest
 
@@ -44,7 +46,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   // 16 runEditMenuSelfTest
 
-  // 17 runFileLifecycleSelfTest
+  await runFileLifecycleSelfTest(context)
 
   await runCdataSelfTest(context)
 

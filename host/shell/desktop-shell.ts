@@ -28,6 +28,8 @@ export interface DesktopShell {
 
   /** Replaces the whole application menu. Alt shows it in the focused window; its accelerators always work. */
   setMenu(menus: MenuRow[]): void
+  /** The menus as last set. */
+  installedMenu(): readonly MenuRow[]
   /** The row of the installed menu with this id, to change its state in place. */
   menuRow(id: string): MenuRowState | undefined
 

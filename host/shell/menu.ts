@@ -7,6 +7,7 @@ type Row = Exclude<MenuRow, { separator: true }>
 
 interface ApplicationMenu {
   set(menus: MenuRow[]): void
+  installed(): readonly MenuRow[]
   row(id: string): MenuRowState | undefined
   /** Enables the menu and its accelerators in a window. */
   attach(window: BrowserWindow): void
@@ -76,6 +77,7 @@ export function createApplicationMenu(
   }
 
   return {
+    installed: () => menus,
     set(newMenus) {
       menus = cloneRows(newMenus)
       rows = new Map()

@@ -158,6 +158,7 @@ export async function startDesktopShell({
     focusedWindow: windows.focused,
     onWindowOpened: windows.onOpened,
     setMenu: menu.set,
+    installedMenu: menu.installed,
     menuRow: menu.row,
     showMessage: dialogs.showMessage,
     chooseFile: dialogs.chooseFile,

@@ -1,6 +1,10 @@
 // The entry point of the probes' bundle: every export can be run by its name.
 
 export { explorerOps } from './explorer-ops'
+export * from './file-lifecycle'
 export * from './language'
+export * from './model-menu'
+export { sleep } from './page-access'
 export * from './save'
 export * from './scaffold'
+export * from './workspace'
