@@ -35,6 +35,13 @@ export const EXPECTED_LINES: (string | RegExp)[] = [
   // Git
 
   // Projects and object creation
+  'PASS: menu:file-new-project opens the New F&O Project wizard (name/model/location/AI seed), Cancel dismisses',
+  'PASS: xpp:project-new window event opens the same wizard (handler-pair convergence)',
+  'PASS: menu:file-open-project routes to the open dialog (selftest-cancel — no wizard, no crash)',
+  'PASS: projects-pane-v2 (per-type icons, full context menus, grouping regroups + persists via uiState, scaffold->addElement round trip)',
+  'PASS: aot-extension-flow (context row, suggestion card, accept → addReference → generate → addElement → open)',
+  'PASS: wizard-enum entry — xpp:new-object kind:wizard opened the shell',
+  'PASS: wizard-enum preview->commit into DemoFleet/DemoFleet (preview bytes == commit bytes, wx re-commit refused)',
 
   // Project AI artifacts and explorer operations
   'PASS: project-ai-artifacts (lazy seed touches nothing else; wx write + -2 suffix; ../absolute/no-project refusals; listArtifacts empty-state)',

@@ -5,6 +5,12 @@ import { runFileLifecycleSelfTest } from './file-lifecycle'
 import { runCdataSelfTest, runDefinitionSelfTest } from './language'
 import { runModelMenuSelfTest } from './model-menu'
 import { runProjectAiSelfTest } from './project-ai'
+import {
+  runAotExtensionFlowSelfTest,
+  runProjectExperienceSelfTest,
+  runProjectsPaneV2SelfTest,
+  runWizardEnumSelfTest,
+} from './projects'
 import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
 import { runPackageSelfTest, runScaffoldSelfTest } from './scaffold'
 
@@ -28,15 +34,15 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   // 7 runUxV4MenuSelfTest
 
-  // 8 runProjectExperienceSelfTest
+  await runProjectExperienceSelfTest(context)
 
   await runModelMenuSelfTest(context)
 
-  // 10 runProjectsPaneV2SelfTest
+  await runProjectsPaneV2SelfTest(context)
 
-  // 11 runAotExtensionFlowSelfTest
+  await runAotExtensionFlowSelfTest(context)
 
-  // 12 runWizardEnumSelfTest
+  await runWizardEnumSelfTest(context)
 
   // 13 runUxV4TerminalSelfTest
 

@@ -8,8 +8,12 @@ export async function withTempFolder(area: string, use: (folder: string) => Prom
   try {
     await use(folder)
   } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {
-      // Windows may still hold a file open. A leftover temporary folder doesn't affect any check.
-    })
+    await removeFolder(folder)
   }
+}
+
+export async function removeFolder(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {
+    // Windows may still hold a file open. A leftover folder doesn't affect the checks that follow.
+  })
 }
