@@ -172,7 +172,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
 
   if (host.selfTest) {
     const { runSelfTest } = await import('./selftest/sequence')
-    firstIndexRun.then(() => runSelfTest({ ...host, aot, window })).catch(reportUnexpected)
+    firstIndexRun
+      .then(() => runSelfTest({ ...host, aot, callGit: git.callGit, window }))
+      .catch(reportUnexpected)
   }
 }
 

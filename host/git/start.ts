@@ -16,7 +16,7 @@ interface Dependencies {
   reindexAot(): Promise<unknown>
 }
 
-/** Serves local source control, and returns what the remote half shares with it. */
+/** Serves local source control, and returns what the remote half and the self-test share with it. */
 export function startGitService(
   { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
   { getAotRoot, reindexAot }: Dependencies,
@@ -68,7 +68,7 @@ export function startGitService(
     return own === metadata
   })
 
-  return { defaultRoot, onWorkTreeChanged }
+  return { defaultRoot, onWorkTreeChanged, callGit: worker.request }
 
   /** Makes open documents, the explorer and the index follow the files. A failed operation may have changed some. */
   function onWorkTreeChanged() {

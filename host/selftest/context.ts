@@ -1,10 +1,12 @@
 import type { AotService } from '../aot/aot-service'
+import type { CallGit } from '../git/git-protocol'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 
 /** The host services that the checks call directly. */
 export interface SelfTestServices extends HostContext {
   aot: AotService
+  callGit: CallGit
 }
 
 export interface SelfTestContext extends SelfTestServices {

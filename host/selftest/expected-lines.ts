@@ -31,8 +31,19 @@ export const EXPECTED_LINES: (string | RegExp)[] = [
   // Menus
 
   // Terminal and chat
+  'PASS: panel tab strip contains a TERMINAL tab (G4.6)',
+  'PASS: typed echo round-trips through the real PTY into the terminal buffer (G4.6)',
+  'PASS: chat header buttons fully inside the chat view at 800x600 (Auto, History, + New Chat) (G4.3)',
+  'PASS: chat:setAutoApprove round-trips true then false via chat:state (left OFF) (G4.5)',
+  'PASS: chat sessions IPC shape (newSession + listSessions metadata, bogus load rejected) (G4.4)',
+  'SKIP: live chat prompt round-trip — no API key configured',
 
   // Git
+  'PASS: git-remote IPC surface (state/prefs) live through the real bridge script',
+  'PASS: git-remote auto-fetch pref persists (default OFF, round-trip true→false)',
+  'PASS: git-remote sync section + status-bar branch segment rendered',
+  'PASS: git-remote bare-repo round-trip (publish/fetch/pull/push, ahead/behind + incoming/outgoing correct)',
+  'PASS: git-local fixture — modify 2, stage 1, commit staged-only (exactly 1), discard reverts the other',
 
   // Projects and object creation
   'PASS: menu:file-new-project opens the New F&O Project wizard (name/model/location/AI seed), Cancel dismisses',

@@ -13,6 +13,8 @@ import {
 } from './projects'
 import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
 import { runPackageSelfTest, runScaffoldSelfTest } from './scaffold'
+import { runGitLocalSelfTest, runGitRemoteSelfTest } from './source-control'
+import { runUxV4ChatSelfTest, runUxV4TerminalSelfTest } from './terminal-chat'
 
 const BACKGROUND_INDEXING_TIMEOUT_MS = 120_000
 
@@ -44,9 +46,9 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   await runWizardEnumSelfTest(context)
 
-  // 13 runUxV4TerminalSelfTest
+  await runUxV4TerminalSelfTest(context)
 
-  // 14 runUxV4ChatSelfTest
+  await runUxV4ChatSelfTest(context)
 
   await runSaveBeforeBuildSelfTest(context, '_s2-dirty-build.xpp')
 
@@ -56,9 +58,9 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   await runCdataSelfTest(context)
 
-  // 19 runGitRemoteSelfTest
+  await runGitRemoteSelfTest(context)
 
-  // 20 runGitLocalSelfTest
+  await runGitLocalSelfTest(context)
 
   await runProjectAiSelfTest()
 

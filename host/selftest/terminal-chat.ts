@@ -1,0 +1,29 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { SelfTestContext } from './context'
+import type { TerminalChatProbes } from './records/terminal-chat'
+import { probeRunner } from './run-probe'
+import { judgeChat, judgeTerminal } from './terminal-chat-judges'
+import { printVerdicts, reportingErrors } from './verdict'
+
+/** Leaves the TERMINAL tab active, without a live session. */
+export function runUxV4TerminalSelfTest({ window }: SelfTestContext): Promise<void> {
+  return reportingErrors('uxv4-terminal', async () => {
+    printVerdicts(judgeTerminal(await probeRunner<TerminalChatProbes>(window)('terminalProbe')))
+  })
+}
+
+/** Checks the chat panel at the minimum window size, and leaves its tab active. */
+export function runUxV4ChatSelfTest({ window, router }: SelfTestContext): Promise<void> {
+  return reportingErrors('uxv4-chat', async () => {
+    router.push(window, 'menu:toggle-chat')
+    await sleep(400)
+    const { width, height } = window.size
+    window.resize(800, 600)
+    await sleep(500)
+    const record = await probeRunner<TerminalChatProbes>(window)('chatProbe').finally(() =>
+      window.resize(width, height),
+    )
+    await sleep(300)
+    printVerdicts(judgeChat(record))
+  })
+}
