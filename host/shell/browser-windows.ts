@@ -71,7 +71,6 @@ export function createBrowserWindows(
   /** Ordered by focus, most recent last. */
   let byFocus: BrowserWindow[] = []
   let hasFocus = true
-  let onTop: BrowserWindow | undefined
   let lastId = 0
   let isClosing = false
 
@@ -210,9 +209,8 @@ export function createBrowserWindows(
       // Deferred so that this window's own `onClosed` listeners run first.
       if (windows.size === 0) queueMicrotask(allClosed.emit)
     })
-    // The browser has no always-on-top mode, so raise that window again whenever another one opens.
-    if (options.alwaysOnTop) onTop = window
-    if (onTop?.isOpen) onTop.focus()
+    // The browser has no always-on-top mode, so raise those windows again whenever another one opens.
+    for (const other of windows.values()) if (other.isAlwaysOnTop) other.focus()
     opened.emit(window)
     return window
   }

@@ -92,6 +92,8 @@ export interface ShellWindow {
   reload(): Promise<void>
   show(): void
   focus(): void
+  /** Keeps the window above the application's windows that open later. */
+  setAlwaysOnTop(on: boolean): void
   minimize(): void
   maximize(): void
   /** Back to the normal size from maximised or minimised. */

@@ -16,6 +16,7 @@ export interface BrowserWindow
     Pick<PageConnection, 'sendToOverlay' | 'onOverlayReady' | 'onOverlayMessage'> {
   readonly targetId: string
   readonly hasMenu: boolean
+  readonly isAlwaysOnTop: boolean
   /** Runs a script with emulated focus, which the clipboard API requires. */
   runFocused(script: string): Promise<unknown>
   /** Records that the browser has closed the window. */
@@ -54,6 +55,7 @@ export async function createShellWindow(
   const focused = createEmitter<[]>()
 
   let isOpen = true
+  let isAlwaysOnTop = options.alwaysOnTop ?? false
   let title = options.title
   let address = url
   let guard: LeaveGuard | undefined
@@ -226,6 +228,9 @@ export async function createShellWindow(
     get isOpen() {
       return isOpen
     },
+    get isAlwaysOnTop() {
+      return isAlwaysOnTop
+    },
     get isMaximized() {
       return frame.isMaximized
     },
@@ -256,6 +261,9 @@ export async function createShellWindow(
     focus() {
       page.send('Page.bringToFront').catch(reportWhileOpen)
       focused.emit()
+    },
+    setAlwaysOnTop(on) {
+      isAlwaysOnTop = on
     },
     minimize: () => frame.setState('minimized'),
     maximize: () => frame.setState('maximized'),
