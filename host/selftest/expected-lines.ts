@@ -27,8 +27,27 @@ export const EXPECTED_LINES: (string | RegExp)[] = [
   /^PASS: build outcome stated explicitly \("--- Build unavailable: .+ ---"\) — no silent green \(S2\)$/,
 
   // Layout
+  'PASS: panes anchored at boot (sidebar/editor visible, workbench meets statusbar, statusbar bottom)',
+  'PASS: activity bar present at 48px',
+  /^PASS: disk model scan returned [1-9]\d* models \(B11\)$/,
+  'PASS: sidebar toggles via menu:toggle-sidebar channel (hide + restore)',
+  'PASS: build state reveals panel with OUTPUT tab active, panes mounted (B16)',
+  'PASS: layout holds at 800x600 (UX-1 floor)',
+  'PASS: menu:toggle-chat activates AI CHAT tab, second toggle hides panel',
 
   // Menus
+  'PASS: menu:edit-find opens the editor find widget (G4.1)',
+  'PASS: menu:edit-find-in-files reveals the Search view (G4.1)',
+  /^PASS: menu:run-start-build opens the model picker \([1-9]\d* models\), Cancel dismisses \(G4\.2\)$/,
+  'PASS: edit-menu setup selected beta in the active editor (S1)',
+  'PASS: menu:edit-copy put the selection on the OS clipboard (S1)',
+  'PASS: menu:edit-cut removed the selection and clipboard holds it (S1)',
+  'PASS: menu:edit-paste inserted clipboard text at the cursor (S1)',
+  'PASS: menu:edit-undo reverted the paste (S1)',
+  'PASS: menu:edit-redo re-applied the paste (S1)',
+  'PASS: regression setup — alpha selected, focus on a title-bar menu button (S1)',
+  'PASS: menu:edit-cut works with focus on a title-bar menu button (S1 regression)',
+  'PASS: menu:edit-undo works with focus on a title-bar menu button (S1 regression)',
 
   // Terminal and chat
   'PASS: panel tab strip contains a TERMINAL tab (G4.6)',

@@ -3,6 +3,8 @@ import type { SelfTestContext } from './context'
 import { runExplorerOpsSelfTest } from './explorer-ops'
 import { runFileLifecycleSelfTest } from './file-lifecycle'
 import { runCdataSelfTest, runDefinitionSelfTest } from './language'
+import { runLayoutSelfTest } from './layout'
+import { runEditMenuSelfTest, runUxV4MenuSelfTest } from './menus'
 import { runModelMenuSelfTest } from './model-menu'
 import { runProjectAiSelfTest } from './project-ai'
 import {
@@ -32,9 +34,9 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   await runPackageSelfTest(context)
 
-  // 6 runLayoutSelfTest
+  await runLayoutSelfTest(context)
 
-  // 7 runUxV4MenuSelfTest
+  await runUxV4MenuSelfTest(context)
 
   await runProjectExperienceSelfTest(context)
 
@@ -52,7 +54,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
 
   await runSaveBeforeBuildSelfTest(context, '_s2-dirty-build.xpp')
 
-  // 16 runEditMenuSelfTest
+  await runEditMenuSelfTest(context)
 
   await runFileLifecycleSelfTest(context)
 
