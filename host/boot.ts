@@ -148,8 +148,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startWebLinksService(host)
   startReportPreviewService(host)
 
+  // A self-test whose window is closed still runs to its end, where it removes the files that it wrote.
+  let selfTestRun = Promise.resolve()
   shell.onAllWindowsClosed(() => {
-    if (process.platform !== 'darwin') shell.quit().catch(reportUnexpected)
+    if (process.platform !== 'darwin') selfTestRun.then(shell.quit).catch(reportUnexpected)
   })
 
   if (host.selfTest) {
@@ -172,8 +174,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
 
   if (host.selfTest) {
     const { runSelfTest } = await import('./selftest/sequence')
-    firstIndexRun
-      .then(() => runSelfTest({ ...host, aot, callGit: git.callGit, window }))
+    selfTestRun = firstIndexRun
+      .then(() =>
+        runSelfTest({ ...host, aot, bootRoot: metadataRoot, announceIndex, callGit: git.callGit, window }),
+      )
       .catch(reportUnexpected)
   }
 }

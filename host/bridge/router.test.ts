@@ -10,5 +10,5 @@ test("a request fails with the message and code of its handler's error, or becau
     message: 'invalid path',
     code: 'EINVAL',
   })
-  await expect(request('designer:open', {})).rejects.toThrow('nothing answers "designer:open" yet')
+  await expect(request('designer:open', {})).rejects.toThrow('"designer:open" has no handler')
 })

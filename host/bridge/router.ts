@@ -36,7 +36,7 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
   async function respond(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
     try {
       const handler = handlers.get(channel)
-      if (!handler) throw new Error(`nothing answers "${channel}" yet`)
+      if (!handler) throw new Error(`"${channel}" has no handler`)
       const value = await handler(window, ...args)
       post(window, { kind: 'response', id, value })
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { AotService } from '../aot/aot-service'
+import type { MetadataRoot } from '../aot/root-switch'
 import type { CallGit } from '../git/git-protocol'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -7,6 +8,10 @@ import type { ShellWindow } from '../shell/desktop-shell'
 export interface SelfTestServices extends HostContext {
   aot: AotService
   callGit: CallGit
+  /** The metadata root that the application started with. */
+  bootRoot: MetadataRoot
+  /** Tells the language server that the index is ready. */
+  announceIndex(): void
 }
 
 export interface SelfTestContext extends SelfTestServices {

@@ -1,11 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
+import { cleanupScaffoldFiles, noteScaffoldArtifacts, runRelaunchSelfTest } from './end-steps'
 import { runExplorerOpsSelfTest } from './explorer-ops'
 import { runFileLifecycleSelfTest } from './file-lifecycle'
 import { runCdataSelfTest, runDefinitionSelfTest } from './language'
 import { runLayoutSelfTest } from './layout'
 import { runEditMenuSelfTest, runUxV4MenuSelfTest } from './menus'
 import { runModelMenuSelfTest } from './model-menu'
+import { dismissOnboarding } from './onboarding'
 import { runProjectAiSelfTest } from './project-ai'
 import {
   runAotExtensionFlowSelfTest,
@@ -22,11 +24,14 @@ const BACKGROUND_INDEXING_TIMEOUT_MS = 120_000
 
 /** Runs all checks against the main window, one after another. Later runners rely on the state that earlier ones leave. */
 export async function runSelfTest(context: SelfTestContext): Promise<void> {
+  await dismissOnboarding(context)
+
   await runDefinitionSelfTest(context)
   await Promise.race([
     context.aot.whenBackgroundIdle(),
     sleep(BACKGROUND_INDEXING_TIMEOUT_MS, undefined, { ref: false }),
   ])
+  const artifacts = noteScaffoldArtifacts(context.aot.getAotRoot())
 
   await runScaffoldSelfTest(context)
 
@@ -67,4 +72,8 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
   await runProjectAiSelfTest()
 
   await runExplorerOpsSelfTest(context, '_explorertest-selftest')
+
+  await runRelaunchSelfTest(context)
+  context.announceIndex()
+  await cleanupScaffoldFiles(context.aot, artifacts)
 }

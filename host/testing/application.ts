@@ -69,30 +69,35 @@ export async function startHost({
 }: Options = {}): Promise<RunningHost> {
   if (!withOnboarding) skipOnboarding(dataFolder)
   rmSync(portFile(dataFolder), { force: true })
-  const host = spawn(process.execPath, [builtFile('main.mjs')], {
-    env: {
-      ...process.env,
-      XPP_DATA_FOLDER: dataFolder,
-      ...REMOTE_DEBUGGING_ENV,
-      ...(aotRoot && { XPP_AOT_ROOT: aotRoot }),
-      ...env,
-    },
+  const started = spawnHost(dataFolder, {
+    ...REMOTE_DEBUGGING_ENV,
+    ...(aotRoot && { XPP_AOT_ROOT: aotRoot }),
+    ...env,
   })
-  let output = ''
-  host.stdout.on('data', (text) => (output += text))
-  host.stderr.on('data', (text) => (output += text))
-  const exited = new Promise<number | null>((resolve) => host.on('exit', resolve))
-  onTeardown(async () => {
-    host.kill('SIGTERM')
-    await exited
-  })
-
-  const started = { dataFolder, host, output: () => output, exited }
   const connection = await waitFor(started, 'the browser', async () =>
     (await showsPage(dataFolder)) ? connectToBrowser(dataFolder) : undefined,
   )
   onTeardown(() => connection.browser.disconnect())
   return { ...started, ...connection }
+}
+
+/** Starts the built application and collects what it prints. It is stopped at teardown. */
+export function spawnHost(
+  dataFolder: string,
+  env: Record<string, string>,
+): Omit<RunningHost, 'browser' | 'browserPid'> {
+  const host = spawn(process.execPath, [builtFile('main.mjs')], {
+    env: { ...process.env, XPP_DATA_FOLDER: dataFolder, ...env },
+  })
+  let output = ''
+  for (const stream of [host.stdout, host.stderr])
+    stream.setEncoding('utf8').on('data', (text) => (output += text))
+  const exited = new Promise<number | null>((resolve) => host.on('exit', resolve))
+  onTeardown(async () => {
+    host.kill('SIGTERM')
+    await exited
+  })
+  return { dataFolder, host, output: () => output, exited }
 }
 
 /** Environment variables that make the browser open a debugging port, which it normally does not. */

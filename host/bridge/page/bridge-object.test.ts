@@ -53,6 +53,6 @@ test('a response to a request from before a reload is ignored', async () => {
   const responses = [before, after].map(({ bridge }) => bridge.aot.root())
   const [old, current] = [before, after].map(({ sent: [message] }) => (message as { id: number }).id)
   after.receive({ kind: 'response', id: old!, value: 'too late' })
-  after.receive({ kind: 'failure', id: current!, message: 'nothing answers "aot:root" yet' })
-  await expect(responses[1]).rejects.toThrow('nothing answers "aot:root" yet')
+  after.receive({ kind: 'failure', id: current!, message: 'index not ready' })
+  await expect(responses[1]).rejects.toThrow('index not ready')
 })
