@@ -1,0 +1,37 @@
+import { readFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { boot } from './boot'
+import { createRouter } from './bridge/router'
+import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
+import { onTeardown } from './testing/on-teardown'
+import { tempFolder } from './testing/temp-folder'
+import { testHost } from './testing/test-host'
+
+vi.mock('./bridge/router', { spy: true })
+
+// No window opens here, but the services start their workers from the built application.
+test('every channel of the table has a handler before the first window opens', async () => {
+  vi.stubEnv('XPP_AOT_ROOT', tempFolder())
+  const { shell, log, emitWillQuit } = testHost(
+    {},
+    { windows: () => [], openWindow: () => new Promise(() => {}), onAllWindowsClosed: () => () => {} },
+  )
+  const router = createRouter(shell.windows, () => {})
+  const handle = vi.spyOn(router, 'handle')
+  const on = vi.spyOn(router, 'on')
+  vi.mocked(createRouter).mockReturnValue(router)
+  onTeardown(emitWillQuit)
+
+  // The boot never finishes, because its window never opens. The race reports an error thrown before that.
+  await Promise.race([boot(shell), Promise.resolve()])
+  // The first-run setup writes to the data folder, so it has to finish before that is removed.
+  await expect.poll(() => readFileSync(log.currentFile(), 'utf8')).toContain('first-run setup')
+
+  const members = Object.values(bridgeTable).flatMap((namespace) => Object.values<BridgeMember>(namespace))
+  const channelsOf = (kind: BridgeMember['kind']) =>
+    members.filter((member) => member.kind === kind).map(({ channel }) => channel)
+  const missing = (channels: string[], registrations: unknown[][]) =>
+    channels.filter((channel) => !registrations.some(([registered]) => registered === channel))
+  expect(missing(channelsOf('request'), handle.mock.calls)).toEqual([])
+  expect(missing([...channelsOf('send'), MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL], on.mock.calls)).toEqual([])
+})
