@@ -10,7 +10,9 @@ import { PAGE_HOST, startPageServer } from './page-server'
 const reportUnexpected = vi.hoisted(() => vi.fn())
 vi.mock('@tarn-forge/common/report-unexpected', () => ({ reportUnexpected }))
 
-test('with a display the workbench has the only title bar, and no shortcut is created', async () => {
+test('with a display the workbench has the only title bar, and no shortcut is created', {
+  timeout: 120_000,
+}, async () => {
   const home = tempFolder({ 'Desktop/notes.txt': '' })
   // The host sees a display, while the browser needs none.
   const XPP_BROWSER_ARGS = `${REMOTE_DEBUGGING_ENV.XPP_BROWSER_ARGS} --headless=new --screen-info={1920x1080}`

@@ -40,7 +40,8 @@ interface Options {
   withOnboarding?: boolean
 }
 
-const START_TIMEOUT_MS = 30_000
+/** Covers a first start on a busy machine, which installs the web app. */
+const START_TIMEOUT_MS = 55_000
 
 /** Starts the built application and waits until the workbench accepts input. It is stopped at teardown. */
 export async function startApplication(options?: Options): Promise<RunningApplication> {
