@@ -17,7 +17,7 @@ import {
   withOutcome,
 } from './ledger-entry'
 
-export const DEPLOY_LEDGER_VERSION = 1
+const DEPLOY_LEDGER_VERSION = 1
 const WORKSPACE_STATE_FOLDER = '.tarn-forge'
 
 /** The functions are called at every operation. One that throws counts as returning nothing. */

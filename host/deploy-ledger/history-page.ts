@@ -10,8 +10,8 @@ import {
   sanitizeStages,
 } from './ledger-entry'
 
-export const DEPLOY_HISTORY_DEFAULT_LIMIT = 50
-export const DEPLOY_HISTORY_MAX_LIMIT = 200
+const DEPLOY_HISTORY_DEFAULT_LIMIT = 50
+const DEPLOY_HISTORY_MAX_LIMIT = 200
 
 /** Returns one page of the entries' runs, newest first. */
 export function historyPage(entries: DeployLedgerEntry[], query: DeployHistoryQuery): DeployHistoryPage {

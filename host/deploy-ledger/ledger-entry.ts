@@ -2,7 +2,7 @@ import { isRecord } from '@tarn-forge/common/is-record'
 import { isNonEmptyString } from '../bridge/arguments'
 import type { DeployOutcome, DeployPipelineType, DeployStageRecord, LastDeployAnchor } from './channels'
 
-export const DEPLOY_LEDGER_HISTORY_CAP = 20
+const DEPLOY_LEDGER_HISTORY_CAP = 20
 
 export interface DeployLedgerKey {
   envUrl: string

@@ -16,7 +16,7 @@ import {
   VS_GLOBAL_UPDATE_SCRIPT,
 } from './package-layout'
 
-export const DEFAULT_TEMPLATE_PATH =
+const DEFAULT_TEMPLATE_PATH =
   'C:\\AosService\\PackagesLocalDirectory\\Bin\\CustomDeployablePackage\\ImportISVLicense.zip'
 
 export function resolveTemplate(overridePath?: string): string {

@@ -16,7 +16,7 @@ export interface SeedResult {
   skipped: string[]
 }
 
-export const AI_GITIGNORE_TEXT = `# Project chat sessions stay local; artifacts/ is committed.
+const AI_GITIGNORE_TEXT = `# Project chat sessions stay local; artifacts/ is committed.
 sessions/
 `
 
@@ -60,7 +60,7 @@ export async function seedProjectFolder(
   return result
 }
 
-export function projectReadmeText(name: string, model: string): string {
+function projectReadmeText(name: string, model: string): string {
   return `# ${name}
 
 D365 F&O project bound to model \`${model}\` (Tarnforge .rnrproj).

@@ -46,7 +46,7 @@ export async function resolveExtensionPlacement(
 }
 
 /** Decides whether the active model may extend the element, and into which folders the extension goes. */
-export function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlacementResult {
+function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlacementResult {
   const { activeModel, requestedModel, requestedModule, targetName, element, graph } = input
   if (activeModel === null) return { ok: true, model: requestedModel, module: requestedModule }
   if (!element) {

@@ -6,7 +6,7 @@ const GIB = 1024 ** 3
 /** Room for the archive and its unpacked content. */
 export const UDE_METADATA_MIN_FREE_BYTES = 16 * GIB
 
-export class InsufficientDiskSpaceError extends Error {
+class InsufficientDiskSpaceError extends Error {
   override readonly name = 'InsufficientDiskSpaceError'
   readonly code = 'INSUFFICIENT_DISK_SPACE'
   readonly requiredBytes: number

@@ -12,7 +12,7 @@ export type UnifiedRewriteResult =
   { ok: true; zipPath: string; module: string } | { ok: false; detail: string }
 export type UnifiedOutputResult = { ok: true; packagePath: string } | { ok: false; detail: string }
 
-export const EXPECTED_UNIFIED_PACKAGE_FILE = 'TemplatePackage.dll'
+const EXPECTED_UNIFIED_PACKAGE_FILE = 'TemplatePackage.dll'
 const UNIFIED_PACKAGE_VERSION = '1.0.0.0'
 const PAYLOAD_ENTRY = /^AosService\/Packages\/([^/]+)\/bin\/(.+)$/i
 

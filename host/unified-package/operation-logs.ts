@@ -21,7 +21,7 @@ export type OperationLogResult =
   | { ok: true; correlationId: string; source: 'dataverse'; entries: OperationLogEntry[] }
   | { ok: false; reason: FailureReason; detail: string }
 
-export const OPERATION_LOG_RETRIEVAL_UNVERIFIED =
+const OPERATION_LOG_RETRIEVAL_UNVERIFIED =
   "server-side operation log retrieval (Dataverse msprov_operationhistory) is structured but UNVERIFIED — the Web API query contract needs a live UDE (V5-PLAN U7). Track the operation in the environment's Operation history with the correlation ID; logs are downloadable from the Package Manager app."
 
 /** Looks up a server operation in a UDE's history. It has no caller yet, because only pac holds a token. */

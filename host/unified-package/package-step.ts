@@ -41,7 +41,7 @@ export function makeRunWorkDir(base = join(tmpdir(), 'tarn-forge-ude')): string 
   return join(base, `run-${Date.now()}-${randomUUID()}`)
 }
 
-export async function findModelForModule(root: string, module: string): Promise<ModuleLocation | null> {
+async function findModelForModule(root: string, module: string): Promise<ModuleLocation | null> {
   if (validateName(module)) return null
   // A deploy names the package that it has built, whose models can all have other names.
   if (existsSync(join(root, module, 'Descriptor'))) return { model: module, module }

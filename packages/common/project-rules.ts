@@ -15,7 +15,7 @@ export interface ProjectTree<Ref extends ProjectElementRef = ProjectElementRef> 
   folders: { path: string; elements: Ref[] }[]
 }
 
-export const STARTUP_OBJECT_TYPES = ['', 'Form', 'Class', 'Output menu item'] as const
+const STARTUP_OBJECT_TYPES = ['', 'Form', 'Class', 'Output menu item'] as const
 export type StartupObjectType = (typeof STARTUP_OBJECT_TYPES)[number]
 
 export interface StartupObjectCheck {

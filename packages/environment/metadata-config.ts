@@ -18,7 +18,7 @@ export interface MetadataConfig {
   xrefDatabase?: string
 }
 
-export const DEFAULT_METADATA_CONFIG_NAME = 'default'
+const DEFAULT_METADATA_CONFIG_NAME = 'default'
 
 const fail: ValidationFail = createValidationFail('metadata config')
 const OPTIONAL_TEXTS = ['appVersion', 'xrefServer', 'xrefDatabase'] as const

@@ -66,12 +66,12 @@ export const TABLE_EVENTS: readonly FrameworkEvent[] = [
   ).map((event) => ({ ...event, preCommitOnly: true })),
 ]
 
-export const FORM_EVENTS: readonly FrameworkEvent[] = events(
+const FORM_EVENTS: readonly FrameworkEvent[] = events(
   'FormEventArgs',
   'Initializing:init Initialized:init Closing:close PostRun:run Activated:activate',
 )
 
-export const FORM_DATA_SOURCE_EVENTS: readonly FrameworkEvent[] = events(
+const FORM_DATA_SOURCE_EVENTS: readonly FrameworkEvent[] = events(
   'FormDataSourceEventArgs',
   'Activated:active Deleting:delete Deleted:delete ValidatingWriting:validateWrite ' +
     'ValidatedWrite:validateWrite Writing:write Written:write Creating:create Created:create ' +
@@ -81,7 +81,7 @@ export const FORM_DATA_SOURCE_EVENTS: readonly FrameworkEvent[] = events(
     'LeftRecord:leaveRecord',
 )
 
-export const FORM_CONTROL_EVENTS: readonly FrameworkEvent[] = events(
+const FORM_CONTROL_EVENTS: readonly FrameworkEvent[] = events(
   'FormControlEventArgs',
   'Modified:modified Validating:validate Validated:validate Leaving:leave LostFocus:leave Enter:enter ' +
     'GotFocus:gotFocus Clicked:clicked SelectionChanging:selectionChange PageActivated:pageActivated ' +
@@ -112,7 +112,7 @@ export function findFrameworkEvent(family: string, name: string): FrameworkEvent
   return info?.events.find((event) => event.name.toLowerCase() === name.toLowerCase()) ?? null
 }
 
-export function familyInfo(family: string): EventFamilyInfo {
+function familyInfo(family: string): EventFamilyInfo {
   const info = EVENT_FAMILIES.find((row) => row.family === family)
   if (!info) throw new Error(`unknown event family: ${family}`)
   return info

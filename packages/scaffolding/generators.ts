@@ -54,11 +54,11 @@ const FIELD_CLASSES = new Map([
 ])
 const DEFAULT_STRING_SIZE = 30
 
-export function classExtensionName(className: string): string {
+function classExtensionName(className: string): string {
   return className.endsWith('_Extension') ? className : `${className}_Extension`
 }
 
-export function tableExtensionName(tableName: string, suffix = 'Extension'): string {
+function tableExtensionName(tableName: string, suffix = 'Extension'): string {
   return `${tableName}.${suffix}`
 }
 

@@ -90,7 +90,7 @@ function mergeEdits(record: MetadataRecord): MetadataRecord {
 }
 
 /** Builds a class's tree from the stored document and the record's fields. */
-export function buildClassDocument(record: MetadataRecord, stored: StoredDocument | null = null): XmlNode {
+function buildClassDocument(record: MetadataRecord, stored: StoredDocument | null = null): XmlNode {
   const value = stored?.root.span.tag === 'AxClass' ? stored.root.value : undefined
   const root = isNode(value) ? value : { '@_xmlns:i': XMLNS_I, SourceCode: { Methods: '' } }
   return { AxClass: setCommonFields(root, record) }
@@ -108,7 +108,7 @@ function setCommonFields(element: XmlNode, { name, declaration, methods }: Metad
 }
 
 /** Builds an enum's tree from the record's raw tree and its `elements`. */
-export function buildEnumDocument({ name, elements, raw }: MetadataRecord): XmlNode {
+function buildEnumDocument({ name, elements, raw }: MetadataRecord): XmlNode {
   const root: XmlNode = isNode(raw?.AxEnum) ? { ...raw.AxEnum } : { '@_xmlns:i': XMLNS_I, EnumValues: '' }
   if (name) setText(root, 'Name', name)
   const [container, item] = enumContainer(root)

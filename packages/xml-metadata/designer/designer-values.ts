@@ -4,7 +4,7 @@ import type { PropertyBag, PropertyValue } from './document'
 import type { PropertyDescriptor } from './inspector'
 
 /** The booleans that the platform writes as "true" and "false". All others are "Yes" and "No". */
-export const DESIGNER_BOOLEAN_STYLE: Readonly<Record<string, 'truefalse' | 'yesno'>> = {
+const DESIGNER_BOOLEAN_STYLE: Readonly<Record<string, 'truefalse' | 'yesno'>> = {
   IsExtensible: 'truefalse',
 }
 

@@ -58,7 +58,7 @@ export function readDataSources(form: XmlNode): FormControlContract[] {
 }
 
 /** The children aren't sorted, because `emitDocument` places each new one and leaves the stored ones where they are. */
-export function contractControlToRaw({ properties, children }: FormControlContract): XmlNode {
+function contractControlToRaw({ properties, children }: FormControlContract): XmlNode {
   if (children.length === 0) return properties
   return {
     ...properties,

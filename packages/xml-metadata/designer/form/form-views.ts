@@ -57,7 +57,7 @@ export function formDesignerNodeIds({ document }: FormDesignerSession): string[]
 }
 
 /** Returns the ids of the nodes that the commands on the undo stack touch, including removed ones. */
-export function customizedFormNodeIds({ undoStack }: FormDesignerSession): Set<string> {
+function customizedFormNodeIds({ undoStack }: FormDesignerSession): Set<string> {
   return new Set(
     undoStack.flatMap(membersOf).map((command) => ('node' in command ? command.node.id : command.nodeId)),
   )

@@ -165,7 +165,7 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
   ),
 ]
 
-export const AX_FORM_DESIGN_PROPERTIES: PropertyDescriptor[] = [
+const AX_FORM_DESIGN_PROPERTIES: PropertyDescriptor[] = [
   CAPTION,
   property('Pattern', 'Pattern', 'options', 'design', {
     options: FORM_PATTERNS.map(({ id }) => id),

@@ -9,7 +9,7 @@ export interface WidgetRegistry {
   list(): FormWidget[]
 }
 
-export function createWidgetRegistry(widgets: FormWidget[] = []): WidgetRegistry {
+function createWidgetRegistry(widgets: FormWidget[] = []): WidgetRegistry {
   const byType = new Map(widgets.map((widget) => [widget.typeKey, widget]))
   return {
     register: (widget) => void byType.set(widget.typeKey, widget),
