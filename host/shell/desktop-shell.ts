@@ -41,7 +41,6 @@ export interface DesktopShell {
   chooseSavePath(options: FileDialogOptions, over: ShellWindow): Promise<string | null>
 
   readClipboard(): Promise<string>
-  writeClipboard(text: string): Promise<void>
   /** Shows the file in the system's file explorer. */
   reveal(path: string): Promise<void>
   moveToRecycleBin(path: string): Promise<void>

@@ -248,7 +248,7 @@ test('a window has the size, state, zoom, title and clipboard of a desktop windo
   await window.run(`document.title = '● Sales.xml'`)
   await expect.poll(() => titles).toEqual(['● Sales.xml'])
 
-  await shell.writeClipboard('tab\tand „quotes“')
+  await window.run(`navigator.clipboard.writeText('tab\\tand „quotes“')`)
   expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
   window.destroy()
 })

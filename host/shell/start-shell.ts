@@ -138,10 +138,10 @@ export async function startDesktopShell({
   })
 
   /** Only the application's own origin has clipboard permission, and only while the page has the focus. */
-  function useClipboard(script: string) {
+  async function readClipboard() {
     const window = windows.all().find(({ address }) => address.startsWith(pageAddress))
     if (!window) throw new Error('the clipboard needs an open window')
-    return window.runFocused(script)
+    return String(await window.runFocused('navigator.clipboard.readText()'))
   }
 
   // Each data folder has its own secrets. They are read while the browser starts.
@@ -164,10 +164,7 @@ export async function startDesktopShell({
     chooseFile: dialogs.chooseFile,
     chooseFolder: dialogs.chooseFolder,
     chooseSavePath: dialogs.chooseSavePath,
-    readClipboard: async () => String(await useClipboard('navigator.clipboard.readText()')),
-    writeClipboard: async (text) => {
-      await useClipboard(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
-    },
+    readClipboard,
     reveal,
     moveToRecycleBin,
     openLink,
