@@ -8,7 +8,7 @@ import { formRows } from './form-rows'
 import { createNodeList } from './node-list'
 import type { DesignerPanelSession } from './panel-session'
 import { createPatternPanel } from './pattern-panel'
-import type { SessionBody } from './session-view'
+import type { SessionBody } from './session-body'
 
 const READ_ONLY_BANNER =
   'Extension document — read-only view. Editing extension files is not supported in this pass; edit the XML as text or in Visual Studio.'

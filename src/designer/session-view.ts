@@ -16,14 +16,6 @@ export interface SessionView {
   focus(): void
 }
 
-/** The part of the view that differs between forms and other elements. */
-export interface SessionBody {
-  readonly elements: HTMLElement[]
-  draw(selectedNodeId: string | undefined): void
-  revealSelected(): void
-  focus(): void
-}
-
 const MAX_ISSUES = 50
 
 /** A refusal that is replaced sooner than this can't have been read. */

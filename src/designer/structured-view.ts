@@ -8,7 +8,7 @@ import { h } from '../dom/h'
 import { toolButton } from '../widgets/buttons'
 import { createNodeList, type NodeRow, nodeActions } from './node-list'
 import type { DesignerPanelSession } from './panel-session'
-import type { SessionBody } from './session-view'
+import type { SessionBody } from './session-body'
 
 /** The node list of a table, an enum or an EDT, beside the inspector. */
 export function createStructuredView(
