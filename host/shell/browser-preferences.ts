@@ -25,6 +25,8 @@ export function writeBrowserPreferences(
   section(section(preferences, 'profile'), 'web_app').policy_settings = [
     { manifest_id: MANIFEST_ID, force_unregister_os_integration: true },
   ]
+  // The browser's password manager would offer to keep an API key in the profile, outside the protected store.
+  preferences.credentials_enable_service = false
   file.writeSync(preferences)
 }
 
