@@ -11,7 +11,7 @@ export default defineConfig({
         test: {
           name: 'units',
           include: [`${tests}.test.ts`],
-          exclude: [`${tests}.{page,window}.test.ts`],
+          exclude: [`${tests}.{page,window,selftest}.test.ts`],
           ...timeouts,
         },
       },
@@ -34,6 +34,16 @@ export default defineConfig({
           // Each test file starts its own browser; more than this at once only compete for the CPU.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
+        },
+      },
+      {
+        // The application's own self-test. It has fixed sleeps, so it runs last and alone.
+        test: {
+          name: 'selftest',
+          include: [`${tests}.selftest.test.ts`],
+          globalSetup: 'scripts/build-once.mjs',
+          ...timeouts,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

@@ -83,7 +83,7 @@ export async function startHost({
 }
 
 /** Starts the built application and collects what it prints. It is stopped at teardown. */
-function spawnHost(
+export function spawnHost(
   dataFolder: string,
   env: Record<string, string>,
 ): Omit<RunningHost, 'browser' | 'browserPid'> {
