@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AotService } from '../aot/aot-service'
 import type { IndexStats } from '../aot/index-protocol'
@@ -11,6 +11,7 @@ interface ScaffoldArtifact {
   path: string
   /** A file that was there before the run belongs to the user. */
   existedBefore: boolean
+  folderExistedBefore: boolean
 }
 
 /** The files that the scaffold and Projects view checks generate. Later checks need them, so they stay until the end. */
@@ -39,7 +40,7 @@ export function judgeRelaunch({ cached, elements, durationMs }: Partial<IndexSta
 export function noteScaffoldArtifacts(root: string): ScaffoldArtifact[] {
   return SCAFFOLD_ARTIFACTS.map((relPath) => {
     const path = join(root, 'ApplicationSuite', 'Foundation', relPath)
-    return { path, existedBefore: existsSync(path) }
+    return { path, existedBefore: existsSync(path), folderExistedBefore: existsSync(dirname(path)) }
   })
 }
 
@@ -48,10 +49,16 @@ export async function cleanupScaffoldFiles(
   aot: Pick<AotService, 'reindexAot'>,
   artifacts: ScaffoldArtifact[],
 ): Promise<void> {
-  for (const { path, existedBefore } of artifacts) {
-    printLine(`on disk: ${path} exists=${existsSync(path)}`)
-    if (!existedBefore) await reportingErrors('cleanup', () => rm(path, { force: true }))
+  for (const artifact of artifacts) {
+    printLine(`on disk: ${artifact.path} exists=${existsSync(artifact.path)}`)
+    if (!artifact.existedBefore) await reportingErrors('cleanup', () => removeArtifact(artifact))
   }
   aot.reindexAot().catch(reportUnexpected)
   printLine('scaffold artifacts cleaned up')
+}
+
+async function removeArtifact({ path, folderExistedBefore }: ScaffoldArtifact) {
+  await rm(path, { force: true })
+  const folder = dirname(path)
+  if (!folderExistedBefore && existsSync(folder) && (await readdir(folder)).length === 0) await rmdir(folder)
 }

@@ -27,6 +27,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
   await dismissOnboarding(context)
 
   await runDefinitionSelfTest(context)
+  // The scaffold checks query the index worker, which may still be busy.
   await Promise.race([
     context.aot.whenBackgroundIdle(),
     sleep(BACKGROUND_INDEXING_TIMEOUT_MS, undefined, { ref: false }),
@@ -34,43 +35,25 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
   const artifacts = noteScaffoldArtifacts(context.aot.getAotRoot())
 
   await runScaffoldSelfTest(context)
-
   await runSaveSelfTest(context, '_savetest.xpp')
-
   await runPackageSelfTest(context)
-
   await runLayoutSelfTest(context)
-
   await runUxV4MenuSelfTest(context)
-
   await runProjectExperienceSelfTest(context)
-
   await runModelMenuSelfTest(context)
-
   await runProjectsPaneV2SelfTest(context)
-
   await runAotExtensionFlowSelfTest(context)
-
   await runWizardEnumSelfTest(context)
-
   await runUxV4TerminalSelfTest(context)
-
   await runUxV4ChatSelfTest(context)
-
+  // A build saves every dirty document, so this must run before the checks that leave some.
   await runSaveBeforeBuildSelfTest(context, '_s2-dirty-build.xpp')
-
   await runEditMenuSelfTest(context)
-
   await runFileLifecycleSelfTest(context)
-
   await runCdataSelfTest(context)
-
   await runGitRemoteSelfTest(context)
-
   await runGitLocalSelfTest(context)
-
   await runProjectAiSelfTest()
-
   await runExplorerOpsSelfTest(context, '_explorertest-selftest')
 
   await runRelaunchSelfTest(context)
