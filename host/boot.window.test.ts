@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { startAotService } from './aot/start'
 import { boot } from './boot'
 import { createRouter } from './bridge/router'
 import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
@@ -7,6 +8,7 @@ import { onTeardown } from './testing/on-teardown'
 import { tempFolder } from './testing/temp-folder'
 import { testHost } from './testing/test-host'
 
+vi.mock('./aot/start', { spy: true })
 vi.mock('./bridge/router', { spy: true })
 
 // No window opens here, but the services start their workers from the built application.
@@ -24,8 +26,9 @@ test('every channel of the table has a handler before the first window opens', a
 
   // The boot never finishes, because its window never opens. The race reports an error thrown before that.
   await Promise.race([boot(shell), Promise.resolve()])
-  // The first-run setup writes to the data folder, so it has to finish before that is removed.
+  // The first-run setup and the index write to the data folder, so they have to finish before that is removed.
   await expect.poll(() => readFileSync(log.currentFile(), 'utf8')).toContain('first-run setup')
+  await expect.poll(() => vi.mocked(startAotService).mock.results[0]?.value.isReady()).toBe(true)
 
   const members = Object.values(bridgeTable).flatMap((namespace) => Object.values<BridgeMember>(namespace))
   const channelsOf = (kind: BridgeMember['kind']) =>
