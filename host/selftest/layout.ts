@@ -12,6 +12,7 @@ import {
   judgeMinimumSize,
   judgeSidebarToggle,
 } from './layout-judges'
+import { atMinimumSize, MINIMUM_WIDTH } from './minimum-size'
 import { pollUntil } from './poll'
 import type { LayoutProbes } from './records/layout'
 import { probeRunner } from './run-probe'
@@ -42,20 +43,13 @@ export function runLayoutSelfTest({ window, router }: SelfTestContext): Promise<
     return pollUntil(read, hasToggled)
   }
 
-  async function snapshotAtMinimumSize() {
-    const { width, height } = window.size
-    window.resize(800, 600)
-    try {
-      await sleep(500)
-      return await pollUntil(
+  const snapshotAtMinimumSize = () =>
+    atMinimumSize(window, () =>
+      pollUntil(
         snapshot,
-        (seen) => Number(seen.vw) <= 800 && judgeMinimumSize(seen).outcome === 'PASS',
-      )
-    } finally {
-      window.resize(width, height)
-      await sleep(300)
-    }
-  }
+        (seen) => Number(seen.vw) <= MINIMUM_WIDTH && judgeMinimumSize(seen).outcome === 'PASS',
+      ),
+    )
 
   return reportingErrors('layout', async () => {
     printVerdicts(judgeBootLayout(await snapshot()))

@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
-import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { readTextIfExists } from '../disk/regular-file'
 import type { SelfTestContext } from './context'
+import { withFixturePath } from './fixture-path'
 import {
   judgeExtensionFlow,
   judgeOpenProject,
@@ -17,7 +17,7 @@ import {
 } from './projects-judges'
 import type { ProjectProbes } from './records/projects'
 import { probeRunner } from './run-probe'
-import { removeFolder, withTempFolder } from './temp-folder'
+import { withTempFolder } from './temp-folder'
 import { printVerdicts, reportingErrors, skip } from './verdict'
 import { pickWizardScratchModel } from './wizard-scratch-model'
 
@@ -58,14 +58,12 @@ export function runProjectsPaneV2SelfTest({ window }: SelfTestContext): Promise<
 
 export function runAotExtensionFlowSelfTest({ window, aot }: SelfTestContext): Promise<void> {
   return reportingErrors('aot-extension-flow', () =>
-    withTempFolder('extflow', async (folder) => {
-      try {
+    withTempFolder('extflow', (folder) =>
+      withFixturePath(join(aot.getAotRoot(), SCRATCH_MODEL), async () => {
         const record = await probeRunner<ProjectProbes>(window)('extensionFlowProbe', folder, SCRATCH_MODEL)
         printVerdicts([judgeExtensionFlow(record)])
-      } finally {
-        await removeFolder(join(aot.getAotRoot(), SCRATCH_MODEL))
-      }
-    }),
+      }),
+    ),
   )
 }
 
@@ -82,15 +80,9 @@ export function runWizardEnumSelfTest({ window, aot }: SelfTestContext): Promise
       printVerdicts([skip('wizard-enum commit leg (no non-Microsoft scratch model under the AOT root)')])
       return
     }
-    const path = join(root, wizardEnumPath(target))
-    // An aborted run may have left the file behind.
-    await rm(path, { force: true })
-    try {
+    await withFixturePath(join(root, wizardEnumPath(target)), async (path) => {
       const record = await probe('wizardCommitProbe', { wizardId: 'enum', ...target, params: ENUM_PARAMS })
-      const textOnDisk = existsSync(path) ? await readFile(path, 'utf8') : null
-      printVerdicts([judgeWizardCommit(record, target, textOnDisk)])
-    } finally {
-      await rm(path, { force: true })
-    }
+      printVerdicts([judgeWizardCommit(record, target, readTextIfExists(path))])
+    })
   })
 }

@@ -1,7 +1,8 @@
-import { readFile, rm } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
+import { withFixturePath } from './fixture-path'
 import type { SaveProbes } from './records/save'
 import { probeRunner } from './run-probe'
 import { judgeSave, judgeSaveBeforeBuild } from './save-judges'
@@ -9,7 +10,7 @@ import { printRecord, printVerdicts, reportingErrors } from './verdict'
 
 export function runSaveSelfTest({ window, router, aot }: SelfTestContext, relPath: string): Promise<void> {
   return reportingErrors('save', () =>
-    withFixtureFile(join(aot.getAotRoot(), relPath), async (path) => {
+    withFixturePath(join(aot.getAotRoot(), relPath), async (path) => {
       const probe = probeRunner<SaveProbes>(window)
       const { dirtyBefore } = await probe('saveTestProbe', relPath)
       router.push(window, 'menu:save')
@@ -23,7 +24,7 @@ export function runSaveSelfTest({ window, router, aot }: SelfTestContext, relPat
 /** The build saves every dirty document, so this must run while no other document is dirty. */
 export function runSaveBeforeBuildSelfTest({ window, aot }: SelfTestContext, relPath: string): Promise<void> {
   return reportingErrors('save-before-build', () =>
-    withFixtureFile(join(aot.getAotRoot(), relPath), async (path) => {
+    withFixturePath(join(aot.getAotRoot(), relPath), async (path) => {
       const record = await probeRunner<SaveProbes>(window)('saveBeforeBuildProbe', relPath)
       printRecord('save-before-build', record)
       // An unreadable file fails the on-disk check; the other two checks are still judged.
@@ -31,14 +32,4 @@ export function runSaveBeforeBuildSelfTest({ window, aot }: SelfTestContext, rel
       printVerdicts(judgeSaveBeforeBuild(record, { path, text }))
     }),
   )
-}
-
-/** Removes the file before the check too: one left by an interrupted run would look like a successful save. */
-async function withFixtureFile(path: string, run: (path: string) => Promise<void>) {
-  await rm(path, { force: true })
-  try {
-    await run(path)
-  } finally {
-    await rm(path, { force: true })
-  }
 }

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
+import { readTextIfExists } from '../disk/regular-file'
 import { AUTHOR, createGitService } from '../git/git-service'
 import type { RemoteOpResult } from '../git-remote/channels'
 import { resolveGitExe, runGit } from '../git-remote/git-process'
@@ -58,8 +59,8 @@ export function runGitLocalSelfTest({ callGit }: LocalGitContext): Promise<void>
         commit: await git.gitCommitStaged('second', top),
         after: await git.gitStatus(top),
         discarded: await git.gitDiscard(['b.txt'], top),
-        aKept: await hasText(a, 'alpha v2\n'),
-        bReverted: await hasText(b, 'beta\n'),
+        aKept: readTextIfExists(a) === 'alpha v2\n',
+        bReverted: readTextIfExists(b) === 'beta\n',
         final: await git.gitStatus(top),
       })
       printVerdicts([verdict])
@@ -80,7 +81,7 @@ export function runProjectGitInitSelfTest({ callGit }: LocalGitContext): Promise
       await writeFile(join(folder, 'SelfTestProj.rnrproj'), '{}\n')
       const verdict = judgeGitInit({
         first: await git.initRepo(folder),
-        ignoreSeeded: await hasText(join(folder, '.gitignore'), PROJECT_GITIGNORE_TEXT),
+        ignoreSeeded: readTextIfExists(join(folder, '.gitignore')) === PROJECT_GITIGNORE_TEXT,
         status: await git.gitStatus(folder),
         commits: (await git.gitLog(folder)).commits,
         second: await git.initRepo(folder),
@@ -147,8 +148,4 @@ async function createRemoteFixture(gitExe: string, folder: string) {
 
 function requireOk(step: string, { ok, stderr }: RemoteOpResult) {
   if (!ok) throw new Error(`${step} failed: ${stderr}`)
-}
-
-async function hasText(path: string, text: string) {
-  return existsSync(path) && (await readFile(path, 'utf8')) === text
 }

@@ -8,12 +8,12 @@ export async function withTempFolder(area: string, use: (folder: string) => Prom
   try {
     await use(folder)
   } finally {
-    await removeFolder(folder)
+    await removeQuietly(folder)
   }
 }
 
-export async function removeFolder(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {
-    // Windows may still hold a file open. A leftover folder doesn't affect the checks that follow.
+export async function removeQuietly(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(() => {
+    // Windows may still hold a file open. A leftover doesn't affect the checks that follow.
   })
 }

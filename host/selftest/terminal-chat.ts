@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SelfTestContext } from './context'
+import { atMinimumSize } from './minimum-size'
 import type { TerminalChatProbes } from './records/terminal-chat'
 import { probeRunner } from './run-probe'
 import { judgeChat, judgeTerminal } from './terminal-chat-judges'
@@ -17,13 +18,7 @@ export function runUxV4ChatSelfTest({ window, router }: SelfTestContext): Promis
   return reportingErrors('uxv4-chat', async () => {
     router.push(window, 'menu:toggle-chat')
     await sleep(400)
-    const { width, height } = window.size
-    window.resize(800, 600)
-    await sleep(500)
-    const record = await probeRunner<TerminalChatProbes>(window)('chatProbe').finally(() =>
-      window.resize(width, height),
-    )
-    await sleep(300)
+    const record = await atMinimumSize(window, () => probeRunner<TerminalChatProbes>(window)('chatProbe'))
     printVerdicts(judgeChat(record))
   })
 }

@@ -1,13 +1,12 @@
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { Probe } from '../probe-types'
 import type { ExtensionFlowRecord, ProjectProbes } from '../records/projects'
-import { byId, hook, queryAll, sleep } from './page-access'
+import { byId, hook, queryAll, settle, sleep } from './page-access'
 import {
   deleteProjectAndCloseWorkspace,
   gather,
   namesInProjectFolder,
   readContextMenu,
-  settle,
   textOf,
 } from './project-access'
 

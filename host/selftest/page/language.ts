@@ -1,10 +1,18 @@
 import type { TextModel } from '../../../src/editor/editor-types'
 import type { Probe } from '../probe-types'
 import type { LanguageProbes } from '../records/language'
-import { findModel, findOrCreateModel, shownUri, uriUnderRoot } from './editor-models'
+import {
+  findModel,
+  findOrCreateModel,
+  GO_TO_DEFINITION,
+  goToDefinition,
+  positionIn,
+  requestAt,
+  shownUri,
+  uriUnderRoot,
+} from './editor-models'
 import { byId, hook, sleep, waitFor } from './page-access'
 
-const GO_TO_DEFINITION = 'xpp.goToDefinition'
 const EDT_FILE = 'ApplicationSuite/Foundation/AxEdt/SalesId.xml'
 const HOVER_SAMPLE = `class SelfTestHover
 {
@@ -15,7 +23,7 @@ const HOVER_SAMPLE = `class SelfTestHover
     }
 }
 `
-const RESPONSE_TIMEOUT_MS = 8000
+const DIAGNOSTICS_TIMEOUT_MS = 8000
 
 export const definitionProbe: Probe<LanguageProbes['definitionProbe']> = async () => {
   const { editor } = hook()
@@ -55,7 +63,7 @@ export const cdataProbe: Probe<LanguageProbes['cdataProbe']> = async (fixture, b
   const marker = await waitFor(() => {
     const markers = markersOf(model)
     return markers.find(({ startLineNumber }) => brokenLines.includes(startLineNumber)) ?? markers[0]
-  }, RESPONSE_TIMEOUT_MS)
+  }, DIAGNOSTICS_TIMEOUT_MS)
 
   editor.setPosition(positionIn(model, 'SalesTable salesTable'))
   editor.focus()
@@ -82,17 +90,6 @@ export const cdataProbe: Probe<LanguageProbes['cdataProbe']> = async (fixture, b
   }
 }
 
-/** Returns false if the editor has no such action. */
-async function goToDefinition(settleMs: number) {
-  const action = hook().editor.getAction(GO_TO_DEFINITION)
-  if (!action) return false
-  const origin = shownUri()
-  await action.run()
-  await sleep(settleMs)
-  await waitFor(() => shownUri() !== origin, RESPONSE_TIMEOUT_MS)
-  return true
-}
-
 async function openElementFile(relPath: string) {
   const [uri, text] = await Promise.all([uriUnderRoot(relPath), window.tarnForge.aot.readFile(relPath)])
   return attach(findOrCreateModel(uri, text, 'xml'))
@@ -102,20 +99,6 @@ function attach(model: TextModel) {
   const { editorApi, attachDocument } = hook()
   attachDocument(editorApi, model, model.uri.toString())
   return model
-}
-
-/** Returns the position two characters into the first occurrence of the text. */
-function positionIn(model: TextModel, text: string) {
-  const offset = model.getValue().indexOf(text)
-  if (offset < 0) throw new Error(`${model.uri} does not contain "${text}"`)
-  return model.getPositionAt(offset + 2)
-}
-
-function requestAt(method: string, model: TextModel, position: { lineNumber: number; column: number }) {
-  return window.tarnForge.lsp.request(method, {
-    textDocument: { uri: model.uri.toString() },
-    position: { line: position.lineNumber - 1, character: position.column - 1 },
-  })
 }
 
 function markersOf(model: TextModel) {

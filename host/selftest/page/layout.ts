@@ -1,6 +1,7 @@
 import type { Probe } from '../probe-types'
 import type { LayoutProbes, MeasuredElement, RegionId } from '../records/layout'
 import { byId } from './page-access'
+import { activePanelTab } from './workbench-access'
 
 export const layoutSnapshotProbe: Probe<LayoutProbes['layoutSnapshotProbe']> = async () => {
   const models = await window.tarnForge.aot.listModels()
@@ -47,5 +48,3 @@ export function measure(id: string): MeasuredElement | null {
     display: getComputedStyle(element).display,
   }
 }
-
-const activePanelTab = () => document.querySelector('#dock-bottom .panel-tab.active')?.textContent ?? null

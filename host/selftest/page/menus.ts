@@ -1,9 +1,11 @@
 import type { Probe } from '../probe-types'
 import type { MenuProbes } from '../records/menus'
+import { findOrCreateModel } from './editor-models'
 import { measure } from './layout'
-import { byId, hook, queryAll, sleep, waitFor } from './page-access'
+import { hook, queryAll, sleep, waitFor } from './page-access'
+import { cancelDialog, openDialog, waitForDialog } from './workbench-access'
 
-const WAIT_MS = 5000
+const FIND_TIMEOUT_MS = 5000
 const DOCUMENT_URI = 'file:///selftest-editmenu.xpp'
 const DOCUMENT_TEXT = `class EditMenuSelfTest {
     void run() {
@@ -13,7 +15,10 @@ const DOCUMENT_TEXT = `class EditMenuSelfTest {
 `
 
 export const editFindProbe: Probe<MenuProbes['editFindProbe']> = async () => ({
-  findVisible: !!(await waitFor(() => document.querySelector('#editor .find-widget.visible'), WAIT_MS)),
+  findVisible: !!(await waitFor(
+    () => document.querySelector('#editor .find-widget.visible'),
+    FIND_TIMEOUT_MS,
+  )),
 })
 
 export const findInFilesProbe: Probe<MenuProbes['findInFilesProbe']> = async () => ({
@@ -22,17 +27,16 @@ export const findInFilesProbe: Probe<MenuProbes['findInFilesProbe']> = async () 
 })
 
 export const runBuildProbe: Probe<MenuProbes['runBuildProbe']> = async () => {
-  const opened = !!(await waitFor(() => byId('scaffold-overlay'), WAIT_MS))
+  const opened = !!(await waitForDialog())
   const modelCount = queryAll('#build-model-list input[type=checkbox]').length
-  byId('scaffold-cancel')?.click()
+  cancelDialog()
   await sleep(200)
-  return { opened, modelCount, dismissed: !byId('scaffold-overlay') }
+  return { opened, modelCount, dismissed: !openDialog() }
 }
 
 export const editMenuSetupProbe: Probe<MenuProbes['editMenuSetupProbe']> = async () => {
-  const { editorApi, editor } = hook()
-  const uri = editorApi.Uri.parse(DOCUMENT_URI)
-  const model = editorApi.editor.getModel(uri) ?? editorApi.editor.createModel('', 'xpp', uri)
+  const { editor } = hook()
+  const model = findOrCreateModel(DOCUMENT_URI, '', 'xpp')
   model.setValue(DOCUMENT_TEXT)
   editor.setModel(model)
   editor.setSelection(firstRangeOf('beta'))

@@ -2,6 +2,8 @@ import type {} from '../../../src/bridge'
 import type {} from '../../../src/main/self-test-hook'
 
 const POLL_INTERVAL_MS = 200
+/** How much longer than its usual pause a step may take on a busy machine. */
+const SETTLE_TIMEOUT_MS = 10_000
 
 export const sleep = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 
@@ -14,6 +16,12 @@ export async function waitFor<T>(condition: () => T | Promise<T>, timeoutMs: num
     if (performance.now() >= deadline) return null
     await sleep(POLL_INTERVAL_MS)
   }
+}
+
+/** Pauses, then polls until the condition gives a truthy value. Returns that value, or null after a timeout. */
+export async function settle<T>(pauseMs: number, condition: () => T | Promise<T>) {
+  await sleep(pauseMs)
+  return waitFor(condition, SETTLE_TIMEOUT_MS)
 }
 
 /** Returns the objects that the page publishes in self-test mode. */

@@ -1,16 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { queryAll, sleep, waitFor } from './page-access'
-
-/** How much longer than its usual pause a step may take on a busy machine. */
-const SETTLE_TIMEOUT_MS = 8000
+import { queryAll, settle, sleep } from './page-access'
 
 export const textOf = (element: Element) => element.textContent.trim()
-
-/** Pauses, then polls until the condition gives a truthy value. Returns that value, or null after a timeout. */
-export async function settle<T>(pauseMs: number, condition: () => T | Promise<T>) {
-  await sleep(pauseMs)
-  return waitFor(condition, SETTLE_TIMEOUT_MS)
-}
 
 /** Lets `steps` fill a record. If they throw, returns the message and what was gathered until then. */
 export async function gather<Fields>(steps: (record: Partial<Fields>) => Promise<void>) {

@@ -1,15 +1,15 @@
 import { dispatch } from '../../../src/dom/page-events'
 import type { Probe } from '../probe-types'
 import type { ProjectProbes, ProjectsPaneRecord } from '../records/projects'
-import { byId, fill, queryAll, sleep } from './page-access'
+import { byId, fill, queryAll, settle, sleep } from './page-access'
 import {
   deleteProjectAndCloseWorkspace,
   gather,
   namesInProjectFolder,
   readContextMenu,
-  settle,
   textOf,
 } from './project-access'
+import { cancelDialog } from './workbench-access'
 
 const PROJECT = 'PaneV2'
 const PREFERRED_MODEL = 'ApplicationSuite'
@@ -97,7 +97,6 @@ async function generateIntoProject(model: string, className: string) {
   fill(name, EXTENSION_NAME)
   byId('scaffold-ok')?.click()
   await settle(10_000, async () => (await namesInProjectFolder(EXTENSION_FOLDER)).includes(EXTENSION_NAME))
-  // After a refusal the dialog stays open, and would block the checks that follow.
-  byId('scaffold-cancel')?.click()
+  cancelDialog()
   return namesInProjectFolder(EXTENSION_FOLDER)
 }

@@ -1,18 +1,15 @@
 import type { Probe } from '../probe-types'
 import type { SaveProbes } from '../records/save'
-import { findOrCreateModel, uriUnderRoot } from './editor-models'
-import { byId, hook, sleep, waitFor } from './page-access'
+import { findOrCreateModel, isTitleDirty, uriUnderRoot } from './editor-models'
+import { hook, settle, sleep } from './page-access'
+import { buildOutput } from './workbench-access'
 
-const SETTLE_TIMEOUT_MS = 5000
 const DIRTY_BUILD_TEXT = `class S2DirtyBuild {
     void run() {
         info(424242);
     }
 }
 `
-
-const isDirty = () => document.title.startsWith('●')
-const buildOutput = () => byId('build-output')?.textContent ?? ''
 
 export const saveTestProbe: Probe<SaveProbes['saveTestProbe']> = (fileName) =>
   editDocument(
@@ -22,8 +19,8 @@ export const saveTestProbe: Probe<SaveProbes['saveTestProbe']> = (fileName) =>
   )
 
 export const saveVerifyProbe: Probe<SaveProbes['saveVerifyProbe']> = async () => {
-  await waitFor(() => !isDirty(), SETTLE_TIMEOUT_MS)
-  return { dirtyAfter: isDirty() }
+  await settle(0, () => !isTitleDirty())
+  return { dirtyAfter: isTitleDirty() }
 }
 
 export const saveBeforeBuildProbe: Probe<SaveProbes['saveBeforeBuildProbe']> = async (fileName) => {
@@ -42,7 +39,6 @@ async function editDocument(fileName: string, initialText: string, editedText: s
   editor.setModel(model)
   model.setValue(editedText)
   editor.focus()
-  await sleep(300)
-  await waitFor(isDirty, SETTLE_TIMEOUT_MS)
-  return { uri, dirtyBefore: isDirty() }
+  await settle(300, isTitleDirty)
+  return { uri, dirtyBefore: isTitleDirty() }
 }

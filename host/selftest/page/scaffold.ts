@@ -1,9 +1,9 @@
 import type { Probe } from '../probe-types'
 import type { ScaffoldProbes } from '../records/scaffold'
 import { shownUri } from './editor-models'
-import { byId, fill, hook, sleep, waitFor } from './page-access'
+import { byId, fill, hook, settle, sleep, waitFor } from './page-access'
+import { buildOutput, cancelDialog, openDialog, waitForDialog } from './workbench-access'
 
-const DIALOG_TIMEOUT_MS = 5000
 const PACKAGE_TIMEOUT_MS = 20_000
 const TARGET_FOLDERS = { 'scaffold-model': 'ApplicationSuite', 'scaffold-module': 'Foundation' }
 
@@ -36,7 +36,7 @@ export const packageProbe: Probe<ScaffoldProbes['packageProbe']> = async () => {
   if (!checkbox.checked) checkbox.click()
   control('scaffold-ok').click()
   const resultLine = await waitFor(
-    () => /^(?:SUCCESS|FAILED):.*/m.exec(byId('build-output')?.textContent ?? '')?.[0],
+    () => /^(?:SUCCESS|FAILED):.*/m.exec(buildOutput())?.[0],
     PACKAGE_TIMEOUT_MS,
   )
   return { paletteAction, resultLine }
@@ -49,8 +49,7 @@ async function generate(path: string, values: Record<string, string>) {
   try {
     for (const [id, value] of Object.entries(values)) fill(control(id), value)
     control('scaffold-ok').click()
-    await sleep(8000)
-    await waitFor(() => !byId('scaffold-overlay'), DIALOG_TIMEOUT_MS)
+    await settle(8000, () => !openDialog())
     return {
       path,
       status: byId('scaffold-status')?.textContent ?? '(modal closed)',
@@ -60,15 +59,6 @@ async function generate(path: string, values: Record<string, string>) {
   } finally {
     cancelDialog()
   }
-}
-
-function waitForDialog() {
-  return waitFor(() => byId('scaffold-overlay'), DIALOG_TIMEOUT_MS)
-}
-
-/** A dialog that stayed open after a failure would make the following checks fail too. */
-function cancelDialog() {
-  byId('scaffold-cancel')?.click()
 }
 
 function control(id: string) {

@@ -2,6 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { Probe } from '../probe-types'
 import type { ChatRecord, PromptResult, TerminalChatProbes, TerminalRecord } from '../records/terminal-chat'
 import { byId, queryAll, waitFor } from './page-access'
+import { activePanelTab } from './workbench-access'
 
 const MARKER = 'UXV4_OK'
 const SESSION_TIMEOUT_MS = 20_000
@@ -26,7 +27,7 @@ export const chatProbe: Probe<TerminalChatProbes['chatProbe']> = async () => {
     record.keySource = (await chat.state()).keySource
     // The view is loaded on first use.
     await waitFor(() => byId('chat-view'), CHAT_VIEW_TIMEOUT_MS)
-    record.tabActive = document.querySelector('#dock-bottom .panel-tab.active')?.textContent ?? null
+    record.tabActive = activePanelTab()
     Object.assign(record, measureChatHeader())
     record.autoRoundTrip = await autoModeRoundTrip()
 
