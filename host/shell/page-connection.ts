@@ -145,7 +145,7 @@ export async function connectPage(
 const MAX_BATCH_SIZE = 100
 
 /** Longer messages are compressed: receiving 1 MB blocks a page for 50 ms, while decompressing it takes 5 ms. */
-const COMPRESSION_THRESHOLD = 200_000
+const COMPRESSION_THRESHOLD = 100_000
 
 /** The browser takes several times longer over one huge protocol message than over the same data in slices. */
 const SLICE_BYTES = 128 * 1024
