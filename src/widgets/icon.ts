@@ -6,14 +6,24 @@ import { h } from '../dom/h'
  * `import svg from '@vscode/codicons/src/icons/refresh.svg?raw'`. The codicon font is not used, because the code
  * editor registers its own version of it under the same name.
  */
-export type Icon = { svg: string } | { glyph: string; className?: string; tooltip?: string }
+export type Icon = { svg: string } | GlyphIcon
+
+type GlyphIcon = { glyph: string; className?: string; tooltip?: string }
 
 const parsedIcons = new Map<string, Element>()
 
+/** Turns the element of one glyph into another, which costs much less than replacing it. */
+export function setGlyph(element: HTMLElement, { glyph, className, tooltip }: GlyphIcon): void {
+  element.className = classNames('glyph-icon', className)
+  element.textContent = glyph
+  if (tooltip) element.title = tooltip
+  else element.removeAttribute('title')
+}
+
 export function createIcon(icon: Icon): Element {
   if ('glyph' in icon) {
-    const element = h('span', { className: classNames('glyph-icon', icon.className) }, icon.glyph)
-    if (icon.tooltip) element.title = icon.tooltip
+    const element = h('span')
+    setGlyph(element, icon)
     return element
   }
   let parsed = parsedIcons.get(icon.svg)

@@ -1,6 +1,6 @@
 import { h } from '../dom/h'
 import { iconButton } from './buttons'
-import { createIcon, type Icon } from './icon'
+import { createIcon, type Icon, setGlyph } from './icon'
 
 /** What a tree row shows after its chevron, from left to right. */
 export interface RowContent {
@@ -48,7 +48,9 @@ export function renderRowContent(row: HTMLElement, content: RowContent): void {
 
 /** Replaces the icon of a row that has one. */
 export function replaceRowIcon(row: HTMLElement, icon: Icon): void {
-  row.querySelector(':scope > :is(.glyph-icon, .svg-icon)')?.replaceWith(createIcon(icon))
+  const shown = row.querySelector(':scope > :is(.glyph-icon, .svg-icon)')
+  if ('glyph' in icon && shown instanceof HTMLSpanElement) setGlyph(shown, icon)
+  else shown?.replaceWith(createIcon(icon))
 }
 
 /** Adds the row and its leading action to the Tab order, or removes them from it. */

@@ -26,7 +26,7 @@ const testGlyphs: Record<TestNodeState, Icon> = {
 const NO_GLYPH: Icon = { glyph: '' }
 const RUN_ICON: Icon = { glyph: '▶' }
 /** When thousands of glyphs change at once, those that don't fit in this time wait for the next frame. */
-const FRAME_BUDGET_MS = 8
+const FRAME_BUDGET_MS = 5
 
 /** The tree of models, test classes and test methods, with the state of each class and method as a glyph. */
 export function createTestTreeView({ run, open }: TestTreeActions) {
