@@ -12,7 +12,11 @@ import { openModalDialog } from '../widgets/modal-dialog'
 export async function showModelDependencies(preselected: string): Promise<void> {
   const listing = bridge.models.list().catch(toRefusal)
   const latest = createLatest()
-  const picker = selectInput([], { id: 'modeldeps-picker', ariaLabel: 'model', onchange: load })
+  const picker = selectInput([], {
+    id: 'modeldeps-picker',
+    ariaLabel: 'model',
+    onchange: () => load(picker.value),
+  })
   const { parts } = openModalDialog({
     id: 'modeldeps-overlay',
     title: 'Model Dependencies',
@@ -39,13 +43,16 @@ export async function showModelDependencies(preselected: string): Promise<void> 
     value: name,
     label: microsoft ? `${name} (Microsoft)` : name,
   }))
-  setOptions(picker, options, findModel(list.models, preselected)?.name)
+  const model = (findModel(list.models, preselected) ?? list.models[0])?.name ?? ''
+  // The host scans while the picker is being filled.
+  const loading = load(model)
+  setOptions(picker, options, model)
   if (document.activeElement === parts.box) picker.focus()
-  await load()
+  await loading
 
-  async function load() {
+  async function load(model: string) {
     const isCurrent = latest.begin()
-    const request = { model: picker.value }
+    const request = { model }
     parts.body.replaceChildren(emptyLine('loading…'))
     const [view, order] = await Promise.all([
       bridge.modelRefs.depsView(request).catch(toRefusal),
