@@ -99,7 +99,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   splash.showStatus('Starting services…')
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
-  const { getCurrentWorkspace } = workspace
+  const { getCurrentWorkspace, setWorkspaceFolder } = workspace
   const { autoSave } = startFilesService(host, { getAotRoot, reindexFiles })
   const menu = startMenuService(host, {
     workspace,
@@ -118,9 +118,17 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDebugService(host, menu)
   startXppTestsService(host, { getAotRoot, aotIndexRequest })
   startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
-  const projects = startProjectService(host, { ...workspace, getAotRoot, aotIndexRequest })
+  const projects = startProjectService(host, {
+    getCurrentWorkspace,
+    setWorkspaceFolder,
+    getAotRoot,
+    aotIndexRequest,
+  })
   registerElementOps(host, {
-    ...aot,
+    getAotRoot,
+    reindexFiles,
+    reindexAot,
+    lookupElementInfo: aot.lookupElementInfo,
     getCurrentWorkspace,
     enqueueEdit: projects.enqueueEdit,
     forgetFullCompile: build.forgetFullCompile,
@@ -130,9 +138,11 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getContext: projects.getActiveProjectContext,
     runBuild: build.buildRun,
   })
-  const activeModel = startActiveModelService(host, { getActiveProject: projects.getActiveProjectContext })
-  startScaffoldService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
-  startWizardService(host, { ...activeModel, getAotRoot, aotIndexRequest, reindexFiles })
+  const { getActiveModelAnchor } = startActiveModelService(host, {
+    getActiveProject: projects.getActiveProjectContext,
+  })
+  startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
+  startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   const ledger = startDeployLedgerService(host, {
     workspaceRoot: () => getCurrentWorkspace().root,
     metadataRoot: getAotRoot,
@@ -141,8 +151,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDeployService(host, { getAotRoot, buildRun: build.buildRun, ledger })
   registerPackageService(host, { getAotRoot, build })
   startChatService(host, { aot, projects, getCurrentWorkspace, buildRun: build.buildRun })
-  const git = startGitService(host, { getAotRoot, reindexAot })
-  startGitRemoteService(host, { ...git, getCurrentWorkspace })
+  const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, { getAotRoot, reindexAot })
+  startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace })
   startOperationsService(host)
   startUpdateService(host, appFolder)
   startWebLinksService(host)
@@ -175,9 +185,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   if (host.selfTest) {
     const { runSelfTest } = await import('./selftest/sequence')
     selfTestRun = firstIndexRun
-      .then(() =>
-        runSelfTest({ ...host, aot, bootRoot: metadataRoot, announceIndex, callGit: git.callGit, window }),
-      )
+      .then(() => runSelfTest({ ...host, aot, bootRoot: metadataRoot, announceIndex, callGit, window }))
       .catch(reportUnexpected)
   }
 }
