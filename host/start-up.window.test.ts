@@ -11,7 +11,7 @@ test('a damaged settings file is moved aside, that is logged, and the workbench 
   const backup = readdirSync(dataFolder).find((name) => name.startsWith('settings.json.corrupt-'))
   expect(readFileSync(join(dataFolder, backup!), 'utf8')).toBe('[')
   const [log] = readdirSync(join(dataFolder, 'Logs'))
-  expect(readFileSync(join(dataFolder, 'Logs', log), 'utf8')).toMatch(
+  expect(readFileSync(join(dataFolder, 'Logs', log!), 'utf8')).toMatch(
     /"channel":"aot","msg":"\[settings\] corrupt-file/,
   )
 })

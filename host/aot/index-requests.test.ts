@@ -37,7 +37,7 @@ function startRequests(
   const ask = <M extends keyof IndexWorkerMethods>(method: M, args?: IndexWorkerMethods[M]['args']) =>
     new Promise<IndexWorkerMethods[M]['result']>((resolve, reject) => {
       pending.set(++lastId, { resolve, reject })
-      requests.receive({ ...args, id: lastId, method })
+      void requests.receive({ ...args, id: lastId, method })
     })
   onTestFinished(() => void ask('shutdown'))
   return {

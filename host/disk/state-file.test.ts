@@ -26,10 +26,11 @@ test('a synchronous write supersedes running and queued writes', async () => {
 test('a file that cannot be parsed is moved aside', () => {
   const folder = tempFolder({ 'state.json': '{"version":' })
   const content = createStateFile(join(folder, 'state.json')).read()
-  const names = readdirSync(folder)
-  expect(names).toEqual([expect.stringMatching(/^state\.json\.corrupt-[\dTZ-]+\.bak$/)])
-  expect(content).toMatchObject({ kind: 'unreadable', backupPath: join(folder, names[0]) })
-  expect(readFileSync(join(folder, names[0]), 'utf8')).toBe('{"version":')
+  const [backup = '', ...others] = readdirSync(folder)
+  expect(backup).toMatch(/^state\.json\.corrupt-[\dTZ-]+\.bak$/)
+  expect(others).toEqual([])
+  expect(content).toMatchObject({ kind: 'unreadable', backupPath: join(folder, backup) })
+  expect(readFileSync(join(folder, backup), 'utf8')).toBe('{"version":')
 })
 
 test('an unreadable file that cannot be moved aside is not overwritten until it is repaired', async () => {

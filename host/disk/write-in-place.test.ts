@@ -34,7 +34,7 @@ test('both versions are on disk before the file is touched, and are removed afte
   const interrupted = await findInterruptedWrites(leftByKill)
   expect(interrupted).toMatchObject([{ target }])
   const copies = ['old.xml', 'new.xml'].map((name) =>
-    readFileSync(join(interrupted[0].backupFolder, name), 'utf8'),
+    readFileSync(join(interrupted[0]!.backupFolder, name), 'utf8'),
   )
   expect(copies).toEqual(['old text', 'new'])
   expect(readdirSync(leftByKill)).toHaveLength(1)

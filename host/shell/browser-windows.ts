@@ -95,7 +95,7 @@ export function createBrowserWindows(
       openers.delete(targetId)
       windows.get(targetId)?.markClosed()
     })
-    browser.exited.then((reason) => {
+    void browser.exited.then((reason) => {
       if (openers.size > 0 && !isClosing) onCrash(reason)
     })
     const spareWindow = nextPage()

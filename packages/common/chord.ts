@@ -43,7 +43,7 @@ export function matchesChord(press: KeyPress, chord: string, onMac = runsOnMac):
   if (key === wanted.key) return true
   // Cyrillic, Greek and other keyboards, and Alt on macOS, produce other characters; match the physical key then.
   const givesOtherLetter = key.length !== 1 ? key === 'dead' : key > '~'
-  return givesOtherLetter && /^(?:key|digit)(.)$/i.exec(press.code ?? '')?.[1].toLowerCase() === wanted.key
+  return givesOtherLetter && /^(?:key|digit)(.)$/i.exec(press.code ?? '')?.[1]?.toLowerCase() === wanted.key
 }
 
 function parseChord(text: string): Chord {

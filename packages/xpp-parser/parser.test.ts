@@ -232,8 +232,9 @@ describe('syntax errors', () => {
         const at = node.startOffset
         if (node.type === ';' && isNextToMacro(tokens, at)) continue
         const found = [...parseXpp(text.slice(0, at) + text.slice(at + 1)).errors()]
+        const [first] = found
         const isThere =
-          found[0]?.startOffset >= text.slice(0, at).trimEnd().length && found[0]!.startOffset <= at
+          first && first.startOffset >= text.slice(0, at).trimEnd().length && first.startOffset <= at
         if (!isThere || found.length > 1)
           misplaced.push(`${node.start.line + 1}: ${found.map(describeError)}`)
       }

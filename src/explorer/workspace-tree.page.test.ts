@@ -108,7 +108,7 @@ test('a change on disk updates its folder and keeps it expanded', async () => {
   expect(await rows()).toEqual(['ws', 'src', 'b.xpp', 'a.xpp'])
   // A removed entry disappears before the folder is listed again.
   const left = await page.evaluate(() => {
-    push('fsops.onChanged', { parent: 'src', removed: 'b.xpp' })
+    window.push('fsops.onChanged', { parent: 'src', removed: 'b.xpp' })
     return document.querySelector('[data-rel=src]')!.textContent
   })
   expect(left).toBe('src')

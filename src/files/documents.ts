@@ -1,5 +1,6 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
@@ -76,7 +77,8 @@ export function createDocuments(): Documents {
   // Each window broadcasts the URIs that it has written so that the others can reload them.
   const windows = new BroadcastChannel('tarn-forge.written-files')
   windows.onmessage = ({ data }) => {
-    for (const model of tracked.keys()) if (model.uri.toString() === data) refresh(model)
+    for (const model of tracked.keys())
+      if (model.uri.toString() === data) refresh(model).catch(reportUnexpected)
   }
 
   function track(model: TextModel, disk?: DiskState): DiskState {
@@ -156,7 +158,7 @@ export function createDocuments(): Documents {
   }
 
   return {
-    track: (model) => void (tracked.has(model) ? refresh(model) : track(model)),
+    track: (model) => void (tracked.has(model) ? refresh(model).catch(reportUnexpected) : track(model)),
     all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
@@ -195,7 +197,7 @@ export function createDocuments(): Documents {
       if (!model.isDisposed()) loadText(model, text!)
     },
     refresh() {
-      for (const model of tracked.keys()) refresh(model)
+      for (const model of tracked.keys()) refresh(model).catch(reportUnexpected)
     },
     onDidEdit: edited.on,
     onDidSave: saved.on,

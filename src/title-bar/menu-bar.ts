@@ -48,7 +48,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
     () => {}, // On failure the row stays unchecked until the next change.
   )
   bridge.workspace.onChanged(refreshFileMenu)
-  refreshFileMenu()
+  void refreshFileMenu()
   menus.onDidChangeEnabled(showRowState)
   return element
 

@@ -15,7 +15,7 @@ function openBridge() {
     [PAGE_SEND]: (text) => sent.push(JSON.parse(text) as PageMessage),
   }
   const bridge = createBridge(connectToHost(page as unknown as Window))
-  return { bridge, sent, receive: (message: HostMessage) => page[PAGE_RECEIVE](JSON.stringify(message)) }
+  return { bridge, sent, receive: (message: HostMessage) => page[PAGE_RECEIVE]!(JSON.stringify(message)) }
 }
 
 test.each<[(bridge: TarnForgeBridge) => unknown, string, unknown[]]>([
