@@ -95,7 +95,7 @@ function symbolsIn(node: XppNode): XppSymbol[] {
 
 function symbolName(node: XppNode): string {
   const name = node.field('name') ?? node.child('identifier')
-  return name ? name.text : node.text.split(/\s/, 1)[0]!
+  return name ? name.text : node.text.replace(/\s.*/s, '')
 }
 
 export function computeFoldingRanges(tree: XppTree): FoldingSpan[] {

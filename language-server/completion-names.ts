@@ -12,14 +12,14 @@ export interface CompletionRow {
 
 export const MAX_COMPLETION_NAMES = 50
 
-const COMPLETION_NAME_KIND: Record<string, CompletionRow['kind']> = {
+const COMPLETION_NAME_KIND = {
   AxClass: 'class',
   AxTable: 'table',
   AxEnum: 'enum',
   AxEdt: 'edt',
   AxMap: 'table',
   AxView: 'table',
-}
+} satisfies Record<string, CompletionRow['kind']>
 const COMPLETION_NAME_TYPES = Object.keys(COMPLETION_NAME_KIND).map((type) => `'${type}'`)
 const MEMBER_OWNER_TYPES = new Set(['AxClass', 'AxTable', 'AxMap'])
 /** Without a prefix any names will do, and sorting all of them by length would be too slow. */
@@ -35,14 +35,14 @@ export function completionNames({ index }: WorkspaceIndex, prefix: string): Comp
   }
   return rows.slice(0, MAX_COMPLETION_NAMES).map(({ name, type, model }) => ({
     name,
-    kind: COMPLETION_NAME_KIND[type]!,
+    kind: COMPLETION_NAME_KIND[type],
     detail: `${type.slice(2)} — ${model}`,
   }))
 
   // The unary "+" makes SQLite use the index on name instead of the unselective one on type.
   function select(source: string, condition: string, values: string[]) {
     return index.db
-      .prepare<string[], { name: string; type: string; model: string }>(
+      .prepare<string[], { name: string; type: keyof typeof COMPLETION_NAME_KIND; model: string }>(
         `SELECT name, min(type) AS type, model FROM ${source}
          WHERE ${condition} AND +type IN (${COMPLETION_NAME_TYPES})
          GROUP BY name ORDER BY length(name), name LIMIT ${MAX_COMPLETION_NAMES}`,

@@ -151,7 +151,7 @@ describe('code lenses', () => {
       ),
     )
     return resolved.map(({ range: { start, end }, command }) => {
-      return `${text.split('\n')[start.line]!.slice(start.character, end.character)}: ${command?.title}`
+      return `${text.split('\n')[start.line]?.slice(start.character, end.character)}: ${command?.title}`
     })
   }
 

@@ -35,7 +35,7 @@ function found(xml: string): string[] {
   return diagnosticsFromVirtual(createVirtualXppDocument(xml, parser))
     .flatMap(({ syntax, bestPractices }) => [...syntax, ...bestPractices])
     .map(
-      ({ message, start }) => `${message} @ ${start.line + 1}: ${lines[start.line]!.slice(start.character)}`,
+      ({ message, start }) => `${message} @ ${start.line + 1}: ${lines[start.line]?.slice(start.character)}`,
     )
 }
 
@@ -108,7 +108,7 @@ describe('diagnostics', () => {
 test('the methods are children of the class, with their positions in the XML', () => {
   const xml = axClass(run, go)
   const [demo, ...others] = symbolsFromVirtual(createVirtualXppDocument(xml, parser))
-  const place = ({ name, start }: XppSymbol) => [name, xml.split('\n')[start.line]!.slice(start.character)]
+  const place = ({ name, start }: XppSymbol) => [name, xml.split('\n')[start.line]?.slice(start.character)]
   expect(others).toEqual([])
   expect(demo?.children.map(place)).toEqual([
     ['size', 'int size;'],

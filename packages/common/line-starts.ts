@@ -42,7 +42,7 @@ export class LineStarts {
 
   positionAt(offset: number): Position {
     const line = this.lineAt(offset)
-    return { line, character: offset - this.starts[line]! }
+    return { line, character: offset - this.startOf(line) }
   }
 
   /** Where the line begins; the text's length for a line beyond the last one. */
@@ -52,6 +52,7 @@ export class LineStarts {
 
   /** The offset of a position. The character is not clamped to the length of its line. */
   offsetAt(line: number, character: number): number {
-    return line < this.starts.length ? this.starts[line]! + character : this.text.length
+    const start = this.starts[line]
+    return start === undefined ? this.text.length : start + character
   }
 }

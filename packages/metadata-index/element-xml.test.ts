@@ -66,7 +66,7 @@ test('reads the methods, controls and properties of a form with their positions'
     'AxFormControl Name=Grid',
     'AxFormControl FormControlExtension=',
   ])
-  expect(element.methods[1]!.source).toBe('a[b[1]]>2')
+  expect(element.methods[1]?.source).toBe('a[b[1]]>2')
   const { source, sourceStart } = element.methods[0]!
   expect(FORM.startsWith(source, sourceStart!)).toBe(true)
 })

@@ -93,8 +93,8 @@ export function readDescriptor(text: string, fileName: string): Descriptor | nul
     layer: field('Layer'),
     display_name: field('DisplayName'),
     version: version.filter((part) => part !== null).join('.') || null,
-    moduleReferences: [...references.matchAll(/<(?:\w+:)?string(?:\s[^<>]*)?>([^<]+)</g)].map((match) =>
-      plainText(match[1]!),
+    moduleReferences: [...references.matchAll(/<(?:\w+:)?string(?:\s[^<>]*)?>([^<]+)</g)].map(
+      ([, name = '']) => plainText(name),
     ),
   }
 }

@@ -15,7 +15,7 @@ const MAX_SAMPLED_SLICES = 1000
 export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<Condition> {
   const tokenized = texts.map(tokensOf).filter((tokens) => tokens.length > 0)
   if (tokenized.length === 0) return
-  const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? [tokens[0]!] : []))
+  const words = tokenized.flatMap((tokens) => (isSingleWord(tokens) ? tokens.slice(0, 1) : []))
   const phrases = tokenized.filter((tokens) => !isSingleWord(tokens))
   yield matchesAll([...words.map(phrase), ...phrases.map((tokens) => phrase(tokens.join(' ')))])
 
@@ -30,7 +30,7 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
     else yield sample
   }
   // A text that starts and ends with a symbol has no inexact matches.
-  if (tokenized.some((tokens) => !isSymbolToken(tokens[0]!) || !isSymbolToken(tokens.at(-1)!))) {
+  if (tokenized.some((tokens) => startsWithWord(tokens) || endsWithWord(tokens))) {
     yield matchesAll([...wordPrefixes, ...openPhrases])
   }
   if (words.length === 0) return
@@ -70,19 +70,27 @@ function firstSlices(
 
 /** Drops a one-character word from either end of a phrase, provided that a phrase with a word remains. */
 function withoutEdgeLetters(tokens: string[]): string[] {
-  const trimmed = tokens.slice(tokens[0]!.length === 1 ? 2 : 0, tokens.at(-2)?.length === 1 ? -2 : undefined)
+  const trimmed = tokens.slice(tokens[0]?.length === 1 ? 2 : 0, tokens.at(-2)?.length === 1 ? -2 : undefined)
   return trimmed.every(isSymbolToken) || isSingleWord(trimmed) ? tokens : trimmed
 }
 
 function isSingleWord(tokens: string[]): boolean {
-  return tokens.length === 2 && !isSymbolToken(tokens[0]!)
+  return tokens.length === 2 && startsWithWord(tokens)
+}
+
+function startsWithWord([first]: string[]): boolean {
+  return first !== undefined && !isSymbolToken(first)
+}
+
+function endsWithWord(tokens: string[]): boolean {
+  return startsWithWord(tokens.slice(-1))
 }
 
 /** A phrase query in which the first word may be the end of a longer word, and the last word the start of one. */
 function openPhrase(tokens: string[]): string {
   const terms = tokens.map(phrase)
-  if (!isSymbolToken(tokens[0]!)) terms.splice(0, 2, `${terms[1]}*`)
-  if (!isSymbolToken(tokens.at(-1)!)) terms.splice(-2, 2, `${terms.at(-2)}*`)
+  if (startsWithWord(tokens)) terms.splice(0, 2, `${terms[1]}*`)
+  if (endsWithWord(tokens)) terms.splice(-2, 2, `${terms.at(-2)}*`)
   return terms.join(' + ')
 }
 

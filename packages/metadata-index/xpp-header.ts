@@ -88,8 +88,9 @@ export function parseParameters(signature: string): { type: string; name: string
   if (open === -1) return []
   const parameters = signature.slice(open + 1, signature.lastIndexOf(')'))
   return splitAtCommas(parameters).flatMap((parameter) => {
-    const match = /^(.*\S)\s+(\w+)$/.exec(parameter.split('=')[0]!.trim())
-    return match ? [{ type: match[1]!, name: match[2]! }] : []
+    const [declaration = ''] = parameter.split('=')
+    const [, type, name] = /^(.*\S)\s+(\w+)$/.exec(declaration.trim()) ?? []
+    return type && name ? [{ type, name }] : []
   })
 }
 

@@ -53,12 +53,12 @@ export function childPlace(order: ChildOrder, present: PlacedChild[], child: Pla
   const following = present.slice(place).find(({ tag }) => order.has(tag))
   const limit = following ? rankOf(following) : Number.POSITIVE_INFINITY
   let last = ''
-  for (; place < present.length; place++) {
-    const other = present[place]!
+  for (const other of present.slice(place)) {
     const isSameRun = rankOf(other) === rank || rankOf(other) > limit
     const isBefore = isSameRun ? other.tag < child.tag && other.tag >= last : rankOf(other) < rank
     if (order.has(other.tag) || !isBefore) break
     last = other.tag
+    place++
   }
   return place
 }

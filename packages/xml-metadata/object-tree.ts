@@ -135,13 +135,14 @@ export function decode(text: string, from: number, to: number): string {
     if (match.startsWith('\r')) return '\n'
     const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
     if (code <= 0x10ffff) return String.fromCodePoint(code)
-    if (Object.hasOwn(ENTITIES, name)) return ENTITIES[name]!
+    const character = ENTITIES.get(name)
+    if (character) return character
     throw new XmlError(`unknown entity ${match}`, text, from + offset)
   })
 }
 
 const LINE_BREAK_OR_ENTITY = /\r\n?|&(?:#x([\da-f]+);|#(\d+);|(\w+);)?/gi
-export const ENTITIES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
+export const ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
 
 const COMMON_LIST_TAGS = new Set(
   (
@@ -151,14 +152,14 @@ const COMMON_LIST_TAGS = new Set(
     'AxFormExtensionPartReference AxFormExtensionDataSourceReference'
   ).split(' '),
 )
-const LIST_TAGS_BY_ROOT: Record<string, ReadonlySet<string>> = {
-  AxForm: new Set([...COMMON_LIST_TAGS, 'Field', 'Control']),
-  AxFormExtension: new Set([...COMMON_LIST_TAGS, 'AxExtensionModification', 'AxPropertyModification']),
-}
+const LIST_TAGS_BY_ROOT = new Map<string, ReadonlySet<string>>([
+  ['AxForm', new Set([...COMMON_LIST_TAGS, 'Field', 'Control'])],
+  ['AxFormExtension', new Set([...COMMON_LIST_TAGS, 'AxExtensionModification', 'AxPropertyModification'])],
+])
 
 /** Returns the tags whose values are always arrays in a document with this root. */
 function listTags(root: string): ReadonlySet<string> {
-  return Object.hasOwn(LIST_TAGS_BY_ROOT, root) ? LIST_TAGS_BY_ROOT[root]! : COMMON_LIST_TAGS
+  return LIST_TAGS_BY_ROOT.get(root) ?? COMMON_LIST_TAGS
 }
 
 /** The options with which fast-xml-parser and its builder use the same tree shape. */

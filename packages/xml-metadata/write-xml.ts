@@ -53,11 +53,10 @@ export function serializeDocument(tree: XmlNode): string {
 
 /** The one root element of a tree, or undefined when there are none or several. */
 export function rootOf(tree: XmlNode): { tag: string; value: XmlValue } | undefined {
-  const groups = readContent(tree).children.filter(({ tag }) => tag !== '?xml')
-  const [root] = groups
-  return groups.length === 1 && root!.values.length === 1
-    ? { tag: root!.tag, value: root!.values[0]! }
-    : undefined
+  const [root, ...others] = readContent(tree).children.flatMap(({ tag, values }) =>
+    tag === '?xml' ? [] : values.map((value) => ({ tag, value })),
+  )
+  return others.length === 0 ? root : undefined
 }
 
 export function readContent(value: XmlValue): Content {
@@ -145,9 +144,7 @@ export function isSameValue(one: XmlValue, other: XmlValue): boolean {
   const children = new Map(a.children.map(({ tag, values }) => [tag, values]))
   return b.children.every(({ tag, values }) => {
     const others = children.get(tag)
-    return (
-      others?.length === values.length && values.every((value, index) => isSameValue(others[index]!, value))
-    )
+    return others !== undefined && isSameChild(others, values)
   })
 }
 

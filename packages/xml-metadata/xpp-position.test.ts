@@ -30,7 +30,7 @@ test.each([
 ])('finds %s, with either line ending', (_, line, column, expected, xml) => {
   for (const lineEnd of ['\n', '\r\n']) {
     const found = xmlPositionOfXpp(xml.replaceAll('\n', lineEnd), { line, column })!
-    expect(xml.split('\n')[found.line - 1]!.slice(found.column - 1)).toBe(expected)
+    expect(xml.split('\n')[found.line - 1]?.slice(found.column - 1)).toBe(expected)
   }
 })
 

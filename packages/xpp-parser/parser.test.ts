@@ -188,7 +188,7 @@ describe('syntax errors', () => {
       const tree = parseXpp(typed(line, next))
       const found = [...tree.errors()]
       expect(found.map((node) => describeError(node).replace(/^\d+ /, ''))).toEqual([expected])
-      expect(found[0]!.start.line).toBe(6)
+      expect(found[0]?.start.line).toBe(6)
       const methods = [...tree.root.descendants('method_declaration')].map((node) => node.field('name')?.text)
       expect(methods).toEqual(['before', 'typed', 'after'])
     }

@@ -64,7 +64,8 @@ export function unescapeXml(content: string): string {
 
 function decodeReference(reference: string): string {
   const name = reference.slice(1, -1)
-  if (Object.hasOwn(ENTITIES, name)) return ENTITIES[name]!
+  const character = ENTITIES.get(name)
+  if (character) return character
   // "#x41" becomes "0x41", and "#65" becomes "065".
   const code = name.startsWith('#') ? Number(`0${name.slice(1)}`) : Number.NaN
   return code <= MAX_CODE_POINT ? String.fromCodePoint(code) : reference

@@ -58,7 +58,7 @@ test('the label stands in for caption and menu item label, and the first data so
     Style: 'ListPage',
     TitleDataSource: 'Sales',
   })
-  expect(files[0]!.declaration).toBe('\n[Form]\npublic class F extends Base\n{\n}\n')
+  expect(files[0]?.declaration).toBe('\n[Form]\npublic class F extends Base\n{\n}\n')
   expect(parseXml(files[1]!.xml).AxMenuItemDisplay).toMatchObject({ Name: 'F', Label: 'A & B', Object: 'F' })
 })
 
@@ -72,7 +72,7 @@ test('a column has the control type of its field', () => {
     'ComboBox',
     'String',
   ])
-  expect(grid.children[0]!.properties).toMatchObject({ DataSource: 'Sales', DataField: 'Due' })
+  expect(grid.children[0]?.properties).toMatchObject({ DataSource: 'Sales', DataField: 'Due' })
 })
 
 test('a dialog has a control per complete field, and its controller comes last', () => {
@@ -82,7 +82,7 @@ test('a dialog has a control per complete field, and its controller comes last',
     TYPES,
   )
   expect(files.map(({ fileName }) => fileName)).toEqual(['F.xml', 'M.xml', 'Run.xml'])
-  expect(designOf(files).children[0]!.children.map(({ properties }) => properties)).toMatchObject([
+  expect(designOf(files).children[0]?.children.map(({ properties }) => properties)).toMatchObject([
     { Name: 'A', Type: 'ComboBox', ExtendedDataType: 'Status', EnumType: 'SalesStatus' },
     { Name: 'C', Type: 'CheckBox', Label: 'C' },
   ])
@@ -96,7 +96,7 @@ test('a detail section has a grid only if its table is a data source', () => {
   const tab = designOf(buildV55Details({ name: 'F', dataSources: [SALES], detailSections }, TYPES))
     .children[2]!
   expect(outline(tab)).toMatch(/\) S\(SFilterGroup\(SQuickFilter\) SGrid SMainGridDefaultAction\) Notes$/)
-  expect(tab.children[1]!.children[1]!.properties.DataSource).toBe('Sales')
+  expect(tab.children[1]?.children[1]?.properties.DataSource).toBe('Sales')
 })
 
 test.each<[string, Builder, Params]>([

@@ -227,7 +227,8 @@ function* elementProblems(tag: string, value: XmlValue): Generator<string> {
   const order = childOrder(tag, type)
   if (order) {
     const ranks = tags.map((child) => order.rank(child, false))
-    if (ranks.some((rank, index) => rank < ranks[index - 1]!)) yield `${kind} is out of order: ${tags}`
+    if (ranks.some((rank, index) => rank < (ranks[index - 1] ?? rank)))
+      yield `${kind} is out of order: ${tags}`
     for (const child of tags) if (!order.has(child)) yield `${kind} has the unknown child ${child}`
     if (type && tags.includes('Controls') && !listedChildren(tag, type)?.includes('Controls'))
       yield `${kind} is not a container`

@@ -4,13 +4,13 @@ import { bagToRawValue, rawToBagValue } from '../designer-values'
 import { BOUNDS_KEYS, type CanvasDocument, type CanvasNode, type PropertyBag } from '../document'
 import { createRawRecord, type RawRecord, withExtensionProperties } from './control-types'
 import type { FormControlContract, FormDesignContract } from './form-control-tree'
-import { controlsOf, DESIGN_TYPE, designNodeOf, nodeName } from './form-nodes'
+import { controlsOf, DESIGN_TYPE, designNodeOf, nodeName, nodesWithIds } from './form-nodes'
 import { descriptorsByKey, type FormWidget } from './form-widgets'
 import type { WidgetRegistry } from './widget-registry'
 
 export function canvasToAxForm(document: CanvasDocument, registry: WidgetRegistry): FormDesignContract {
   const firstGrid = controlsOf(document).find(({ type }) => type === 'Grid')
-  const toContracts = (ids: string[]) => ids.map((id) => toContract(document.nodes[id]!))
+  const toContracts = (ids: string[]) => nodesWithIds(document, ids).map(toContract)
   function toContract(node: CanvasNode): FormControlContract {
     const element = nodeToRawProperties(node, registry)
     return {
@@ -38,7 +38,7 @@ export function canvasToFormStructure(document: CanvasDocument, registry: Widget
       typeName: structureTypeName(originalType, raw),
       name: properties.Name,
       properties,
-      children: childIds.map((id) => toStructure(document.nodes[id]!, document.nodes[id]!.children)),
+      children: nodesWithIds(document, childIds).map((child) => toStructure(child, child.children)),
     }
   }
   const name = document.meta.targetElementName || 'Design'
@@ -69,10 +69,10 @@ function nodeToRawProperties(node: CanvasNode, registry: WidgetRegistry): XmlNod
       descriptor && typeof entry === 'string' && rawToBagValue(entry, descriptor) !== bag[key]
     if (!isOutdated) element[key] = entry
   }
-  for (const key in bag) {
+  for (const [key, value] of Object.entries(bag)) {
     const descriptor = descriptors.get(key)
     if (!descriptor || typeof element[key] === 'string') continue
-    const text = bagToRawValue(bag[key]!, descriptor)
+    const text = bagToRawValue(value, descriptor)
     // The design's children have to leave the form's default namespace.
     element[key] = node.type === DESIGN_TYPE ? { '@_xmlns': '', '#text': text } : text
   }

@@ -21,7 +21,7 @@ import {
   DESIGN_NOT_REMOVABLE,
   nameForNewNode,
 } from './form-edit-rules'
-import { childIdsOf, DESIGN_TYPE, FORM_DESIGN_NODE_ID, findNode } from './form-nodes'
+import { childIdsOf, DESIGN_TYPE, FORM_DESIGN_NODE_ID, findNode, nodesWithIds } from './form-nodes'
 
 export interface FormAddNodeOptions {
   /** Defaults to the end of the parent's children. */
@@ -101,7 +101,7 @@ export function makeFormRemoveNodeCommand(
   function visit(node: CanvasNode, index: number) {
     const snapshot = { ...node, children: [], properties: { ...node.properties } }
     commands.push({ type: 'remove-node', node: snapshot, parentId: node.parentId, index })
-    for (const [position, id] of node.children.entries()) visit(document.nodes[id]!, position)
+    for (const [position, child] of nodesWithIds(document, node.children).entries()) visit(child, position)
   }
   visit(root, positionOf(document, root))
   return accept(commands.length === 1 ? commands[0]! : { type: 'composite', commands: commands.reverse() })

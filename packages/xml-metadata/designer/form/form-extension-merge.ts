@@ -86,10 +86,10 @@ export function baseOnlyDocument(
   baseValues: BaseValues,
   userChangedKeys: ReadonlyMap<string, ReadonlySet<string>>,
 ): CanvasDocument {
-  const isBase = (id: string) => document.nodes[id]!.origin !== 'extension'
+  const isBase = (id: string) => document.nodes[id]?.origin !== 'extension'
   const nodes: CanvasDocument['nodes'] = {}
-  for (const id of Object.keys(document.nodes).filter(isBase)) {
-    const { origin: _origin, extensionProperties: _keys, ...node } = document.nodes[id]!
+  for (const [id, { origin, extensionProperties: _keys, ...node }] of Object.entries(document.nodes)) {
+    if (origin === 'extension') continue
     const properties = { ...node.properties }
     for (const [key, value] of Object.entries(baseValues[id] ?? {})) {
       if (userChangedKeys.get(id)?.has(key)) continue

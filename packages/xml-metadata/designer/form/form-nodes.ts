@@ -17,14 +17,18 @@ export function childIdsOf(document: CanvasDocument, parentId: string | null): s
   return parentId === null ? document.rootIds : findNode(document, parentId)?.children
 }
 
+/** Returns the nodes with these ids, all of which are in the document. */
+export function nodesWithIds({ nodes }: CanvasDocument, ids: string[]): CanvasNode[] {
+  return ids.map((id) => nodes[id]!)
+}
+
 /** Returns the given nodes and their descendants in pre-order. */
 export function collectSubtrees(
   document: CanvasDocument,
   ids: string[],
   into: CanvasNode[] = [],
 ): CanvasNode[] {
-  for (const id of ids) {
-    const node = document.nodes[id]!
+  for (const node of nodesWithIds(document, ids)) {
     into.push(node)
     collectSubtrees(document, node.children, into)
   }

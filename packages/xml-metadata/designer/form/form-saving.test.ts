@@ -228,11 +228,7 @@ function editRandomly(session: FormDesignerSession, random: () => number) {
   const pick = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!
   const ids = formDesignerNodeIds(session)
   const node = session.document.nodes[pick(ids)]!
-  const parentId = pick([
-    null,
-    ...ids.filter((id) => session.document.nodes[id]!.children.length > 0),
-    node.id,
-  ])
+  const parentId = pick([null, ...ids.filter((id) => session.document.nodes[id]?.children.length), node.id])
   const index = pick([0, 1, 2, 50])
   const setProperty = () => {
     const property = pick(session.registry.get(node.type)?.properties ?? [])

@@ -61,7 +61,7 @@ test('nodes are listed depth-first after the data sources, and a table control i
   const session = open(FORM, '<broken', EXTENSION)
   expect(
     formDesignerNodeIds(session)
-      .map((id) => `${id} ${session.document.nodes[id]!.type}`)
+      .map((id) => `${id} ${session.document.nodes[id]?.type}`)
       .join(', '),
   ).toBe(
     '$design FormDesign, ds0 Table, c0 Group, c1 Group, c2 Int, x1c0 Group, c3 Tab, c4 opaque, c5 String',

@@ -69,8 +69,7 @@ export function formProvenanceView(session: FormDesignerSession): CanvasDocument
   const ids = customizedFormNodeIds(session)
   if (ids.size === 0) return document
   const nodes: CanvasDocument['nodes'] = {}
-  for (const id in document.nodes) {
-    const node = document.nodes[id]!
+  for (const [id, node] of Object.entries(document.nodes)) {
     nodes[id] = ids.has(id) ? { ...node, origin: 'customization' } : node
   }
   return { ...document, nodes }

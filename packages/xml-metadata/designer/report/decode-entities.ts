@@ -5,7 +5,7 @@ const MAX_CODE_POINT = 0x10ffff
 const AMPERSAND = 0x26
 /** Limits the number of arguments in one call. */
 const CHUNK_LENGTH = 8192
-const NAMED_REFERENCES = Object.entries(ENTITIES).map(([name, value]) => ({ name: `${name};`, value }))
+const NAMED_REFERENCES = Array.from(ENTITIES, ([name, value]) => ({ name: `${name};`, value }))
 
 /** Decodes entity and character references. Line breaks, and an "&" that starts no reference, stay as they are. */
 export function decodeEntities(escaped: string): string {
