@@ -1,4 +1,10 @@
-import type { ElementFilter, IndexElementRow, SourceSearchHit } from '@tarn-forge/metadata-index/rows'
+import type {
+  ElementFilter,
+  IndexElementRow,
+  NameQuery,
+  SourceSearchHit,
+  SuggestedName,
+} from '@tarn-forge/metadata-index/rows'
 import type { IndexStats, IndexSummary, MetadataSearchReply } from './index-protocol'
 
 export type { IndexSummary, MetadataSearchReply }
@@ -26,6 +32,8 @@ export interface AotRequests {
   'aot:listModels': () => ModelFolderEntry[]
   'aot:summary': () => IndexSummary
   'aot:elements': (filter: ElementFilter) => { ready: boolean; elements: IndexElementRow[] }
+  /** Empty while the index isn't ready. */
+  'aot:suggestNames': (query: NameQuery) => SuggestedName[]
   /** The text of a file below the metadata root. */
   'aot:readFile': (relPath: string) => string
   'aot:reindex': () => unknown

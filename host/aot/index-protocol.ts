@@ -13,8 +13,10 @@ import type {
   IndexModelRow,
   MetadataSearchHit,
   ModelTypeCount,
+  NameQuery,
   ReindexStats,
   SourceSearchHit,
+  SuggestedName,
   TieredIndexResult,
   TierProgress,
 } from '@tarn-forge/metadata-index/rows'
@@ -94,6 +96,7 @@ export interface IndexWorkerMethods {
   elements: { args: ElementFilter; result: { ready: boolean; elements: IndexElementRow[] } }
   /** For each query, the best match of exactly that name, or null. */
   lookup: { args: { queries?: ElementQuery[] }; result: { elements: (IndexElementRow | null)[] } }
+  suggestNames: { args: NameQuery; result: { names: SuggestedName[] } }
   findElements: { args: { name: string }; result: FoundElement[] }
   findMethods: { args: { name: string; limit: number }; result: FoundMethod[] }
   /** Rescans the whole root, and resumes background work that has stopped. */

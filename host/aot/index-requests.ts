@@ -25,6 +25,7 @@ import {
   reindexChangedAsync,
   searchMetadata,
   searchSources,
+  suggestNames,
   type TieredIndexOptions,
   UnfinishedSearchError,
   writeFingerprint,
@@ -100,6 +101,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     }),
     elements: (filter) => ({ ready, elements: whenReady((index) => listElements(index, filter)) }),
     lookup: ({ queries = [] }) => ({ elements: whenReady((index) => lookupElements(index, queries)) }),
+    suggestNames: (query) => ({ names: whenReady((index) => suggestNames(index, query)) }),
     findElements: ({ name }) => findElements(requireIndex(), name),
     findMethods: ({ name, limit }) => findMethods(requireIndex(), name, limit),
     modelGraph: () => ({

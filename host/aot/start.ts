@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
+import type { ElementFilter, NameQuery } from '@tarn-forge/metadata-index/rows'
 import { builtFile } from '../app-folder'
 import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
 import { resolveInside } from '../disk/inside'
@@ -43,6 +43,11 @@ export function startAotService(
     if (!aot.isReady()) return { ready: false, elements: [] }
     return aot.aotIndexRequest('elements', elementFilter(filter))
   })
+  router.handle('aot:suggestNames', async (_from, query) => {
+    if (!aot.isReady()) return []
+    const { names } = await aot.aotIndexRequest('suggestNames', nameQuery(query))
+    return names
+  })
   router.handle('aot:readFile', async (_from, relPath) => {
     if (typeof relPath !== 'string' || relPath.includes('..')) throw new Error('invalid path')
     const root = aot.getAotRoot()
@@ -81,3 +86,15 @@ function elementFilter(value: unknown): ElementFilter {
     offset: optionalCount(offset),
   }
 }
+
+function nameQuery(value: unknown): NameQuery {
+  const { types, of, member, search } = fieldsOf(value)
+  return {
+    types: Array.isArray(types) ? types.filter((type) => typeof type === 'string') : [],
+    of: optionalString(of),
+    member: MEMBERS.find((known) => known === member),
+    search: optionalString(search),
+  }
+}
+
+const MEMBERS = ['field', 'method', 'delegate'] as const

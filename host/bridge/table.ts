@@ -52,6 +52,7 @@ export const bridgeTable = {
     listModels: request('aot:listModels'),
     summary: request('aot:summary'),
     elements: request('aot:elements'),
+    suggestNames: request('aot:suggestNames'),
     readFile: request('aot:readFile'),
     reindex: request('aot:reindex'),
     searchSources: request('aot:searchSources'),

@@ -22,6 +22,7 @@ export {
   listElements,
   listModelTypes,
   lookupElements,
+  suggestNames,
 } from './queries'
 export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'

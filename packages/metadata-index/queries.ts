@@ -9,14 +9,17 @@ import type {
   FoundMethod,
   IndexElementRow,
   ModelTypeCount,
+  NameQuery,
+  SuggestedName,
 } from './rows'
-import { likeContains } from './sql'
+import { allOf, type Condition, containsAny, equalsAny, likeContains } from './sql'
 import type { IndexHandle } from './store'
 import { isTestMethodName, parseParameters } from './xpp-header'
 
 const DEFAULT_LIMIT = 1000
 const DEFAULT_HANDLERS = 200
 const MAX_TEST_CLASSES = 2000
+const MAX_SUGGESTIONS = 200
 
 /** Orders elements with the same name: classes and tables come before forms and menu items. */
 export const TYPE_RANK = `CASE type WHEN 'AxClass' THEN 1 WHEN 'AxTable' THEN 2 WHEN 'AxEnum' THEN 3 WHEN 'AxEdt' THEN 4
@@ -82,6 +85,35 @@ export function lookupElements({ db }: IndexHandle, queries: ElementQuery[]): (I
      ORDER BY ${TYPE_RANK} LIMIT 1`,
   )
   return queries.map(({ name, type = null, model = null }) => select.get({ name, type, model }) ?? null)
+}
+
+const MEMBER_SOURCES = {
+  field: { table: 'subelements', where: "m.type LIKE '%Field%' AND m.type NOT LIKE '%FieldGroup%'" },
+  method: { table: 'methods', where: '1' },
+  delegate: { table: 'methods', where: "modifiers LIKE '%delegate%'" },
+}
+
+/** The names that contain the search text, those that begin with it first. */
+export function suggestNames({ db }: IndexHandle, query: NameQuery): SuggestedName[] {
+  const { types = [], of, member = 'field', search = '' } = query
+  const conditions: Condition[] = search ? [containsAny('m.name', [search])] : []
+  let source = 'elements m'
+  let detail = 'model'
+  if (of === undefined) {
+    if (types.length > 0) conditions.push(equalsAny('m.type', [...types]))
+  } else {
+    const { table, where } = MEMBER_SOURCES[member]
+    source = `elements e JOIN ${table} m ON element_id = e.id`
+    detail = 'e.name'
+    conditions.push({ sql: 'e.name = ?', values: [of] }, { sql: where, values: [] })
+  }
+  const { sql, values } = allOf(conditions)
+  return db
+    .prepare<(string | number)[], SuggestedName>(
+      `SELECT m.name, min(${detail}) AS detail FROM ${source} WHERE ${sql}
+       GROUP BY m.name ORDER BY m.name LIKE ? ESCAPE '\\' DESC, m.name LIMIT ${MAX_SUGGESTIONS}`,
+    )
+    .all(...values, likeContains(search).slice(1))
 }
 
 /** The methods of exactly this name, in any letter case. Common names have tens of thousands. */

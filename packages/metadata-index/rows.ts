@@ -78,6 +78,22 @@ export interface ElementFilter {
   offset?: number
 }
 
+/** Asks for names that a form field may refer to: elements, or members of the element `of`. */
+export interface NameQuery {
+  /** Element types, such as `AxTable`. */
+  types?: readonly string[]
+  of?: string
+  member?: 'field' | 'method' | 'delegate'
+  /** Part of the name. */
+  search?: string
+}
+
+export interface SuggestedName {
+  name: string
+  /** The element's model, or the element that declares the member. */
+  detail: string
+}
+
 export interface SourceSearchHit {
   methodName: string
   /** Relative to the metadata root. */

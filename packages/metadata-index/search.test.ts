@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../../host/testing/temp-folder'
 import { indexFile, indexFolder } from './indexing'
-import { discoverTests, findEventHandlers, listElementDelegates, listElements } from './queries'
+import { discoverTests, findEventHandlers, listElementDelegates, listElements, suggestNames } from './queries'
 import type { MetadataSearchHit } from './rows'
 import { searchMetadata } from './search'
 import { candidateFilesForSourceWord, searchSources } from './search-files'
@@ -283,4 +283,16 @@ test('delegates, event handlers and tests are found', () => {
     ],
     truncated: false,
   })
+})
+
+test.each([
+  [{ types: ['AxMenuItemDisplay', 'AxTable'], search: 'cust' }, ['CustAll', 'CustTable']],
+  [{ types: ['AxTable'], search: 'table' }, ['CustTable', 'VendTable']],
+  [{ types: ['AxClass'], search: '%' }, []],
+  [{ of: 'custtable' }, ['AccountNum', 'Blocked']],
+  [{ of: 'CustTable', search: 'ock' }, ['Blocked']],
+  [{ of: 'CustPost', member: 'method' as const }, ['insert', 'posted']],
+  [{ of: 'CustPost', member: 'delegate' as const }, ['posted']],
+])('the names suggested for %o', (query, expected) => {
+  expect(suggestNames(openSamples().index, query).map(({ name }) => name)).toEqual(expected)
 })
