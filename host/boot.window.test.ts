@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { startAotService } from './aot/start'
 import { boot } from './boot'
 import { createRouter } from './bridge/router'
 import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
-import { onTeardown } from './testing/on-teardown'
-import { tempFolder } from './testing/temp-folder'
 import { testHost } from './testing/test-host'
 
 vi.mock('./aot/start', { spy: true })

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { dismissSplash, startApplication, startHost } from './testing/application'
-import { tempFolder } from './testing/temp-folder'
 
 test('a damaged settings file is moved aside, that is logged, and the workbench opens', async () => {
   const { dataFolder } = await startApplication({ dataFiles: { 'settings.json': '[' } })

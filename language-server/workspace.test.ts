@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../host/testing/temp-folder'
 import { openWorkspaceDb } from './workspace'
 
 test('attaching a corrupt database fails after retries, with the message that the host looks for', () => {

@@ -1,11 +1,11 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import { expect, test, vi } from 'vitest'
 import { startApplication } from '../testing/application'
-import { expectProcessGone } from '../testing/process-gone'
-import { tempFolder } from '../testing/temp-folder'
-import { installToolchain } from '../testing/toolchain'
 import type { BuildRequest } from './channels'
 
 function packageFiles(name: string, moduleReferences: string[]) {

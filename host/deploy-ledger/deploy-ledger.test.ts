@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { initDeployLedger, type LedgerResolvers } from './deploy-ledger'
 
 const key = { envUrl: 'https://Dev.example/', configId: null, model: 'Fleet' }

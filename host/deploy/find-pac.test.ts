@@ -1,7 +1,7 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { findPac } from './find-pac'
 
 const installed = (version: string) => `Microsoft.PowerApps.CLI.${version}/tools/pac.exe`

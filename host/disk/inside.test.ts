@@ -1,7 +1,7 @@
 import { symlinkSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { isRealPathInside, relativeInside, relativeToMetadataRoot, resolveInside } from './inside'
 
 test.each([

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { chmodSync, linkSync, readdirSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { describe, expect, onTestFinished, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { replaceFile, replaceFileSync } from './replace-file'
 
 describe.each([

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { createStateFile } from './state-file'
 
 test('writes take effect in order, and the folder is created', async () => {

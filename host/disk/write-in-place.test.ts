@@ -1,7 +1,7 @@
 import { cpSync, readdirSync, readFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { findInterruptedWrites, setRecoveryFolder, writeInPlace } from './write-in-place'
 
 vi.mock('node:fs', async (importOriginal) => {

@@ -1,6 +1,6 @@
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { rootSwitchHost } from '../testing/root-switch-host'
-import { tempFolder } from '../testing/temp-folder'
 import { udeProfile as ude } from '../testing/ude-profile'
 import { startEnvironmentService } from './start'
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
-import { expectProcessGone } from '../testing/process-gone'
-import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { startLanguageService } from './start'
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { createLogFile, logFileNameFor } from './log-file'
 
 afterEach(() => {

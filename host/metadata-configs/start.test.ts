@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { rootSwitchHost } from '../testing/root-switch-host'
-import { tempFolder } from '../testing/temp-folder'
 import { startMetadataConfigService } from './start'
 
 function start() {

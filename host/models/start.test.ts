@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import {
   type ModelDescriptorPatch,
   serializeModelDescriptor,
 } from '@tarn-forge/xml-metadata/model-descriptor'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { startModelsService } from './start'
 

@@ -1,7 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { cleanupScaffoldFiles, judgeRelaunch, noteScaffoldArtifacts } from './end-steps'
 
 test.each([{}, { cached: false, elements: 12, durationMs: 3 }])(

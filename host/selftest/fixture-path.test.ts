@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { withFixturePath } from './fixture-path'
 
 test.each([

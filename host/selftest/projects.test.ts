@@ -1,5 +1,5 @@
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import {
   judgeExtensionFlow,
   judgeOpenProject,

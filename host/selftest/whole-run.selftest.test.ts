@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import { cpSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFailed, test } from 'vitest'
 import { API_KEY_VARIABLE } from '../chat/chat-settings'
 import { defaultAotRoot } from '../environment/default-root'
 import { spawnHost } from '../testing/application'
-import { installStandIn } from '../testing/stand-in'
 import { startStandInServer } from '../testing/stand-in-server'
-import { tempFolder } from '../testing/temp-folder'
 import { EXPECTED_LINES } from './expected-lines'
 
 const CHECK_COUNT = 76

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProtectedStore } from '../shell/desktop-shell'
-import { tempFolder } from '../testing/temp-folder'
 import { createSettingsFile } from './settings-file'
 
 /** File operations that fail, as with a file that another program holds or a disk that is full. */

@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { checkChoice, createFolder, initialLocation, listFolder } from './file-choice'
 
 test('a dialog starts at its default path, or falls back to an existing folder', async () => {

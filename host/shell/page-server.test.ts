@@ -1,7 +1,7 @@
 import { request } from 'node:http'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { PAGE_HOST, startPageServer } from './page-server'
 
 test('only the public files are served, and only to our own windows', async () => {

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { moveToRecycleBin } from './recycle-bin'
 
 test.runIf(process.platform === 'linux')(

@@ -1,9 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
-import { expectProcessGone } from '../testing/process-gone'
-import { tempFolder } from '../testing/temp-folder'
 
 const isWindows = process.platform === 'win32'
 const startAgain = (dataFolder: string) =>

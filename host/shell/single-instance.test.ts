@@ -1,8 +1,8 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { claimDataFolder } from './single-instance'
 
 test('one process locks the data folder and is notified of later starts', async () => {

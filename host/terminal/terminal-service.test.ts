@@ -1,9 +1,9 @@
 import { join } from 'node:path'
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { describe, expect, test, vi } from 'vitest'
-import { onTeardown } from '../testing/on-teardown'
-import { expectProcessGone } from '../testing/process-gone'
-import { installStandIn } from '../testing/stand-in'
-import { tempFolder } from '../testing/temp-folder'
 import { loadPty } from './load-pty'
 import { createTerminalService, type TerminalServiceDeps } from './terminal-service'
 

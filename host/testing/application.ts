@@ -2,12 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
 import { isEmptyPage } from '../shell/page-server'
-import { onTeardown } from './on-teardown'
 import { skipOnboarding } from './skip-onboarding'
-import { tempFolder } from './temp-folder'
 
 interface RunningApplication extends RunningHost {
   /** The main window's page; its keyboard and mouse produce real input events. */

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { tempFolder } from './temp-folder'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 
 const TEST_ENV = {
   GIT_CONFIG_NOSYSTEM: '1',

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { vi } from 'vitest'
 import type { MetadataRoot } from '../aot/root-switch'
-import { onTeardown } from './on-teardown'
-import { tempFolder } from './temp-folder'
 import { testHost } from './test-host'
 
 /** A `testHost` that records root switches, with no `XPP_AOT_ROOT` and a UDE assets folder that doesn't exist yet. */

@@ -1,8 +1,8 @@
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { startProcess } from '@tarn-forge/process-runner'
+import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { expect } from 'vitest'
-import { onTeardown } from './on-teardown'
 
 /** Starts a server of `stand-ins/`, which runs until teardown. `output` collects the lines it prints. */
 export async function startStandInServer(name: string, args: string[] = []) {

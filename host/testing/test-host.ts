@@ -1,11 +1,11 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { createRootSwitch } from '../aot/root-switch'
 import { createLogFile } from '../log/log-file'
 import { createLroRegistry } from '../operations/lro-registry'
 import { createSettingsFile } from '../settings/settings-file'
 import type { DesktopShell, MenuRow, MenuRowState } from '../shell/desktop-shell'
 import { createStatusStore } from '../status/status-store'
-import { tempFolder } from './temp-folder'
 import { testPage } from './test-page'
 
 /**

@@ -1,7 +1,7 @@
 import { symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { detectUdeAssetsRoot } from './assets-folder'
 import { validateMetadataRootCandidate } from './layout'
 

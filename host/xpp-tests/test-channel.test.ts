@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../testing/temp-folder'
 import { detectTestChannel } from './test-channel'
 
 test('picks the runner with the highest version', async () => {

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { describe, expect, test } from 'vitest'
-import { expectProcessGone } from '../testing/process-gone'
-import { installStandIn } from '../testing/stand-in'
-import { tempFolder } from '../testing/temp-folder'
 import { testHost } from '../testing/test-host'
 import { createTestRunService } from './test-run-service'
 

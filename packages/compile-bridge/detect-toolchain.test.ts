@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, test, vi } from 'vitest'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { detectToolchain } from './detect-toolchain'
 
 afterEach(() => vi.unstubAllEnvs())

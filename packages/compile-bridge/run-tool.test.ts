@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { expect, test } from 'vitest'
-import { expectProcessGone } from '../../host/testing/process-gone'
-import { installStandIn } from '../../host/testing/stand-in'
-import { tempFolder } from '../../host/testing/temp-folder'
-import { installToolchain } from '../../host/testing/toolchain'
 import { type CompileOptions, runCompiler, runStageTool, type StageTool } from './index'
 
 function classXml(statement: string) {

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../host/testing/temp-folder'
 import {
   IndexCancelledError,
   indexFile,

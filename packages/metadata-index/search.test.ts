@@ -1,7 +1,7 @@
 import { readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { indexFile, indexFolder } from './indexing'
 import { discoverTests, findEventHandlers, listElementDelegates, listElements, suggestNames } from './queries'
 import type { MetadataSearchHit } from './rows'

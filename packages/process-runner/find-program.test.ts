@@ -1,7 +1,7 @@
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { findProgram } from './find-program'
 import { windowsCommand } from './windows-command'
 

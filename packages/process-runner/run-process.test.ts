@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { expectProcessGone } from '../../host/testing/process-gone'
-import { installStandIn } from '../../host/testing/stand-in'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { type RunOptions, runProcess } from './run-process'
 import { startProcess } from './start-process'
 

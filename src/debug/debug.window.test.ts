@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { expectProcessGone } from '../../host/testing/process-gone'
-import { installStandIn } from '../../host/testing/stand-in'
-import { tempFolder } from '../../host/testing/temp-folder'
 
 const FILE = 'Fleet/Fleet/AxClass/C# sample.xpp'
 

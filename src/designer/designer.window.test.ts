@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { pressWithControl } from '../testing/press-with-control'
 
 const FORM = 'DemoFleet/DemoFleet/AxForm/DemoBranchTable.xml'

@@ -1,9 +1,9 @@
 import { cpSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { tempFolder } from '../../host/testing/temp-folder'
 
 const rows = (page: Page) =>
   page.$$eval('#aot-tree [role=treeitem]', (all) =>

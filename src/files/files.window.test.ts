@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { tempFolder } from '../../host/testing/temp-folder'
 import { pressWithControl } from '../testing/press-with-control'
 
 const relay = (page: Page, ...row: [string, string?]) =>

@@ -1,6 +1,6 @@
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { tempFolder } from '../../host/testing/temp-folder'
 
 test("a new user sees What's New, then the tour, and opens a class from the welcome page", async () => {
   const aotRoot = tempFolder({

@@ -1,9 +1,9 @@
 import { delimiter, join } from 'node:path'
+import { expectProcessGone } from '@tarn-forge/testing/process-gone'
+import { installStandIn } from '@tarn-forge/testing/stand-in'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../host/testing/application'
-import { expectProcessGone } from '../../host/testing/process-gone'
-import { installStandIn } from '../../host/testing/stand-in'
-import { tempFolder } from '../../host/testing/temp-folder'
 
 test.skipIf(process.platform === 'win32')(
   'the shell follows the panel size, and ends on reload and on quit',

@@ -8,9 +8,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../../testing/temp-folder'
 import { createEditQueue } from '../edit-queue'
 import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
 import { createElementOps, type ElementOpsDependencies } from './element-ops'

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import { startApplication } from '../../testing/application'
-import { tempFolder } from '../../testing/temp-folder'
 import { emptyProjectData, parseProject, serializeProject } from '../rnrproj'
 
 const CLASSES = 'Pkg/Pkg/AxClass'
