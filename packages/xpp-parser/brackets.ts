@@ -196,26 +196,20 @@ export function columnBetween(text: string, start: number, end: number): number 
 
 function insertClosingBraces(tokens: Tokens, positions: number[]): void {
   positions.sort((a, b) => a - b)
-  const end = tokens.count
-  while (end + positions.length >= tokens.kinds.length) tokens.grow()
+  while (tokens.count + positions.length >= tokens.kinds.length) tokens.grow()
   const { kinds, starts, ends, firstOnLine } = tokens
-  let from = end
-  let to = end + positions.length
-  tokens.count = to
+  let end = tokens.count + 1
+  tokens.count += positions.length
   while (positions.length > 0) {
     // Shift the tokens from the last insertion point onwards, then insert the brace before them.
     const position = positions.pop()!
-    for (; from >= position; from--, to--) {
-      kinds[to] = kinds[from]!
-      starts[to] = starts[from]!
-      ends[to] = ends[from]!
-      firstOnLine[to] = firstOnLine[from]!
-    }
+    const to = position + positions.length
+    for (const column of [kinds, starts, ends, firstOnLine]) column.copyWithin(to + 1, position, end)
+    end = position
     const previousEnd = ends[position - 1] ?? 0
     kinds[to] = K.brace_close
     starts[to] = previousEnd
     ends[to] = previousEnd
     firstOnLine[to] = 0
-    to--
   }
 }

@@ -1,6 +1,6 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { Brackets, columnBetween, indentation, repairBraces } from './brackets'
-import { type Field, isWord, K, Trait, traits } from './kinds'
+import { type Field, hasTrait, isWord, K, Trait } from './kinds'
 import { copyInto, Tokens, type Trivia, tokenize, type Variant } from './lexer'
 import { MacroContext } from './macro-context'
 import { FIELD_SHIFT, KIND_MASK, MISSING, type NodeColumns, XppTree } from './tree'
@@ -30,7 +30,7 @@ export abstract class Cursor {
   /** The index of the next token, and its kind. */
   protected pos = 0
   protected kind = K.end_of_file
-  protected kinds!: Uint8Array
+  private kinds!: Uint8Array
   protected starts!: Int32Array
   protected ends!: Int32Array
   /** 1 for the first token on a line while recovering from an error, otherwise all 0. See `parseWithRecovery`. */
@@ -156,7 +156,16 @@ export abstract class Cursor {
   // Reading
 
   protected peek(ahead = 1): K {
-    return this.kinds[this.pos + ahead]!
+    return this.kindAt(this.pos + ahead)
+  }
+
+  protected kindAt(token: number): K {
+    return this.kinds[token]!
+  }
+
+  /** Returns the index of the token after the bracket pair that begins at the token `opening`. */
+  protected afterBracket(opening: number): number {
+    return this.partners[opening]! + 1
   }
 
   /** Use instead of `this.kind === kind` where TypeScript still narrows `this.kind` to an earlier token's kind. */
@@ -165,7 +174,7 @@ export abstract class Cursor {
   }
 
   protected has(trait: Trait): boolean {
-    return (traits[this.kind]! & trait) !== 0
+    return hasTrait(this.kind, trait)
   }
 
   /** Whether the next token is the first on its line. Always false while layout is hidden. */
@@ -343,7 +352,7 @@ export abstract class Cursor {
     const isOpening = kind === K.paren_open || kind === K.bracket_open || kind === K.brace_open
     const last = (isOpening && this.partners[pos]) || pos
     while (this.pos <= last && this.kind !== K.end_of_file) {
-      this.leafAs(isWord(this.kind) && traits[this.kind]! & Trait.name ? K.identifier : this.kind)
+      this.leafAs(isWord(this.kind) && hasTrait(this.kind, Trait.name) ? K.identifier : this.kind)
     }
   }
 

@@ -1,4 +1,4 @@
-import { Field, isWord, K, Trait, traits } from './kinds'
+import { Field, hasTrait, isWord, K, Trait } from './kinds'
 import type { Variant } from './lexer'
 import { isMacroText } from './macro-text'
 import { followsName, NO_RECENT_MACRO, Statements } from './statements'
@@ -73,12 +73,12 @@ export class XppParser extends Statements {
 
   /** Distinguishes members from statements; both are allowed at the top level. */
   private beginsDeclaration(): boolean {
-    const { kinds, partners, pos } = this
+    const { pos } = this
     const next = this.peek()
     switch (this.kind) {
       case K.bracket_open: {
-        const close = partners[pos]!
-        return close === 0 || !(traits[kinds[close + 1]!]! & Trait.assignment)
+        const close = this.partners[pos]!
+        return close === 0 || !hasTrait(this.kindAt(close + 1), Trait.assignment)
       }
       case K.class:
       case K.interface:
@@ -89,14 +89,16 @@ export class XppParser extends Statements {
     if (this.has(Trait.modifier)) return isWord(next) || this.has(Trait.memberOnly)
     if (next === K.paren_open) {
       return (
-        this.has(Trait.name) && !this.beginsKeywordBlock() && kinds[partners[pos + 1]! + 1] === K.brace_open
+        this.has(Trait.name) &&
+        !this.beginsKeywordBlock() &&
+        this.kindAt(this.afterBracket(pos + 1)) === K.brace_open
       )
     }
     if (this.declares()) return true
     // A method without a body, as in an interface.
     const name = this.typeEnd(pos)
-    if (name === 0 || !isWord(kinds[name]!) || kinds[name + 1] !== K.paren_open) return false
-    return kinds[partners[name + 1]! + 1] === K.semicolon
+    if (name === 0 || !isWord(this.kindAt(name)) || this.kindAt(name + 1) !== K.paren_open) return false
+    return this.kindAt(this.afterBracket(name + 1)) === K.semicolon
   }
 
   private strayBrace(): void {
@@ -166,10 +168,10 @@ export class XppParser extends Statements {
   private macroBeforeHeader(): boolean {
     if (this.kind !== K.macro_name) return false
     const after = this.typeEnd(this.pos)
-    const kind = this.kinds[after]!
-    const following = this.kinds[after + 1]!
+    const kind = this.kindAt(after)
+    const following = this.kindAt(after + 1)
     // In `#Type name` before another declaration, the macro is the type and the ";" is missing.
-    const isUnfinishedField = kind === K.identifier && isWord(following) && isWord(this.kinds[after + 2]!)
+    const isUnfinishedField = kind === K.identifier && isWord(following) && isWord(this.kindAt(after + 2))
     const isType =
       isUnfinishedField || (isWord(kind) && (followsName.has(following) || following === K.paren_open))
     if (isType || !(isWord(kind) || kind === K.bracket_open || kind === K.macro_name)) return false
@@ -241,16 +243,16 @@ export class XppParser extends Statements {
   /** Whether a class begins here that is not indented more than the class whose brace is the token `opening`. */
   private beginsOuterClass(opening: number): boolean {
     let at = this.pos
-    while (this.kinds[at] === K.bracket_open && this.partners[at]) at = this.partners[at]! + 1
-    while (traits[this.kinds[at]!]! & Trait.modifier) at++
-    const isClass = this.kinds[at] === K.class || this.kinds[at] === K.interface
+    while (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
+    while (hasTrait(this.kindAt(at), Trait.modifier)) at++
+    const isClass = this.kindAt(at) === K.class || this.kindAt(at) === K.interface
     return isClass && this.startsLine(this.pos) && this.indentAt(this.pos) <= this.indentAt(opening)
   }
 
   /** Whether the macro stands for the type, or the modifiers, of a member. */
   private isMacroType(): boolean {
     const after = this.typeEnd(this.pos)
-    return isWord(this.kinds[after]!) && !this.startsLine(after)
+    return isWord(this.kindAt(after)) && !this.startsLine(after)
   }
 
   private enumDeclaration(mark: number): void {

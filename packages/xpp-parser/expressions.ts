@@ -1,5 +1,5 @@
 import { Cursor } from './cursor'
-import { Field, isWord, K, precedence, Trait, traits } from './kinds'
+import { Field, hasTrait, isWord, K, precedence, Trait } from './kinds'
 
 /** Parses expressions, names and types. */
 export abstract class Expressions extends Cursor {
@@ -156,8 +156,8 @@ export abstract class Expressions extends Cursor {
    * recovery, a dot at the end of a line continues only if the next line is indented more.
    */
   private isQualified(at: number): boolean {
-    const { kinds } = this
-    if ((kinds[at + 1] !== K.dot && kinds[at + 1] !== K.plus) || !isWord(kinds[at + 2]!)) return false
+    if ((this.kindAt(at + 1) !== K.dot && this.kindAt(at + 1) !== K.plus) || !isWord(this.kindAt(at + 2)))
+      return false
     return !this.firstOnLine[at + 2] || this.indentAt(at + 2) > this.indentAt(at)
   }
 
@@ -169,24 +169,22 @@ export abstract class Expressions extends Cursor {
 
   /** Returns the index of the token after the type that begins at `from`, or 0 if no type begins there. */
   protected typeEnd(from: number): number {
-    const { kinds } = this
-    const first = kinds[from]!
+    const first = this.kindAt(from)
     let at = from + 1
     if (first === K.macro_name) return this.isMacroArguments(at) ? (this.partners[at] || at) + 1 : at
-    if (!(traits[first]! & Trait.typeName)) return 0
+    if (!hasTrait(first, Trait.typeName)) return 0
     if (this.hasLength(from)) return at + 1
     while (this.isQualified(at - 1)) at += 2
-    if (kinds[at] === K.less) at = this.typeArgumentsEnd(at) || at
-    while (this.isRank(at)) at = this.partners[at]! + 1
+    if (this.kindAt(at) === K.less) at = this.typeArgumentsEnd(at) || at
+    while (this.isRank(at)) at = this.afterBracket(at)
     return at
   }
 
   /** Whether the type is a "str" with a maximum length, given as a number or a macro: `str 20 name`. */
   private hasLength(at: number): boolean {
-    const { kinds } = this
-    if (kinds[at] !== K.str) return false
-    if (kinds[at + 1] !== K.macro_name) return kinds[at + 1] === K.integer_literal
-    return isWord(kinds[at + 2]!) && !this.firstOnLine[at + 2]
+    if (this.kindAt(at) !== K.str) return false
+    if (this.kindAt(at + 1) !== K.macro_name) return this.kindAt(at + 1) === K.integer_literal
+    return isWord(this.kindAt(at + 2)) && !this.firstOnLine[at + 2]
   }
 
   protected macroUse(): void {
@@ -207,7 +205,7 @@ export abstract class Expressions extends Cursor {
   }
 
   private isMacroArguments(at: number): boolean {
-    return this.kinds[at] === K.paren_open && !this.startsLine(at)
+    return this.kindAt(at) === K.paren_open && !this.startsLine(at)
   }
 
   /**
@@ -228,8 +226,8 @@ export abstract class Expressions extends Cursor {
     if (this.beginsKeywordBlock()) return true
     if (this.kind !== K.identifier && !this.has(Trait.primitive) && this.kind !== K.this) return false
     const after = this.pathEnd()
-    if (traits[this.kinds[after]!]! & Trait.assignment) return true
-    return this.kinds[after] === K.identifier && !this.firstOnLine[after]
+    if (hasTrait(this.kindAt(after), Trait.assignment)) return true
+    return this.kindAt(after) === K.identifier && !this.firstOnLine[after]
   }
 
   /** Whether a statement such as "using (…)" begins here. */
@@ -239,11 +237,11 @@ export abstract class Expressions extends Cursor {
 
   /** Returns the index of the token after a path such as `name.member[1]::value`. */
   private pathEnd(): number {
-    const { kinds, partners } = this
     let at = this.pos + 1
     for (;;) {
-      if ((kinds[at] === K.dot || kinds[at] === K.double_colon) && isWord(kinds[at + 1]!)) at += 2
-      else if (kinds[at] === K.bracket_open && partners[at]) at = partners[at]! + 1
+      if ((this.kindAt(at) === K.dot || this.kindAt(at) === K.double_colon) && isWord(this.kindAt(at + 1)))
+        at += 2
+      else if (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
       else return at
     }
   }
@@ -298,7 +296,7 @@ export abstract class Expressions extends Cursor {
     if (!isAfterMacro) return false
     if (this.kind !== K.identifier) return this.kind >= K.integer_literal && this.kind <= K.string_literal
     // On a new line after a query, a name could also begin the body of a "while select".
-    return !isOutside || precedence[this.kinds[this.pathEnd()]!] !== 0
+    return !isOutside || precedence[this.kindAt(this.pathEnd())] !== 0
   }
 
   protected operand(): void {
@@ -377,7 +375,7 @@ export abstract class Expressions extends Cursor {
   private isFollowedByName(): boolean {
     const name = this.pos + 1
     if (this.firstOnLine[name] && this.indentAt(name) <= this.indentAt(this.pos)) return false
-    return (traits[this.peek()]! & Trait.name) !== 0 || this.peek() === K.macro_name
+    return hasTrait(this.peek(), Trait.name) || this.peek() === K.macro_name
   }
 
   private postfix(mark: number): void {
@@ -408,7 +406,7 @@ export abstract class Expressions extends Cursor {
         case K.bracket_open:
           // During recovery, "[" on a new line begins a container assignment.
           if (this.atLineStart || this.beginsLoopBody()) return
-          if (this.isCompleteValue() && this.kinds[this.partners[this.pos]! + 1] === K.equals) return
+          if (this.isCompleteValue() && this.kindAt(this.afterBracket(this.pos)) === K.equals) return
           this.list(K.bracket_close, this.expression)
           this.close(K.index_expression, mark)
           break
@@ -426,7 +424,7 @@ export abstract class Expressions extends Cursor {
 
   /** "(sender as FormControl).update()" on a line of its own is the next statement, not a list of arguments. */
   private isNextReceiver(): boolean {
-    const isReceiver = this.kinds[this.partners[this.pos]! + 1] === K.dot
+    const isReceiver = this.kindAt(this.afterBracket(this.pos)) === K.dot
     return isReceiver && !this.isDeeperThan(this.statementStart)
   }
 
@@ -436,11 +434,11 @@ export abstract class Expressions extends Cursor {
    */
   protected beginsLoopBody(): boolean {
     if (!this.isLoopHeader || this.bracketDepth > 0) return false
-    const { kinds, kind } = this
+    const { kind } = this
     if (kind === K.plus_plus || kind === K.minus_minus) return true
     const closer = this.partners[this.pos]!
-    if (kind === K.bracket_open) return kinds[closer + 1] === K.equals
-    return kinds[closer - 2] === K.as && kinds[closer + 1] === K.dot
+    if (kind === K.bracket_open) return this.kindAt(closer + 1) === K.equals
+    return this.kindAt(closer - 2) === K.as && this.kindAt(closer + 1) === K.dot
   }
 
   /** Whether the last node can be neither called nor assigned to. */
@@ -461,7 +459,7 @@ export abstract class Expressions extends Cursor {
   private isAfterUnfinishedDot(): boolean {
     if (!isWord(this.kind) || this.isBracketLeftOpen()) return true
     if (this.isDeeperThan(this.statementStart)) return false
-    const isCall = this.bracketDepth === 0 && this.kinds[this.pathEnd()] === K.paren_open
+    const isCall = this.bracketDepth === 0 && this.kindAt(this.pathEnd()) === K.paren_open
     return isCall || !this.has(Trait.name) || this.beginsStatement()
   }
 
@@ -547,10 +545,9 @@ export abstract class Expressions extends Cursor {
 
   /** Returns the index after a `<…>` that contains only types, or 0 if the "<" is a comparison. */
   private typeArgumentsEnd(from: number): number {
-    const { kinds } = this
     let depth = 0
     for (let at = from; at < from + MAX_TYPE_TOKENS; at++) {
-      const kind = kinds[at]!
+      const kind = this.kindAt(at)
       if (kind === K.less) depth++
       else if (kind === K.greater) depth--
       else if (kind === K.shift_right) depth -= 2
@@ -571,11 +568,10 @@ export abstract class Expressions extends Cursor {
 
   /** Whether the brackets at `at` belong to a .NET array type: `[]` or `[,]`. */
   private isRank(at: number): boolean {
-    const { kinds } = this
-    if (kinds[at] !== K.bracket_open || this.firstOnLine[at] || !this.partners[at]) return false
+    if (this.kindAt(at) !== K.bracket_open || this.firstOnLine[at] || !this.partners[at]) return false
     let inside = at + 1
-    while (kinds[inside] === K.comma) inside++
-    return kinds[inside] === K.bracket_close
+    while (this.kindAt(inside) === K.comma) inside++
+    return this.kindAt(inside) === K.bracket_close
   }
 }
 

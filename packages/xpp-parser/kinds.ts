@@ -402,7 +402,7 @@ export enum Trait {
   access = 512,
 }
 
-export const traits: Uint16Array = new Uint16Array(K.ERROR)
+const traits: Uint16Array = new Uint16Array(K.ERROR)
 mark(Trait.name, range(K.identifier, K.void))
 mark(Trait.typeName, [
   ...range(K.identifier, K.at),
@@ -461,6 +461,10 @@ const levels = [
 levels.forEach((operators, level) => {
   for (const operator of operators) precedence[operator] = level + 1
 })
+
+export function hasTrait(kind: K, trait: Trait): boolean {
+  return (traits[kind]! & trait) !== 0
+}
 
 function mark(trait: Trait, kinds: K[]): void {
   for (const kind of kinds) traits[kind]! |= trait

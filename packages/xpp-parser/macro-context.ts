@@ -1,4 +1,4 @@
-import { isWord, K, precedence, Trait, traits } from './kinds'
+import { hasTrait, isWord, K, precedence, Trait } from './kinds'
 import type { Tokens } from './lexer'
 
 /** What is known about the position just before a token, as bit flags. */
@@ -100,7 +100,7 @@ function markStatement(
     } else if (dataStatementKeywords.has(kind)) {
       const mayBeLoop = previous === K.while || (followsMacro && !firstOnLine[at])
       context |= mayBeLoop ? Context.mayBeLoopHeader : Context.inDataStatement
-    } else if (traits[kind]! & Trait.assignment) {
+    } else if (hasTrait(kind, Trait.assignment)) {
       context &= ~Context.mayBeLoopHeader
     } else if (previous !== K.dot) {
       const isClause = context & Context.afterMacro && clauseKeywords.has(kind)
@@ -116,7 +116,7 @@ function markStatement(
 }
 
 function isOperator(kind: K): boolean {
-  return precedence[kind] !== 0 || (traits[kind]! & Trait.assignment) !== 0
+  return precedence[kind] !== 0 || hasTrait(kind, Trait.assignment)
 }
 
 const statementDelimiters = new Set<K>([
@@ -135,5 +135,5 @@ const connectingKeywords = new Set<K>([
 
 /** Whether the word can only be in the middle of a statement or header. */
 function continuesStatement(kind: K): boolean {
-  return connectingKeywords.has(kind) || (traits[kind]! & Trait.findOption) !== 0
+  return connectingKeywords.has(kind) || hasTrait(kind, Trait.findOption)
 }

@@ -9,15 +9,17 @@ export function isMacroText({ kinds, starts, ends, count }: Tokens): boolean {
   let hasPlaceholder = false
   let hasComma = false
   let isList = true
+  let previous = K.semicolon
   for (let at = 0; at < count; at++) {
     const kind = kinds[at]!
     if (kind === K.class || kind === K.interface) return false
     const isPlaceholder =
       kind === K.percent && kinds[at + 1] === K.integer_literal && starts[at + 1] === ends[at]
     // After a value, "%" is the remainder operator: total %2.
-    hasPlaceholder ||= isPlaceholder && !values.has(kinds[at - 1]!)
+    hasPlaceholder ||= isPlaceholder && !values.has(previous)
     hasComma ||= kind === K.comma
-    isList &&= isWord(kind) ? at === 0 || !isWord(kinds[at - 1]!) : kind === K.comma || kind === K.dot
+    isList &&= isWord(kind) ? !isWord(previous) : kind === K.comma || kind === K.dot
+    previous = kind
   }
   return hasPlaceholder || (hasComma && isList) || continuations.has(kinds[0]!)
 }

@@ -1,5 +1,5 @@
 import { Expressions } from './expressions'
-import { isWord, K, precedence, Trait, traits } from './kinds'
+import { hasTrait, isWord, K, precedence, Trait } from './kinds'
 
 /** Parses the SQL-like data statements and their queries. */
 export abstract class Queries extends Expressions {
@@ -111,7 +111,7 @@ export abstract class Queries extends Expressions {
         this.close(K.index_clause, mark)
       } else if (this.kind === K.macro_name) {
         // "#Where && vehicle.Rate > 0": the macro holds the beginning of a condition.
-        if (precedence[this.kinds[this.typeEnd(this.pos)]!]) this.expression()
+        if (precedence[this.kindAt(this.typeEnd(this.pos))]) this.expression()
         else this.macroUse()
       } else if (this.has(Trait.findOption) && !this.atLineStart) {
         this.findOptions()
@@ -131,14 +131,14 @@ export abstract class Queries extends Expressions {
   private beginsVariableUse(): boolean {
     const next = this.peek()
     if (next === K.bracket_open) return this.kind !== K.where
-    return (traits[next]! & Trait.assignment) !== 0 || followsVariable.has(next)
+    return hasTrait(next, Trait.assignment) || followsVariable.has(next)
   }
 
   private findOptions(): void {
     while (this.has(Trait.findOption)) {
       const next = this.peek()
       // A field may have an option's name: select Reverse from journal.
-      if (next === K.from && isWord(this.peek(2)) && !(traits[this.peek(2)]! & Trait.clause)) return
+      if (next === K.from && isWord(this.peek(2)) && !hasTrait(this.peek(2), Trait.clause)) return
       const mark = this.open()
       if (this.kind === K.crosscompany && next === K.colon) {
         this.leaf()

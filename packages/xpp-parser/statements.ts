@@ -1,5 +1,5 @@
 import { blockKeywords } from './expressions'
-import { Field, isWord, K, precedence, Trait, traits } from './kinds'
+import { Field, hasTrait, isWord, K, precedence, Trait } from './kinds'
 import { followsVariable, Queries } from './queries'
 
 /** The rest of a header that a macro began, and its body, can parse as this many separate statements. */
@@ -88,32 +88,32 @@ export abstract class Statements extends Queries {
   /** Whether a class member begins here, judging by modifiers that cannot begin a statement. */
   protected beginsMember(): boolean {
     let at = this.pos
-    while (this.kinds[at] === K.bracket_open && this.partners[at]) at = this.partners[at]! + 1
-    return (traits[this.kinds[at]!]! & Trait.memberOnly) !== 0 && isWord(this.kinds[at + 1]!)
+    while (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
+    return hasTrait(this.kindAt(at), Trait.memberOnly) && isWord(this.kindAt(at + 1))
   }
 
   /** Returns what the next tokens declare: a variable, a local function, or nothing. */
   protected declares(): false | 'variable' | 'function' {
-    const { kinds, firstOnLine, pos } = this
+    const { firstOnLine, pos } = this
     const name = this.typeEnd(pos)
-    if (name === 0 || !(traits[kinds[name]!]! & Trait.name)) return false
-    const after = kinds[name + 1]!
+    if (name === 0 || !hasTrait(this.kindAt(name), Trait.name)) return false
+    const after = this.kindAt(name + 1)
     if (after === K.paren_open) {
       const close = this.partners[name + 1]!
-      const isBlockKeyword = this.startsLine(name) && blockKeywords.has(kinds[name]!)
-      return close > 0 && kinds[close + 1] === K.brace_open && !isBlockKeyword ? 'function' : false
+      const isBlockKeyword = this.startsLine(name) && blockKeywords.has(this.kindAt(name))
+      return close > 0 && this.kindAt(close + 1) === K.brace_open && !isBlockKeyword ? 'function' : false
     }
     // During recovery, a name alone on its line is the type of the first word of the next line only if that line is
     // indented more or could not be a statement by itself.
-    const isBareName = after === K.comma || (after === K.semicolon && kinds[name] === K.identifier)
+    const isBareName = after === K.comma || (after === K.semicolon && this.kindAt(name) === K.identifier)
     const isUnfinished = firstOnLine[name] && !this.has(Trait.primitive) && !isBareName
     if (isUnfinished && this.indentAt(name) <= this.indentAt(pos)) return false
     if (after === K.semicolon || after === K.equals || after === K.comma || after === K.bracket_open) {
       return 'variable'
     }
-    if (followsVariable.has(after) || traits[after]! & Trait.assignment) return false
+    if (followsVariable.has(after) || hasTrait(after, Trait.assignment)) return false
     // The text is invalid. Assume a declaration without its ";", except for a stray word as in "stray int x".
-    return traits[kinds[name]!]! & Trait.primitive && !firstOnLine[name + 1] ? false : 'variable'
+    return hasTrait(this.kindAt(name), Trait.primitive) && !firstOnLine[name + 1] ? false : 'variable'
   }
 
   private anyStatement(): void {
@@ -282,8 +282,8 @@ export abstract class Statements extends Queries {
   private printsValue(): boolean {
     const next = this.peek()
     if (next === K.plus_plus || next === K.minus_minus) return false
-    if (next !== K.paren_open && next !== K.bracket_open) return (traits[next]! & Trait.operand) !== 0
-    const behind = this.kinds[this.partners[this.pos + 1]! + 1]!
+    if (next !== K.paren_open && next !== K.bracket_open) return hasTrait(next, Trait.operand)
+    const behind = this.kindAt(this.afterBracket(this.pos + 1))
     return behind === K.comma || behind === K.at || precedence[behind] !== 0
   }
 
@@ -359,7 +359,7 @@ export abstract class Statements extends Queries {
 
   private parameter(): void {
     const mark = this.open()
-    if (this.kind === K.macro_name && !isWord(this.kinds[this.typeEnd(this.pos)]!)) {
+    if (this.kind === K.macro_name && !isWord(this.kindAt(this.typeEnd(this.pos)))) {
       this.macroUse()
       return
     }
@@ -393,10 +393,10 @@ export abstract class Statements extends Queries {
   /** A macro may hold a whole statement, several, or none; its ";" is optional. */
   private macroStatement(mark: number): void {
     const after = this.typeEnd(this.pos)
-    const next = this.kinds[after]!
+    const next = this.kindAt(after)
     if (!this.startsLine(after) && this.declares()) {
       this.declarationOrExpression(mark)
-    } else if (followsVariable.has(next) || traits[next]! & Trait.assignment || precedence[next]) {
+    } else if (followsVariable.has(next) || hasTrait(next, Trait.assignment) || precedence[next]) {
       this.expressionStatement(mark)
     } else {
       this.standaloneMacro(mark)
@@ -491,7 +491,7 @@ export abstract class Statements extends Queries {
   /** An enum value, a variable, a table variable, or a type with the name of a new variable. */
   private catchArgument(): void {
     const name = this.typeEnd(this.pos)
-    if (name > 0 && traits[this.kinds[name]!]! & Trait.name) this.headerVariables()
+    if (name > 0 && hasTrait(this.kindAt(name), Trait.name)) this.headerVariables()
     else this.expression()
   }
 
