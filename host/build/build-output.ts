@@ -1,27 +1,17 @@
+import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
 import type { BuildOutputChunk } from './channels'
 
 export type BuildOutput = ReturnType<typeof createBuildOutput>
 
-/** A tool can write thousands of chunks a second, and each push costs a message per window and a log write. */
-const BATCH_INTERVAL_MS = 50
-
 /** The build's output stream. Tool output is batched; everything arrives in the order it was written. */
 export function createBuildOutput(push: (chunk: BuildOutputChunk) => void, logLine: (line: string) => void) {
-  let batch = ''
-  let timer: NodeJS.Timeout | undefined
-
-  function flush() {
-    clearTimeout(timer)
-    timer = undefined
-    if (batch === '') return
-    const text = batch
-    batch = ''
+  const toolOutput = createOutputBatcher((text) => {
     push({ text, heartbeat: false })
     logLine(text.trimEnd())
-  }
+  })
 
   function write(text: string, heartbeat = false) {
-    flush()
+    toolOutput.flush()
     push({ text, heartbeat })
   }
 
@@ -29,12 +19,9 @@ export function createBuildOutput(push: (chunk: BuildOutputChunk) => void, logLi
 
   return {
     /** Writes a tool's output, which also goes to the log. */
-    tool(text: string) {
-      batch += text
-      timer ??= setTimeout(flush, BATCH_INTERVAL_MS)
-    },
+    tool: toolOutput.write,
     /** Sends the batched output now, so that it arrives before a message on another channel. */
-    flush,
+    flush: toolOutput.flush,
     /** Writes a status line. */
     line,
     /** Writes a status line and logs it, or `logText` in its place. */

@@ -9,8 +9,9 @@ export function createOutputBatcher(send: (text: string) => void) {
   function flush() {
     clearTimeout(timer)
     timer = undefined
-    if (pending) send(pending)
+    const text = pending
     pending = ''
+    if (text) send(text)
   }
 
   return {
