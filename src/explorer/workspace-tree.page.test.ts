@@ -143,7 +143,7 @@ test('files and folders are created in the clicked folder and can be renamed', a
   await answer('fsops.rename', { ok: false, error: '"CON" is a reserved Windows device name' })
   await choose('src', 'Rename')
   await type('CON')
-  expect(await page.$eval('#aot-context-menu', (notice) => notice.textContent)).toBe(
+  expect(await page.$eval('.xpp-toast.error', (toast) => toast.textContent)).toBe(
     'Rename failed: "CON" is a reserved Windows device name',
   )
 })

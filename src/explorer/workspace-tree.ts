@@ -5,6 +5,7 @@ import type { FsEntry } from '../../host/explorer/channels'
 import { bridge } from '../bridge'
 import { fileBaseName } from '../editor/file-uri'
 import { copyText } from '../toast/copy-text'
+import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { messageNode, type Tree, type TreeNode } from '../widgets/tree'
 import { showExplorerMenu } from './explorer-menu'
@@ -17,7 +18,6 @@ interface WorkspaceTreeHost {
 }
 
 const WORKSPACE_TREE_ENTRY_CAP = 5000
-const NOTICE_TOP = 120
 const SEPARATOR: MenuRow = { separator: true }
 
 /**
@@ -183,11 +183,10 @@ async function confirm(message: string, detail: string): Promise<boolean> {
   return (await bridge.files.confirm({ message, detail, buttons: ['Delete', 'Cancel'] })) === 0
 }
 
-/** Returns whether the operation succeeded, and shows the error if it didn't. */
+/** Returns whether the operation succeeded, and shows an error toast if it didn't. */
 async function attempt(label: string, operation: Promise<{ ok: boolean; error?: string }>): Promise<boolean> {
   const result = await operation.catch(failedWith)
   if (result.ok) return true
-  const text = `${label} failed: ${result.error ?? 'unknown error'}`
-  showExplorerMenu(window.innerWidth / 2, NOTICE_TOP, [{ label: text, run() {} }])
+  showToast(`${label} failed: ${result.error ?? 'unknown error'}`, 'error')
   return false
 }
