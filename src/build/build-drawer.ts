@@ -1,16 +1,19 @@
 import './build-drawer.css'
 import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { dispatch } from '../dom/page-events'
-import type { WorkbenchLayout } from '../layout/workbench-layout'
 import { toolButton } from '../widgets/buttons'
 import { createLogView } from '../widgets/log-view'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createToolbar } from '../widgets/toolbar'
+import type { Workbench } from '../workbench/workbench'
 import { type BuildLocation, renderBuildProblems } from './build-problems'
+import { openDynamicsUri } from './dynamics-uri'
 
+/** The OUTPUT tab. Builds, deploys, database syncs and packages write to it. */
 export interface BuildDrawer {
   /** Starts a build with an empty output, and resolves when it has ended or was refused. */
   runBuild(request: BuildRequest): Promise<void>
@@ -21,11 +24,14 @@ export interface BuildDrawer {
   setFooter(element: HTMLElement): void
 }
 
-/** Adds the OUTPUT tab, which shows the output and the problems of every build, whichever window started it. */
-export function createBuildDrawer(
-  layout: Pick<WorkbenchLayout, 'registerPanel'>,
-  jumpToBuildLocation: (location: BuildLocation) => void,
-): BuildDrawer {
+const TAB_ID = 'output'
+
+/** Adds the tab, which shows the output and the problems of every build, whichever window started it. */
+export function createBuildDrawer({
+  layout,
+  opener,
+  editorGroups,
+}: Pick<Workbench, 'layout' | 'opener' | 'editorGroups'>): BuildDrawer {
   const output = createLogView('Build output')
   output.element.id = 'build-output'
   const problems = h('div', {
@@ -39,15 +45,14 @@ export function createBuildDrawer(
     toolButton('Output', {
       className: 'build-tab',
       onclick: () => showArea(output.element),
-      ondblclick() {
-        root.hidden = true
-      },
+      // The tab is visible when it is clicked, so this hides the panel.
+      ondblclick: () => layout.togglePanelTab(TAB_ID),
     }),
     toolButton('Problems', { className: 'build-tab', onclick: () => showArea(problems) }),
   ])
   tabs.id = 'build-tabs'
-  const root = h('div', { id: 'build-drawer', hidden: true }, tabs, output.element, problems)
-  layout.registerPanel('output', 'Output', root)
+  const root = h('div', { id: 'build-drawer' }, tabs, output.element, problems)
+  layout.registerPanelTab(TAB_ID, 'OUTPUT', { element: root })
 
   let footer: HTMLElement | undefined
   let isBuilding = false
@@ -79,9 +84,8 @@ export function createBuildDrawer(
     if (finishedBuilds === finishedBefore) showState(state)
   }
 
-  /** The layout observes `hidden`, and brings the OUTPUT tab on screen. */
   function showBuildDrawer() {
-    root.hidden = false
+    layout.showPanelTab(TAB_ID)
   }
 
   function appendBuildOutput(line: string) {
@@ -95,6 +99,10 @@ export function createBuildDrawer(
 
   function showArea(area: HTMLElement) {
     for (const element of [output.element, problems]) element.hidden = element !== area
+  }
+
+  function jumpToBuildLocation({ file = '', line, column }: BuildLocation) {
+    openDynamicsUri({ opener, editorGroups }, file, line, column).catch(reportUnexpected)
   }
 
   function showState(state: BuildState) {

@@ -60,6 +60,21 @@ test('the dialog sends models in list order, and an unavailable build shows its 
   ])
 })
 
+test('a running build shows the OUTPUT tab, and a double click on "Output" hides the panel', async () => {
+  const isShown = () => page.$eval('#build-drawer', (drawer) => drawer.checkVisibility())
+  await page.evaluate(() => {
+    workbench.layout.registerPanelTab('terminal', 'TERMINAL', { element: document.createElement('div') })
+    workbench.layout.showPanelTab('terminal')
+  })
+  for (const _ of ['behind the terminal', 'in a hidden panel']) {
+    expect(await isShown()).toBe(false)
+    await pushState(buildState({ building: true }))
+    expect(await isShown()).toBe(true)
+    await page.click('.build-tab', { count: 2 })
+  }
+  expect(await isShown()).toBe(false)
+})
+
 test('a refused build says so and keeps the output of the running one', async () => {
   await pushState(buildState({ building: true }))
   await page.evaluate(() => push('build.onOutput', { text: 'compiling\n', heartbeat: false }))

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import type * as start from '../build/start'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
 
-declare const { startBuild }: typeof start
+declare const { startDeploy }: typeof start
 
-const page = await openWorkbenchWith('build/start')
+const page = await openWorkbenchWith('deploy/start')
 await page.evaluate(() => {
-  startBuild(workbench)
+  startDeploy(workbench)
   answers['aot.listModels'] = [
     { name: 'A', modules: ['A'] },
     { name: 'Z', modules: ['ZModel'] },

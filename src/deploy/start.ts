@@ -1,25 +1,24 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
-import type { BuildDrawer } from '../build/build-drawer'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
 const END_STAGES = ['done', 'failed', 'cancelled']
 
-export function startDeploy({ editorGroups }: Workbench, drawer: BuildDrawer): void {
+export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
   const withFlows = (use: (flows: typeof import('./deploy-flows')) => Promise<void>) =>
     void import('./deploy-flows').then(use).catch(reportUnexpected)
 
   // Every window gets this push, whichever one started the deploy.
   bridge.deploy.onState(({ stage, error }) => {
     if (!END_STAGES.includes(stage)) return
-    if (stage !== 'done') drawer.appendBuildOutput(`pipeline ${stage}${error ? `: ${error}` : ''}`)
-    withFlows((flows) => flows.appendUdeOperationLog(drawer))
+    if (stage !== 'done') buildDrawer.appendBuildOutput(`pipeline ${stage}${error ? `: ${error}` : ''}`)
+    withFlows((flows) => flows.appendUdeOperationLog(buildDrawer))
   })
   bridge.deploy.onMenuSync(() => dispatch('xpp:db-sync'))
   bridge.deploy.onMenuDeploy(() => dispatch('xpp:deploy'))
-  onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(drawer)))
-  onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(drawer)))
+  onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(buildDrawer)))
+  onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(buildDrawer)))
   editorGroups.addEditorAction({
     id: 'xpp.dbSync',
     label: 'X++: Database Sync',

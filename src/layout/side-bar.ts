@@ -33,7 +33,7 @@ export function createSideBar(layout: WorkbenchLayout): SideBar {
   return {
     addView(item, view) {
       view.element.hidden = item.id !== currentId
-      layout.registerPanel('sidebar', item.title, view.element)
+      layout.registerPanel(view.element)
       addEntry(item, view, view.element)
     },
     addSection(item, viewId, section) {

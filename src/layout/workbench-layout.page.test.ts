@@ -5,7 +5,6 @@ import type * as workbenchLayout from './workbench-layout'
 declare const { createWorkbenchLayout }: typeof workbenchLayout
 declare global {
   var layout: workbenchLayout.WorkbenchLayout
-  var drawer: HTMLElement
 }
 
 const page = await openPageWith('layout/workbench-layout')
@@ -20,10 +19,7 @@ async function start(stored?: object) {
   await page.evaluate(`import('/layout/workbench-layout.ts').then((all) => Object.assign(window, all))`)
   await page.evaluate(() => {
     window.layout = createWorkbenchLayout()
-    window.drawer = document.createElement('div')
-    drawer.hidden = true
-    layout.registerPanel('output', 'Output', drawer)
-    for (const id of ['problems', 'chat'])
+    for (const id of ['output', 'problems', 'chat'])
       layout.registerPanelTab(id, id.toUpperCase(), { element: document.createElement('div') })
   })
 }
@@ -48,16 +44,6 @@ test('the chat toggle first shows its tab, then hides the panel', async () => {
   expect(await panel()).toBe('flex CHAT')
   await page.evaluate(() => push('layout.onToggleChat'))
   expect(await panel()).toBe('none CHAT')
-})
-
-test('hiding and showing the output element hides and shows the panel', async () => {
-  for (const hidden of [false, true, false]) {
-    await page.evaluate((hidden) => void (drawer.hidden = hidden), hidden)
-    expect(await panel()).toBe(hidden ? 'none OUTPUT' : 'flex OUTPUT')
-  }
-  await page.evaluate(() => layout.showPanelTab('chat'))
-  await page.evaluate(() => void (drawer.hidden = false))
-  expect(await panel()).toBe('flex OUTPUT')
 })
 
 test('a sash drag stops at the bounds and is remembered with the active tab', async () => {

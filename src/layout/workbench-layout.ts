@@ -12,11 +12,8 @@ import type { View } from './view'
 export interface WorkbenchLayout {
   readonly center: HTMLElement
   readonly activityBarHost: HTMLElement
-  /**
-   * The id "sidebar" adds the element to the side bar. Any other id registers it as the OUTPUT tab, which
-   * observes the element's `hidden` attribute: clearing it shows the tab, and setting it hides the panel.
-   */
-  registerPanel(id: string, title: string, element: HTMLElement): void
+  /** Adds the element to the side bar. `SideBar` decides which of them is shown. */
+  registerPanel(element: HTMLElement): void
   /** The standard tabs keep their order whichever registers first; other tabs follow them. */
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
@@ -32,7 +29,7 @@ export interface WorkbenchLayout {
   toggleRightSidebar(): void
   isPanelVisible(): boolean
   isRightVisible(): boolean
-  /** Whether the side bar (id "sidebar") or the OUTPUT tab (any other id) is visible. */
+  /** Whether the side bar (id "sidebar") or the panel tab with this id is visible. */
   isVisible(id: string): boolean
   resetLayout(): void
   onDidShowSidebar(listener: () => void): () => void
@@ -45,8 +42,7 @@ interface PanelTab {
 }
 
 const STORAGE_KEY = 'tarn-forge.layout.v2'
-const OUTPUT = 'output'
-const PANEL_TAB_ORDER = [OUTPUT, 'problems', 'terminal', 'chat', 'deploys']
+const PANEL_TAB_ORDER = ['output', 'problems', 'terminal', 'chat', 'deploys']
 const RIGHT_VIEW_ORDER = ['bookmarks', 'outline']
 
 /** Throws if an element of the page skeleton (`index.html`) is missing. */
@@ -113,18 +109,11 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     center,
     activityBarHost: activityBar,
 
-    registerPanel(id, _title, element) {
-      if (id === 'sidebar') {
-        element.classList.add('dock-panel-body')
-        dockLeft.append(element)
-        hasSidebarContent = true
-        apply()
-        return
-      }
-      layout.registerPanelTab(OUTPUT, 'OUTPUT', { element })
-      new MutationObserver(() => syncPanelWithOutput(element)).observe(element, {
-        attributeFilter: ['hidden'],
-      })
+    registerPanel(element) {
+      element.classList.add('dock-panel-body')
+      dockLeft.append(element)
+      hasSidebarContent = true
+      apply()
     },
 
     registerPanelTab(id, title, view) {
@@ -183,7 +172,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
     isVisible(id) {
       if (id === 'sidebar') return !state.sidebarHidden && hasSidebarContent
-      return tabs.get(OUTPUT)?.view.element.hidden === false
+      return visibleTabId() === id
     },
 
     resetLayout() {
@@ -261,25 +250,17 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     dockBottom.style.height = isMaximized ? '' : `${displayedSize('panel')}px`
 
     const activeId = activeTabId()
-    for (const [id, { button, body, view }] of tabs) {
+    for (const [id, { button, body }] of tabs) {
       const active = id === activeId
       button.classList.toggle('active', active)
       button.ariaPressed = String(active)
       body.classList.toggle('active', active)
       body.hidden = !active
-      // Keep OUTPUT's element hidden while it is off screen, so that unhiding it always triggers the observer.
-      if (id === OUTPUT) view.element.hidden = !(active && shown)
     }
     maximizeButton.textContent = isMaximized ? '⌄' : '⌃'
     maximizeButton.title = isMaximized ? 'Restore Panel Size' : 'Maximize Panel Size'
     // Deferred, so that a tab that is active only while start-up registers the others doesn't load its view.
     queueMicrotask(notifyVisibleTab)
-  }
-
-  function syncPanelWithOutput(element: HTMLElement) {
-    const isOnScreen = visibleTabId() === OUTPUT
-    if (element.hidden && isOnScreen) update({ panelHidden: true })
-    if (!element.hidden && !isOnScreen) layout.showPanelTab(OUTPUT)
   }
 
   function bindDockSash(sash: HTMLElement, axis: 'x' | 'y', sign: 1 | -1, dock: DockSize) {

@@ -5,6 +5,7 @@ import { startChat } from '../chat/start'
 import { startCheatSheet } from '../cheat-sheet/start'
 import { startCommands } from '../commands/start'
 import { startDebug } from '../debug/start'
+import { startDeploy } from '../deploy/start'
 import { startDeployHistory } from '../deploy-history/start'
 import { startDesigner } from '../designer/start'
 import { startEditor } from '../editor/start'
@@ -15,6 +16,7 @@ import { startLanguage } from '../language/start'
 import { startModels } from '../models/start'
 import { startOnboarding } from '../onboarding/start'
 import { startOutline } from '../outline/start'
+import { startPackage } from '../package/start'
 import { startProblems } from '../problems/start'
 import { startProjects } from '../projects/start'
 import { startQuickOpen } from '../quick-open/start'
@@ -53,6 +55,8 @@ const features: ((workbench: Workbench) => void)[] = [
   startWizards,
   startProblems,
   startBuild,
+  startPackage,
+  startDeploy,
   startTerminal,
   startChat,
   startDeployHistory,

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import type * as start from '../build/start'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
+import type * as start from './start'
 
-declare const { startBuild }: typeof start
+declare const { startPackage }: typeof start
 
-const page = await openWorkbenchWith('build/start')
-await page.evaluate(() => startBuild(workbench))
+const page = await openWorkbenchWith('package/start')
+await page.evaluate(() => startPackage(workbench))
 
 const output = () => page.$eval('#build-output', (element) => element.textContent)
 const click = (selector: string) => page.$eval(selector, (element) => (element as HTMLElement).click())

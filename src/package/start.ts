@@ -1,10 +1,9 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
-import type { BuildDrawer } from '../build/build-drawer'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
-export function initPackageUi({ editorGroups }: Workbench, drawer: BuildDrawer): void {
+export function startPackage({ buildDrawer, editorGroups }: Workbench): void {
   const requestDialog = () => dispatch('xpp:create-package')
   editorGroups.addEditorAction({
     id: 'xpp.createPackage',
@@ -12,10 +11,10 @@ export function initPackageUi({ editorGroups }: Workbench, drawer: BuildDrawer):
     run: requestDialog,
   })
   bridge.pkg.onMenuPackage(requestDialog)
-  bridge.pkg.onProgress((message) => drawer.appendBuildOutput(`  ${message}`))
+  bridge.pkg.onProgress((message) => buildDrawer.appendBuildOutput(`  ${message}`))
   onPageEvent('xpp:create-package', () => {
     import('./package-dialog')
-      .then(({ createPackageDialog }) => createPackageDialog(drawer))
+      .then(({ createPackageDialog }) => createPackageDialog(buildDrawer))
       .catch(reportUnexpected)
   })
 }

@@ -65,10 +65,12 @@ test('panel tabs keep their order, and only the one that is shown loads its view
       workbench.layout.registerPanelTab(id, id, view)
     }
   })
-  expect(await texts('.panel-tab')).toEqual(['problems', 'terminal', 'chat', 'designer', 'debug'])
-  expect(await takeEvents()).toEqual(['load problems', 'show problems'])
+  expect(await texts('.panel-tab')).toEqual(['OUTPUT', 'problems', 'terminal', 'chat', 'designer', 'debug'])
+  expect(await takeEvents()).toEqual([])
   await page.evaluate(() => workbench.layout.showPanelTab('chat'))
   expect(await takeEvents()).toEqual(['load chat', 'show chat', 'focus chat'])
+  for (const _ of ['hide', 'show']) await page.evaluate(() => workbench.layout.togglePanel())
+  expect(await takeEvents()).toEqual(['show chat'])
 })
 
 test('a view that fails to load shows the reason and is retried', async () => {

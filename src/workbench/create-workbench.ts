@@ -1,4 +1,5 @@
 import { bridge } from '../bridge'
+import { createBuildDrawer } from '../build/build-drawer'
 import { registerBuiltinCommands } from '../commands/built-in-commands'
 import { createCommandRegistry } from '../commands/command-registry'
 import { createKeyChords } from '../commands/key-chords'
@@ -37,6 +38,7 @@ export function createWorkbench(): Workbench {
   const documents = createDocuments()
   const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
   const languageDocuments = createLanguageDocuments(monaco)
+  const buildDrawer = createBuildDrawer({ layout, opener, editorGroups })
 
   const menus = createMenus()
   const commands = createCommandRegistry()
@@ -47,6 +49,7 @@ export function createWorkbench(): Workbench {
     layout,
     sideBar,
     statusBar,
+    buildDrawer,
     commands,
     menus,
     keyChords,

@@ -1,4 +1,5 @@
 import type * as Monaco from 'monaco-editor/editor.js'
+import type { BuildDrawer } from '../build/build-drawer'
 import type { CommandRegistry } from '../commands/command-registry'
 import type { KeyChords } from '../commands/key-chords'
 import type { Menus } from '../commands/menus'
@@ -21,6 +22,8 @@ export interface Workbench {
   /** The left side bar and the activity bar. */
   sideBar: SideBar
   statusBar: StatusBar
+  /** The OUTPUT tab of the bottom panel. */
+  buildDrawer: BuildDrawer
   /** The palette's commands. The built-in ones come first, whatever a feature adds. */
   commands: CommandRegistry
   menus: Menus
