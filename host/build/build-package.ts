@@ -153,7 +153,7 @@ async function mayCompileIncrementally({ entry: { module }, runners, toolchain, 
 }
 
 async function invokeCompiler(job: PackageJob, extraArgs: string[]): Promise<CompileResult> {
-  if (job.signal.aborted) return unfinishedRun('cancelled by user')
+  if (job.signal.aborted) return { ...unfinishedRun('cancelled by user'), cancelled: true }
   const common = toolOptions(job)
   return catchToolFailure(job, () =>
     job.runners.runCompiler({
@@ -244,6 +244,7 @@ async function catchToolFailure<Result>({ output }: PackageJob, run: () => Promi
 function unfinishedRun(reason: string, durationMs = 0): CompileResult {
   return {
     exitCode: -1,
+    cancelled: false,
     stdout: '',
     stderr: `compile-bridge: ${reason}`,
     diagnostics: [],
@@ -264,10 +265,9 @@ function finishStage(stage: BuildStageOutcome, fields: Partial<BuildStageOutcome
 
 function finishToolStage(
   stage: BuildStageOutcome,
-  { diagnostics, exitCode, stderr, durationMs }: ToolResult,
+  { diagnostics, exitCode, cancelled, durationMs }: ToolResult,
 ) {
   const { errors, warnings } = countDiagnostics(diagnostics)
-  const cancelled = exitCode === -1 && /cancelled by user/i.test(stderr)
   // The tools can exit 0 after reporting errors.
   const ending = exitCode !== 0 || errors > 0 ? 'failed' : 'succeeded'
   finishStage(stage, { status: cancelled ? 'cancelled' : ending, errors, warnings, durationMs, exitCode })

@@ -37,7 +37,13 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function toolResult(fields: Partial<CompileResult> = {}): CompileResult {
-  const empty = { stdout: '', stderr: '', diagnostics: [], diagnosticsSource: 'stdout' as const }
+  const empty = {
+    cancelled: false,
+    stdout: '',
+    stderr: '',
+    diagnostics: [],
+    diagnosticsSource: 'stdout' as const,
+  }
   return { ...empty, exitCode: 0, xppcElapsedSeconds: 7, durationMs: 2400, ...fields }
 }
 
@@ -106,11 +112,7 @@ test.each<[Partial<CompileResult>, string, string]>([
     'Build FAILED — 1 error(s), 1 warning(s)',
   ],
   [{ exitCode: -1 }, 'failed', 'Build FAILED — xppc exited with code -1 — 0 error(s), 0 warning(s)'],
-  [
-    { exitCode: -1, stderr: 'Cancelled by user' },
-    'cancelled',
-    'Build cancelled by user — the compile did not finish',
-  ],
+  [{ exitCode: -1, cancelled: true }, 'cancelled', 'Build cancelled by user — the compile did not finish'],
 ])('a plain run whose compiler returns %j has %s', async (fields, outcome, line) => {
   const build = setUp({ runCompiler: async () => toolResult(fields) })
   const state = await build.buildRun({ modules: ['', 'A'], options: { xref: true } })
@@ -195,6 +197,7 @@ test('a cancel during the save starts no tool, and a second start meanwhile is r
     building: true,
     module: 'A',
     unavailableReason: 'a build is already running',
+    refused: true,
   })
   expect(await running).toMatchObject({
     unavailableReason: null,

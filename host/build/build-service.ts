@@ -104,7 +104,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   async function buildRun(request: BuildRequest): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
     const begun = operation.begin(modules.join(', '))
-    if (!begun.ok) return { ...snapshot(), unavailableReason: BUILD_ALREADY_RUNNING }
+    if (!begun.ok) return { ...snapshot(), unavailableReason: BUILD_ALREADY_RUNNING, refused: true }
     const { handle } = begun
     const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
     operation.finish(handle, outcome, summary)

@@ -88,6 +88,8 @@ export interface BuildState {
   available: boolean
   /** Why there is no compiler. The response to a refused start has "a build is already running" here instead. */
   unavailableReason: string | null
+  /** Set only in the response to a start that was refused because another build is running. */
+  refused?: true
   /** The result of the last run that reached its queue. */
   lastResult: BuildResult | null
   /** Empty in pushes while `building` is true, like `tasks`: the lists can be many megabytes. */

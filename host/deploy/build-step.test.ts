@@ -21,7 +21,7 @@ test.each<[Partial<BuildState>, string | undefined]>([
   [{ lastResult: null }, 'build failed (1 errors)'],
   [{ module: null }, 'build ended with an internal error — see the build output'],
   [{ module: null, available: false, unavailableReason: 'no xppc' }, 'no xppc'],
-  [{ unavailableReason: 'a build is already running' }, 'a build is already running'],
+  [{ unavailableReason: 'busy', refused: true }, 'busy'],
 ])('%j stops the deploy with: %s', (changes, detail) => {
   expect(judgeBuild({ ...succeeded, ...changes }, () => {})).toEqual({ ok: !detail, detail })
 })

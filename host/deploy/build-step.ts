@@ -1,4 +1,3 @@
-import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import type { BuildState } from '../build/channels'
 import type { PipelineStageResult } from './pipeline'
 
@@ -6,8 +5,7 @@ import type { PipelineStageResult } from './pipeline'
 export function judgeBuild(build: BuildState, logLine: (line: string) => void): PipelineStageResult {
   const failed = (detail: string) => ({ ok: false, detail })
   // In these cases `lastResult` belongs to an earlier build.
-  if (!build.available || build.unavailableReason === BUILD_ALREADY_RUNNING)
-    return failed(build.unavailableReason ?? 'xppc unavailable')
+  if (!build.available || build.refused) return failed(build.unavailableReason ?? 'xppc unavailable')
   if (build.module === null) return failed('build ended with an internal error — see the build output')
 
   const { errors, exitCode } = build.lastResult ?? { errors: 1, exitCode: 0 }

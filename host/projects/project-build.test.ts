@@ -5,8 +5,8 @@ import { planProjectSyncScope, shapeElementScope } from './project-build-scope'
 const refs = (...items: string[]) =>
   items.map((item) => ({ axType: item.split(' ')[0]!, name: item.split(' ')[1]!, folder: '' }))
 
-async function build(model: string | null, syncDbOnBuild = false, unavailableReason: string | null = null) {
-  const runBuild = vi.fn(async (_request: unknown) => ({ unavailableReason }))
+async function build(model: string | null, syncDbOnBuild = false, refused?: true) {
+  const runBuild = vi.fn(async (_request: unknown) => ({ refused }))
   const result = await handleProjectBuild({
     getContext: () =>
       model === null ? null : { name: 'P', model, syncDbOnBuild, elements: refs('AxTable T') },
@@ -24,7 +24,7 @@ test.each([
   ['FOUNDATION', 'Suite', true, { syncDatabase: true }],
   ['Unknown', 'Unknown', false, {}],
 ])('a project of model %s builds the package %s', async (model, packageName, sync, options) => {
-  expect(await build(model, sync, 'no compiler')).toEqual({
+  expect(await build(model, sync)).toEqual({
     result: { ok: true },
     request: { modules: [packageName], options, elements: { projectName: 'P', refs: refs('AxTable T') } },
   })
@@ -34,7 +34,7 @@ test('a build is refused without a project, without a model and while another on
   const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
   expect(await build(null)).toEqual({ result: refusal('no active project') })
   expect(await build(' ')).toEqual({ result: refusal('"P" has no Model') })
-  expect((await build('Sales', false, 'a build is already running')).result).toEqual(refusal('Cancel Build'))
+  expect((await build('Sales', false, true)).result).toEqual(refusal('Cancel Build'))
 })
 
 test('supported elements become sorted compiler flags', () => {

@@ -1,4 +1,3 @@
-import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import { type IpcResult, refuse } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { ModelFolderEntry } from '../aot/channels'
@@ -13,7 +12,7 @@ interface Dependencies {
   /** Reads the active project from its file. */
   getContext(): BuiltProject | null
   /** Resolves when the run has ended, or at once if it is refused. */
-  runBuild(request: BuildRequest): Promise<Pick<BuildState, 'unavailableReason'>>
+  runBuild(request: BuildRequest): Promise<Pick<BuildState, 'refused'>>
 }
 
 export function startProjectBuildService(
@@ -35,12 +34,12 @@ export async function handleProjectBuild(
   if (!model.trim())
     return refuse(`project "${name}" has no Model property — set the project's model before building`)
 
-  const { unavailableReason } = await deps.runBuild({
+  const { refused } = await deps.runBuild({
     modules: [packageOfModel(await deps.listPackages(), model.trim()) ?? model],
     options: syncDbOnBuild ? { syncDatabase: true } : {},
     elements: { projectName: name, refs: elements.map((ref) => ({ ...ref })) },
   })
-  return unavailableReason === BUILD_ALREADY_RUNNING
+  return refused
     ? refuse('a build is already running — wait for it or cancel it first (Run → Cancel Build)')
     : { ok: true }
 }

@@ -34,6 +34,7 @@ export async function runTool(
   const startedAt = Date.now()
   const result: ToolResult = {
     exitCode: 0,
+    cancelled: false,
     stdout: '',
     stderr: '',
     diagnostics: [],
@@ -59,7 +60,10 @@ export async function runTool(
     result.stdout += run.stdout
     result.stderr += run.stderr
     result.exitCode ||= run.exitCode
-    if (run.outcome === 'cancelled') return markUnfinished('cancelled by user')
+    if (run.outcome === 'cancelled') {
+      result.cancelled = true
+      return markUnfinished('cancelled by user')
+    }
     if (run.outcome === 'not-started')
       return markUnfinished(`${toolName} could not be started (${run.reason})`)
     if (run.outcome === 'timed-out') markUnfinished(`${toolName} timed out after ${timeoutMs} ms`)

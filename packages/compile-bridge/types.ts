@@ -63,8 +63,9 @@ export interface ToolResult {
    * The tools can exit 0 after errors, so check `diagnostics` too.
    */
   exitCode: number
+  /** Whether the run was stopped through `signal`. */
+  cancelled: boolean
   stdout: string
-  /** After a cancel it contains "cancelled by user". */
   stderr: string
   diagnostics: ToolDiagnostic[]
   diagnosticsSource: 'xml-log' | 'text-log' | 'stdout'

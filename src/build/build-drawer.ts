@@ -72,7 +72,7 @@ export function createBuildDrawer({
     showBuildDrawer()
     const finishedBefore = finishedBuilds
     const state = await bridge.build.start(request)
-    if (state.unavailableReason === BUILD_ALREADY_RUNNING) {
+    if (state.refused) {
       appendBuildOutput(`build not started: ${BUILD_ALREADY_RUNNING} — wait for it or cancel it first`)
       return
     }
