@@ -24,13 +24,23 @@ export interface ChatToolEvent {
   toolCallId?: string
   /** The error of a failed call, or the text of a notice. */
   detail?: string
+  /** On the notice of a call that Auto mode approved: the tool's name. */
+  autoApproved?: string
+}
+
+export interface ChatFailure {
+  message: string
+  /** Whether sending the same conversation again may succeed. */
+  retryable?: boolean
+  /** How long the chat service asks to wait before that. */
+  retryAfterSeconds?: number
 }
 
 export type ChatTurnEvent =
   | { type: 'token'; text: string }
   | ChatToolEvent
   | { type: 'done'; finishReason: string | null }
-  | { type: 'error'; message: string }
+  | ({ type: 'error' } & ChatFailure)
 
 /** Every turn ends with exactly one "done" or "error" event. */
 export type ChatStreamEvent = ChatTurnEvent & { requestId: string }
@@ -40,6 +50,8 @@ export interface ChatApprovalRequest {
   requestId: string | null
   tool: string
   preview: string
+  /** The file that the call writes. Absent if it changes something else. */
+  target?: { path: string; isNew: boolean }
 }
 
 export interface ChatSessionMeta {

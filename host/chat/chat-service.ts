@@ -4,6 +4,7 @@ import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
 import type { ApprovalGate } from './approval-gate'
 import type {
+  ChatFailure,
   ChatMessage,
   ChatResult,
   ChatSendResult,
@@ -80,7 +81,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
           stream: (request, onEvent) =>
             deps.stream({ ...request, apiKey, model: settings.read().model }, onEvent),
           isAutoMode: () => settings.read().autoApprove,
-          approve: (tool, preview) => gate.approveTool({ requestId, tool, preview }).catch(() => false),
+          approve: (request) => gate.approveTool({ requestId, ...request }).catch(() => false),
           emit,
         },
         messages,
@@ -89,8 +90,9 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       operation.finish(handle, 'succeeded', `${requestId} done (${finishReason ?? 'unknown'})`)
       return { ok: true, requestId }
     } catch (error) {
-      const message = failureText(error)
-      emit({ type: 'error', message })
+      const reason = failureOf(error)
+      const { message } = reason
+      emit({ type: 'error', ...reason })
       operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', `${requestId}: ${message}`)
       return failure(message)
     } finally {
@@ -108,7 +110,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       try {
         return { ok: true, models: await deps.listModels({ apiKey }) }
       } catch (error) {
-        return { ok: false, error: failureText(error) }
+        return { ok: false, error: failureOf(error).message }
       }
     },
     send,
@@ -116,8 +118,12 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
   }
 }
 
-/** The panel reads the status suffix to decide whether to offer Retry. */
-function failureText(error: unknown): string {
-  const status = error instanceof KimiApiError ? error.status : null
-  return status === null ? messageOf(error) : `${messageOf(error)} (HTTP ${status})`
+function failureOf(error: unknown): ChatFailure {
+  if (!(error instanceof KimiApiError)) return { message: messageOf(error) }
+  const { message, status, retryable, retryAfterSeconds } = error
+  return {
+    message: status === null ? message : `${message} (HTTP ${status})`,
+    retryable,
+    ...(retryAfterSeconds && { retryAfterSeconds }),
+  }
 }

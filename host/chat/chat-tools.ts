@@ -10,11 +10,13 @@ import { parseJson } from '@tarn-forge/common/parse-json'
 import type { ChatToolCall } from '@tarn-forge/kimi-client'
 import { fieldsOf } from '../bridge/arguments'
 import { argumentsPreview, refusedWritePreview, writePreview } from './approval-preview'
+import type { ChatApprovalRequest } from './channels'
 import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 
 /** A call that changes the workspace. `run` makes exactly the change that the preview shows. */
 interface Mutation {
+  target?: ChatApprovalRequest['target']
   preview(): string
   run(): Promise<ToolDispatchResult>
 }
@@ -43,6 +45,7 @@ export function createChatTools(deps: ToolContextDeps & Pick<MetadataFilesDeps, 
         return { preview: () => argumentsPreview(spec, args), run: () => dispatch(call) }
       const { current, proposed, refusal = '', commit } = await files.prepareWrite(path, args.model)
       return {
+        target: { path, isNew: current === null },
         preview: () =>
           proposed === null
             ? refusedWritePreview(spec, path, current !== null, refusal, args.model)

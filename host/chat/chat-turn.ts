@@ -5,7 +5,7 @@ import type {
   CompletionMessage,
   CompletionRequest,
 } from '@tarn-forge/kimi-client'
-import type { ChatMessage, ChatTurnEvent } from './channels'
+import type { ChatApprovalRequest, ChatMessage, ChatTurnEvent } from './channels'
 import type { ChatTools } from './chat-tools'
 
 export interface Turn {
@@ -16,7 +16,7 @@ export interface Turn {
     onEvent: (event: CompletionEvent) => void,
   ): Promise<void>
   isAutoMode(): boolean
-  approve(tool: string, preview: string): Promise<boolean>
+  approve(request: Pick<ChatApprovalRequest, 'tool' | 'preview' | 'target'>): Promise<boolean>
   emit(event: ChatTurnEvent): void
 }
 
@@ -80,8 +80,12 @@ async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDi
     error: `"${call.name}" was declined by the user — no changes were made`,
   } as const
   if (turn.signal.aborted) return declined
-  if (turn.isAutoMode())
-    turn.emit({ type: 'tool', name: '', status: 'ok', detail: `⚙ auto-approved ${call.name}` })
-  else if (!(await turn.approve(call.name, mutation.preview())) || turn.signal.aborted) return declined
-  return mutation.run()
+  const { target, preview, run } = mutation
+  if (turn.isAutoMode()) {
+    const detail = `⚙ auto-approved ${call.name}`
+    turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
+    return run()
+  }
+  const isApproved = await turn.approve({ tool: call.name, preview: preview(), target })
+  return isApproved && !turn.signal.aborted ? run() : declined
 }

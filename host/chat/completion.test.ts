@@ -4,6 +4,8 @@ import { expect, test } from 'vitest'
 import { startChatServer } from '../testing/chat-server'
 
 const RATE_LIMIT = { status: 429, type: 'rate_limit_reached_error', message: 'max RPM: 3' }
+const RETRYABLE = { retryable: true, retryAfterSeconds: null }
+const FINAL = { retryable: false, retryAfterSeconds: null }
 
 async function start(steps: object[], options: Partial<CompletionRequest> = {}) {
   const server = await startChatServer()
@@ -32,24 +34,30 @@ test('joins split characters and call fragments, after waiting out a rate limit'
   ])
 })
 
-test.each<[object, Partial<CompletionRequest>, RegExp]>([
-  [{ ...RATE_LIMIT, repeat: true }, {}, /^rate limit: max RPM: 3$/],
-  [{ ...RATE_LIMIT, message: 'try again after 90 seconds' }, {}, /retry-after 90s/],
+test.each<[object, Partial<CompletionRequest>, RegExp, object]>([
+  [{ ...RATE_LIMIT, repeat: true }, {}, /^rate limit: max RPM: 3$/, RETRYABLE],
+  [
+    { ...RATE_LIMIT, message: 'try again after 90 seconds' },
+    {},
+    /retry-after 90s/,
+    { retryable: true, retryAfterSeconds: 90 },
+  ],
   [
     { status: 429, type: 'exceeded_current_quota_error', message: 'check your plan' },
     {},
     /^check your plan$/,
+    RETRYABLE,
   ],
-  [{ status: 401, message: 'bad key sk-secret' }, {}, /^bad key \[key\]$/],
-  [{ status: 502, body: '<html>' }, {}, /^Bad Gateway$/],
-  [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted/],
-  [{ toolCalls: [{ name: 'write' }], end: 'early' }, {}, /^stream interrupted/],
-  [{ end: 'hang' }, { silenceTimeoutMs: 100 }, /no data for 0.1 s/],
-  [{}, { baseUrl: 'http://127.0.0.1:1' }, /^request failed/],
-  [{}, { baseUrl: 'http://example.com/v1' }, /must be https/],
-])('%j with %j fails with %s', async (step, options, message) => {
+  [{ status: 401, message: 'bad key sk-secret' }, {}, /^bad key \[key\]$/, FINAL],
+  [{ status: 502, body: '<html>' }, {}, /^Bad Gateway$/, RETRYABLE],
+  [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted/, RETRYABLE],
+  [{ toolCalls: [{ name: 'write' }], end: 'early' }, {}, /^stream interrupted/, RETRYABLE],
+  [{ end: 'hang' }, { silenceTimeoutMs: 100 }, /no data for 0.1 s/, RETRYABLE],
+  [{}, { baseUrl: 'http://127.0.0.1:1' }, /^request failed/, RETRYABLE],
+  [{}, { baseUrl: 'http://example.com/v1' }, /must be https/, FINAL],
+])('%j with %j fails with %s', async (step, options, message, advice) => {
   const { events, run } = await start([step], options)
-  await expect(run()).rejects.toThrow(message)
+  await expect(run()).rejects.toMatchObject({ message: expect.stringMatching(message), ...advice })
   expect(events.filter(({ type }) => type !== 'reasoning')).toEqual([])
 })
 

@@ -4,12 +4,15 @@ import { truncate } from '@tarn-forge/common/truncate'
 
 const MAX_MESSAGE_LENGTH = 500
 
-/** The chat panel offers Retry for messages with "rate limit", "request failed" or "stream interrupted". */
 export class KimiApiError extends Error {
   constructor(
     message: string,
     /** The HTTP status, if the service responded with an error. */
     readonly status: number | null = null,
+    /** Whether the same request may succeed later. */
+    readonly retryable = status === 429 || (status !== null && status >= 500),
+    /** How long the service asks to wait, if it said so. */
+    readonly retryAfterSeconds: number | null = null,
   ) {
     super(message)
   }
@@ -17,11 +20,9 @@ export class KimiApiError extends Error {
 
 /** A refusal that passes with time, unlike an exhausted quota, which has the same status. */
 export class RateLimitError extends KimiApiError {
-  constructor(
-    message: string,
-    readonly retryAfterSeconds: number | null,
-  ) {
-    super(`rate limit: ${message}${retryAfterSeconds ? `; retry-after ${retryAfterSeconds}s` : ''}`, 429)
+  constructor(message: string, retryAfterSeconds: number | null) {
+    const hint = retryAfterSeconds ? `; retry-after ${retryAfterSeconds}s` : ''
+    super(`rate limit: ${message}${hint}`, 429, true, retryAfterSeconds)
   }
 }
 
@@ -32,6 +33,11 @@ export function errorOfResponse({ status, statusText, headers }: Response, body:
   const seconds =
     Number(headers.get('retry-after')) || Number(/try again after ([\d.]+) s/i.exec(message)?.[1])
   return new RateLimitError(message, seconds > 0 ? Math.ceil(seconds) : null)
+}
+
+/** The error of a connection or stream that broke off, which a new request may get over. */
+export function connectionError(message: string): KimiApiError {
+  return new KimiApiError(message, null, true)
 }
 
 /** Returns the error in a response body or a stream chunk, or null if there is none. */

@@ -1,7 +1,7 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { createParser } from 'eventsource-parser'
-import { KimiApiError, readError } from './api-error'
+import { connectionError, readError } from './api-error'
 import type { ChatToolCall, CompletionEvent } from './types'
 
 /** Turns the text of an event stream into events. Rejects if the stream is incomplete. */
@@ -14,10 +14,10 @@ export async function readCompletion(
   let isDone = false
 
   function readChunk(chunk: unknown) {
-    if (!isRecord(chunk)) throw new KimiApiError('stream interrupted: the service sent unreadable data')
+    if (!isRecord(chunk)) throw connectionError('stream interrupted: the service sent unreadable data')
     const error = readError(chunk)
     if (error)
-      throw new KimiApiError(`stream interrupted: ${error.message ?? 'the service reported an error'}`)
+      throw connectionError(`stream interrupted: ${error.message ?? 'the service reported an error'}`)
     const [choice] = recordsOf(chunk.choices)
     const delta = isRecord(choice?.delta) ? choice.delta : {}
     const reasoning = textOf(delta.reasoning_content)
@@ -38,7 +38,7 @@ export async function readCompletion(
     parser.feed(text)
     if (isDone) break
   }
-  if (!isDone && !finishReason) throw new KimiApiError('stream interrupted: the reply ended early')
+  if (!isDone && !finishReason) throw connectionError('stream interrupted: the reply ended early')
   for (const [index, call] of [...calls].sort(([a], [b]) => a - b)) {
     onEvent({ type: 'toolCall', call: { ...call, id: call.id || `${call.name}:${index}` } })
   }

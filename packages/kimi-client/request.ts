@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { errorOfResponse, KimiApiError } from './api-error'
+import { connectionError, errorOfResponse, KimiApiError } from './api-error'
 import type { Connection } from './types'
 
 const DEFAULT_BASE_URL = 'https://api.moonshot.ai/v1'
@@ -42,7 +42,7 @@ export async function* request(connection: Connection, path: string, body?: obje
     if (signal?.aborted) throw new KimiApiError(CANCELLED)
     if (error instanceof KimiApiError) throw error
     const reason = silence.signal.aborted ? `no data for ${silenceTimeoutMs / 1000} s` : networkReason(error)
-    throw new KimiApiError(`${stage}: ${reason}`)
+    throw connectionError(`${stage}: ${reason}`)
   } finally {
     clearTimeout(timer)
   }

@@ -53,11 +53,10 @@ export function startActivity() {
   }
 }
 
-function renderTrace(summary: string, rows: ReturnType<typeof traceRows>) {
-  const outcome = summary.charAt(0)
+function renderTrace({ failed, text }: ReturnType<typeof traceSummary>, rows: ReturnType<typeof traceRows>) {
   const content = [
-    h('span', { className: outcome === '✓' ? 'text-ok' : 'text-error' }, outcome),
-    summary.slice(1),
+    h('span', { className: failed ? 'text-error' : 'text-ok' }, failed ? '✗' : '✓'),
+    ` ${text}`,
   ]
   if (rows.length === 0) return [h('div', { className: 'chat-trace-summary-plain' }, ...content)]
 

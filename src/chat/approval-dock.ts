@@ -9,7 +9,6 @@ const OUTCOME_TEXTS = {
   denied: (tool: string) => `✗ ${tool} — denied`,
   expired: (tool: string) => `✗ ${tool} — approval expired (denied)`,
 }
-const TARGET_LINE = /^(NEW FILE|OVERWRITE):[ \t]*(\S+)[ \t]*$/m
 const CHANGE_CLASSES: Record<string, string> = { '+': 'chat-diff-added', '-': 'chat-diff-removed' }
 /** Unchanged lines that are shown above the first change when the preview opens, if there is room. */
 const CONTEXT_LINES = 3
@@ -63,12 +62,13 @@ export function createApprovalDock({ addNotice, onAnswered, onPreviewToggled }: 
 }
 
 function renderApproval(
-  { tool, preview }: ChatApprovalRequest,
+  { tool, preview, target }: ChatApprovalRequest,
   answer: (approved: boolean) => void,
   onPreviewToggled: (visible: boolean) => void,
 ) {
-  const [, marker, path] = TARGET_LINE.exec(preview) ?? []
-  const action = path ? `${marker === 'NEW FILE' ? 'create' : 'overwrite'} ${path}` : 'change the workspace'
+  // A path with spaces couldn't be told from the rest of the title.
+  const isNamed = target && !/\s/.test(target.path)
+  const action = isNamed ? `${target.isNew ? 'create' : 'overwrite'} ${target.path}` : 'change the workspace'
   const title = `${tool} wants to ${action}`
   const pane = renderPreview(preview)
   const review = h('button', {

@@ -1,11 +1,11 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import attachIcon from '@vscode/codicons/src/icons/attach.svg?raw'
+import type { ChatFailure } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { oncePerFrame } from '../dom/once-per-frame'
 import { toolButton } from '../widgets/buttons'
 import { createIcon } from '../widgets/icon'
-import { classifyChatError } from './chat-error'
 import { createMarkdownRenderer } from './markdown-renderer'
 import type { MessageList } from './message-list'
 
@@ -57,12 +57,14 @@ export function createAssistantBubble(list: MessageList, initialText = '') {
   }
 }
 
-export function createErrorBubble(text: string, retry: () => void): HTMLElement {
-  const { retryable, retryAfterSeconds } = classifyChatError(text)
+export function createErrorBubble(
+  { message, retryable, retryAfterSeconds }: ChatFailure,
+  retry: () => void,
+): HTMLElement {
   const bubble = h(
     'div',
     { className: 'chat-bubble chat-error', role: 'alert' },
-    h('div', { className: 'chat-error-text text-error' }, text),
+    h('div', { className: 'chat-error-text text-error' }, message),
   )
   if (retryAfterSeconds) {
     const hint = `rate limited — retry after ~${retryAfterSeconds}s`

@@ -219,7 +219,7 @@ export function createChatView(host: ChatPanelHost) {
   async function loadChatSession(id: string) {
     const result = await orRefusal(bridge.chat.loadSession(id))
     if (result.ok) resetConversation(result.session.messages)
-    else conversation.showErrorBubble(result.error || 'load failed')
+    else conversation.showErrorBubble({ message: result.error || 'load failed' })
   }
 
   function resetConversation(messages: ChatMessage[]) {

@@ -47,7 +47,7 @@ test('streams a reply as text, keeps it after an error, and retries the same con
   const paragraph = await page.waitForSelector('.chat-md-p')
   await stream({ type: 'token', text: 'other' }, 'another request')
   await stream({ type: 'token', text: ' (b)' })
-  await stream({ type: 'error', message: 'HTTP 429, retry-after 20' })
+  await stream({ type: 'error', message: 'busy', retryable: true, retryAfterSeconds: 20 })
   expect(await paragraph?.evaluate((element) => element.isConnected)).toBe(true)
   expect(await texts('.chat-md-p, .chat-code-pre, .chat-error-retry-after')).toEqual([
     '<b>a</b>',
@@ -78,9 +78,10 @@ test("shows its own errors after a late Stop, but not another window's", async (
 })
 
 test('an approval is answered by keyboard, but never by typing elsewhere', async () => {
-  const preview = `OVERWRITE: A.xml\n\n--- current\n+++ proposed\n${' x\n'.repeat(50)}-a\n+b`
+  const target = { path: 'A.xml', isNew: false }
+  const preview = `--- current\n+++ proposed\n${' x\n'.repeat(50)}-a\n+b`
   const ask = (approvalId: string) =>
-    host.push('chat.onApproval', { approvalId, requestId: 'r', tool: 'write', preview })
+    host.push('chat.onApproval', { approvalId, requestId: 'r', tool: 'write', preview, target })
   await send('a')
   await ask('1')
   expect(await texts('.chat-approval-title-text')).toEqual(['⚠ write wants to overwrite A.xml'])

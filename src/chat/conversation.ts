@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatStreamEvent } from '../../host/chat/channels'
+import type { ChatFailure, ChatMessage, ChatStreamEvent } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { type ActivityLine, startActivity } from './activity-line'
 import { type AssistantBubble, createAssistantBubble, createErrorBubble, createUserBubble } from './bubbles'
@@ -99,7 +99,7 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     reply?.bubble.element.remove()
     reply?.activity.element.remove()
     reply = undefined
-    showErrorBubble(result.error || 'send failed')
+    showErrorBubble({ message: result.error || 'send failed' })
     const isOtherRequestRunning =
       'requestId' in result && currentRequestId && currentRequestId !== result.requestId
     if (isOtherRequestRunning) return
@@ -114,18 +114,18 @@ export function createConversation({ list, setStatus, ...options }: Conversation
       reply?.activity.markResponding()
       reply?.bubble.append(event.text)
     } else if (event.type === 'tool') reply?.activity.recordToolEvent(event)
-    else finishRequest(event.type === 'error' ? event.message : undefined)
+    else finishRequest(event.type === 'error' ? event : undefined)
   }
 
-  function finishRequest(error: string | undefined) {
-    const failed = error !== undefined
+  function finishRequest(failure: ChatFailure | undefined) {
+    const failed = failure !== undefined
     options.onRequestEnding()
     if (reply) {
       const content = reply.bubble.finish()
       if (content || !failed) messages.push({ role: 'assistant', content })
       else reply.bubble.element.remove()
       reply.activity.finish(failed)
-      if (failed && !turn?.cancelRequested) showErrorBubble(error)
+      if (failed && !turn?.cancelRequested) showErrorBubble(failure)
       list.follow()
     }
     if (turn?.cancelRequested) setStatus(failed ? 'cancelled' : '')
@@ -138,8 +138,8 @@ export function createConversation({ list, setStatus, ...options }: Conversation
     options.onStreamingChanged(false)
   }
 
-  function showErrorBubble(text: string) {
-    list.add(createErrorBubble(text, retryLastTurn))
+  function showErrorBubble(failure: ChatFailure) {
+    list.add(createErrorBubble(failure, retryLastTurn))
     list.follow()
   }
 

@@ -32,8 +32,6 @@ const toolActivityLabels = new Map([
   ['compile_model', 'Compiling model'],
 ])
 
-const AUTO_APPROVED = /^⚙?\s*auto-approved\s+(\S+)/
-
 export function newTurnTrace(now: number): ChatTurnTrace {
   return { phase: 'thinking', startedAt: now, entries: [] }
 }
@@ -43,11 +41,10 @@ export function markResponding(trace: ChatTurnTrace): void {
 }
 
 export function applyToolEvent(trace: ChatTurnTrace, event: ToolEvent): void {
-  const { name, status, at, detail = '', toolCallId } = event
+  const { name, status, at, detail = '', toolCallId, autoApproved } = event
   const running = callsOf(trace).filter((call) => call.status === 'running')
   if (!name) {
-    const approvedTool = status === 'ok' ? AUTO_APPROVED.exec(detail)?.[1] : undefined
-    const approved = running.findLast((call) => call.name === approvedTool)
+    const approved = running.findLast((call) => call.name === autoApproved)
     if (approved) approved.note = 'auto-approved'
     else trace.entries.push({ kind: 'notice', text: detail, at })
   } else if (status === 'start') {
@@ -85,13 +82,17 @@ export function activityLabel({ phase, entries, lastStartName = '' }: ChatTurnTr
   return count > 1 ? `${label} (${count})…` : `${label}…`
 }
 
-export function traceSummary(trace: ChatTurnTrace, now: number): string {
+export function traceSummary(trace: ChatTurnTrace, now: number): { failed: boolean; text: string } {
   const duration = formatDuration((trace.endedAt ?? now) - trace.startedAt)
   const calls = callsOf(trace)
-  const failed = calls.filter(({ status }) => status === 'error').length
-  if (calls.length === 0) return `${trace.phase === 'error' ? '✗ Failed' : '✓ Done'} · ${duration}`
-  if (failed > 0) return `✗ ${countNoun(failed, 'tool')} failed · ${duration}`
-  return `✓ Used ${countNoun(calls.length, 'tool')} · ${duration}`
+  const failures = calls.filter(({ status }) => status === 'error').length
+  if (calls.length === 0) {
+    const failed = trace.phase === 'error'
+    return { failed, text: `${failed ? 'Failed' : 'Done'} · ${duration}` }
+  }
+  return failures > 0
+    ? { failed: true, text: `${countNoun(failures, 'tool')} failed · ${duration}` }
+    : { failed: false, text: `Used ${countNoun(calls.length, 'tool')} · ${duration}` }
 }
 
 export function traceRows({ entries }: ChatTurnTrace): { icon: string; text: string }[] {
