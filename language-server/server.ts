@@ -55,9 +55,15 @@ export function startServer(connection: Connection): void {
   const documents = new TextDocuments(TextDocument)
   const parsed = createParsedDocuments(parser)
   let workspace: WorkspaceIndex | null = null
-  let workspaceFallbackRoot: string | undefined
+  let workspaceFallbackRoot = ''
 
   const log = (text: string) => connection.console.log(`[xpp-ls] ${text}`)
+
+  /** Sent as telemetry because no other custom notification may precede the response to "initialize". */
+  function reportAttachFailure(message: string) {
+    process.stderr.write(`${message}\n`)
+    connection.telemetry.logEvent({ event: 'xpp/indexAttachFailed', message })
+  }
 
   connection.onInitialize((params) => {
     attachInitialIndex(params)
@@ -69,10 +75,10 @@ export function startServer(connection: Connection): void {
     // Clients that do not support workspace folders send only `rootUri`.
     const folder = workspaceFolders?.[0]?.uri ?? rootUri
     const root = folder && canonicalUriToFsPath(folder)
-    workspaceFallbackRoot = root || undefined
+    workspaceFallbackRoot = root || ''
     const dbPath = stringProperty(initializationOptions, 'indexDbPath')
     if (dbPath) {
-      workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot)
+      workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot, reportAttachFailure)
       log(
         workspace
           ? `attached to persisted index: ${dbPath}`
@@ -92,7 +98,7 @@ export function startServer(connection: Connection): void {
 
   connection.onNotification('xpp/indexReady', (params: unknown) => {
     const dbPath = stringProperty(params, 'dbPath')
-    const opened = dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot)
+    const opened = dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot, reportAttachFailure)
     if (!opened) return
     workspace?.close()
     workspace = opened

@@ -35,7 +35,12 @@ const LARGE_FOLDER_FILES = 5000
  * Attaches the database that the host's worker writes. Returns null if it is missing or unreadable. Blocks between
  * retries, so that no request is handled while the index is being replaced.
  */
-export function openWorkspaceDb(dbPath: string, fallbackRoot = '', retries = 5): WorkspaceIndex | null {
+export function openWorkspaceDb(
+  dbPath: string,
+  fallbackRoot: string,
+  onFailed: (message: string) => void,
+  retries = 5,
+): WorkspaceIndex | null {
   if (!existsSync(dbPath)) return null
   for (let attempt = 1; ; attempt++) {
     try {
@@ -43,7 +48,7 @@ export function openWorkspaceDb(dbPath: string, fallbackRoot = '', retries = 5):
     } catch (error) {
       if (attempt > retries) {
         const reason = `after ${attempt} attempts: ${messageOf(error)}`
-        process.stderr.write(`[xpp-ls] failed to attach to index DB ${dbPath} ${reason}\n`)
+        onFailed(`[xpp-ls] failed to attach to index DB ${dbPath} ${reason}`)
         return null
       }
       blockThread(ATTACH_RETRY_MS)

@@ -1,3 +1,4 @@
+import { CodedError } from '@tarn-forge/common/coded-error'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -40,7 +41,9 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
       const value = await handler(window, ...args)
       post(window, { kind: 'response', id, value })
     } catch (error) {
-      post(window, { kind: 'failure', id, message: messageOf(error), code: errorCode(error) || undefined })
+      const details = error instanceof CodedError ? error.details : undefined
+      const code = errorCode(error) || undefined
+      post(window, { kind: 'failure', id, message: messageOf(error), code, details })
     }
   }
 

@@ -200,6 +200,7 @@ function initializeArguments(adapterLabel: string): DebugProtocol.InitializeRequ
 }
 
 /** A missing or forbidden program is a process error, whose details are in the log. */
-function describeSpawnFailure({ reason }: ProcessExit): string {
-  return `failed to spawn debug adapter${/ (ENOENT|EACCES)$/.test(reason) ? ' (process error)' : `: ${reason}`}`
+function describeSpawnFailure({ reason, errorCode }: ProcessExit): string {
+  const isProcessError = errorCode === 'ENOENT' || errorCode === 'EACCES'
+  return `failed to spawn debug adapter${isProcessError ? ' (process error)' : `: ${reason}`}`
 }

@@ -1,10 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { createFormDesignerSession } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
-import {
-  createDesignerSession,
-  FORM_POINTER,
-} from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { createDesignerSession } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementDesigner } from './element-designer'
 import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
@@ -34,7 +31,7 @@ async function openInEngine(
     const structured = createDesignerSession(text, meta)
     if (structured.ok)
       return accept(createStructuredDesigner(structured.value, (name) => findEdt(access, name)))
-    if (structured.reason !== FORM_POINTER) return structured
+    if (structured.code !== 'form') return structured
   }
   const extensions = isFormExtensionPath(relPath)
     ? []

@@ -27,7 +27,7 @@ function send(message) {
 }
 function handle({ id, method, params }) {
   if (method === 'crash') process.exit(3)
-  else if (method === 'failToAttach') console.error('[xpp-ls] failed to attach to index DB')
+  else if (method === 'failToAttach') send({ method: 'telemetry/event', params: { event: 'xpp/indexAttachFailed', message: 'damaged' } })
   else if (method === 'refuse') send({ id, error: { code: 1, message: 'no such thing' } })
   else if (method === 'initialize') {
     root = params.rootUri
@@ -86,6 +86,7 @@ test('requests, notifications and diagnostics are relayed', async () => {
 
   send('xpp-lsp:notify', 'failToAttach', {})
   await until(() => lsp().dbAttached === false)
+  expect(lsp().lastError).toBe('damaged')
 })
 
 test('a root switch restarts the server without reporting the old one as failed', async () => {

@@ -9,6 +9,7 @@ import {
 } from 'vscode-jsonrpc/node'
 import type { MetadataRoot } from '../aot/root-switch'
 import { indexDbPath } from '../aot/roots'
+import { fieldsOf } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import type { PublishedDiagnostics } from './channels'
 import { buildInitializeParams } from './initialize-params'
@@ -66,7 +67,6 @@ export function createLanguageClient(
     createInterface({ input: child.stderr }).on('line', (line) => {
       stderrTail = `${stderrTail}${line}\n`.slice(-STDERR_TAIL_LENGTH)
       if (line.trim() !== '') console.error(`[xpp-lsp][stderr] ${line}`)
-      if (line.includes('failed to attach') && server === started) status.lspDbAttachFailed(line)
     })
     void child.finished.then(({ outcome, exitCode, reason }) => {
       const code = outcome === 'exited' ? exitCode : null
@@ -86,6 +86,10 @@ export function createLanguageClient(
 
     connection.onError(([error]) => console.error('[xpp-lsp] connection', error))
     connection.onNotification('textDocument/publishDiagnostics', onDiagnostics)
+    connection.onNotification('telemetry/event', (data: unknown) => {
+      const { event, message } = fieldsOf(data)
+      if (event === 'xpp/indexAttachFailed' && server === started) status.lspDbAttachFailed(String(message))
+    })
     connection.listen()
     initialize(started, root).catch((error: unknown) => {
       if (server === started) console.error('[xpp-lsp] initialize failed', error)

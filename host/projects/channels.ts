@@ -95,6 +95,9 @@ export interface ElementAddRequest extends ElementToAdd {
   relPath?: string
 }
 
+/** "not-indexed" means that the index doesn't contain the element, which may change if the file is new. */
+export type ElementAddResult = IpcResult<unknown, 'not-indexed'>
+
 export interface ElementBatchAddRequest {
   /** Defaults to the active project. */
   relPath?: string
@@ -184,7 +187,7 @@ export interface ProjectsRequests {
   /** `warning` is set when the startup object was saved unverified. */
   'projects:setProperties': (relPath: string, properties: ProjectProperties) => IpcResult
   /** `already` is set when the project contains the element. */
-  'projects:addElement': (request: ElementAddRequest) => IpcResult
+  'projects:addElement': (request: ElementAddRequest) => ElementAddResult
   'projects:addElements': (request: ElementBatchAddRequest) => ElementBatchAddResult
   /** Removes only the reference. `already` is set when there was none. */
   'projects:removeElement': (relPath: string, name: string, axType: string) => IpcResult

@@ -5,6 +5,7 @@ import { elementRefKey, normalizeFolder, type ProjectElementRef } from '@tarn-fo
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type {
   ElementAddRequest,
+  ElementAddResult,
   ElementBatchAddRequest,
   ElementBatchAddResult,
   ElementToAdd,
@@ -18,7 +19,7 @@ const ALREADY = { ok: true, already: true } as const
 export async function addElement(
   deps: ProjectServiceDeps,
   { relPath, ...element }: ElementAddRequest,
-): Promise<IpcResult> {
+): Promise<ElementAddResult> {
   const [outcome] = await addEach(deps, relPath, [element])
   return outcome!
 }
@@ -83,13 +84,13 @@ async function addEach(
   deps: ProjectServiceDeps,
   requestedPath: string | undefined,
   elements: ElementToAdd[],
-): Promise<IpcResult[]> {
-  const refuseAll = (refusal: IpcResult) => elements.map(() => refusal)
+): Promise<ElementAddResult[]> {
+  const refuseAll = (refusal: ElementAddResult) => elements.map(() => refusal)
   if (deps.workspaceRoot() === null) return refuseAll(refuse(NO_WORKSPACE))
   const relPath = requestedPath ?? deps.getActiveProjectSetting()
   if (!relPath) return refuseAll(refuse('no active project — create or select one in the Projects view'))
 
-  const result = await editProject<{ outcomes: IpcResult[] }>(deps, relPath, async (project) => {
+  const result = await editProject<{ outcomes: ElementAddResult[] }>(deps, relPath, async (project) => {
     if (!project.data.model.trim())
       return refuse(
         `project "${project.name}" has no XppModel property — set its model before adding elements`,
@@ -103,7 +104,7 @@ async function addEach(
   return result.ok ? result.outcomes : refuseAll(result)
 }
 
-type Candidate = IpcResult<{ ref: ProjectElementRef }>
+type Candidate = IpcResult<{ ref: ProjectElementRef }, 'not-indexed'>
 
 function toReference(
   element: ElementToAdd,
@@ -116,6 +117,7 @@ function toReference(
     return refuse(
       `cannot add "${name}": it is not in the metadata index${project.graph.ready ? '' : ' (index not ready)'} — ` +
         'element models must be verifiable (F-03.2)',
+      'not-indexed',
     )
   if (!sameName(row.model, project.data.model))
     return refuse(
@@ -129,7 +131,10 @@ function toReference(
   return { ok: true, ref: { name: row.name, axType: row.type, folder } }
 }
 
-async function appendReferences({ data, save }: ProjectEdit, candidates: Candidate[]): Promise<IpcResult[]> {
+async function appendReferences(
+  { data, save }: ProjectEdit,
+  candidates: Candidate[],
+): Promise<ElementAddResult[]> {
   const existing = new Set(data.elements.map(elementRefKey))
   const added = new Map<string, ProjectElementRef>()
   for (const candidate of candidates) {

@@ -91,7 +91,10 @@ test('without the index, models come from the descriptors, including linked pack
     publisher: 'Contoso',
     indexReady: false,
   })
-  expect(await call('addElement', { name: 'Foo' })).toEqual(refusal('index (index not ready) — element'))
+  expect(await call('addElement', { name: 'Foo' })).toEqual({
+    ...refusal('index (index not ready) — element'),
+    code: 'not-indexed',
+  })
 })
 
 test('creating refuses bad input, and adopts a folder outside the workspace', async () => {

@@ -8,7 +8,13 @@ import { isInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import type { WorkspaceService } from '../workspace/start'
-import type { ActiveProjectContext, ElementAddRequest, ElementToAdd, ProjectProperties } from './channels'
+import type {
+  ActiveProjectContext,
+  ElementAddRequest,
+  ElementAddResult,
+  ElementToAdd,
+  ProjectProperties,
+} from './channels'
 import { createProject, createProjectAt } from './create-project'
 import { createEditQueue } from './edit-queue'
 import { createProjectAiHandlers } from './project-ai'
@@ -27,7 +33,7 @@ type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
 export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> {
   /** Null if no project is active or its file can't be read. */
   getActiveProjectContext(): ActiveProjectContext | null
-  addElement(request: ElementAddRequest): Promise<IpcResult>
+  addElement(request: ElementAddRequest): Promise<ElementAddResult>
   /** Called after every "projects:changed" push. Returns an unsubscribe function. */
   onChanged(listener: () => void): () => void
 }

@@ -27,6 +27,14 @@ export interface ScaffoldResult {
   fullPath: string
 }
 
+/** The code of the failure when the active model can't reach the target. Its details are a `MissingReference`. */
+export type MissingReferenceCode = 'missing-reference'
+
+export interface MissingReference {
+  elementModel: string
+  elementName: string
+}
+
 export interface ScaffoldRequests {
   /** Rejects with the reason if nothing was written. */
   'scaffold:generate': (request: ScaffoldRequest) => ScaffoldResult

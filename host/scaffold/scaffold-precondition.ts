@@ -5,6 +5,7 @@ import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
 import type { ModelGraphReply } from '../aot/index-protocol'
+import type { MissingReference } from './channels'
 import { findExtensionTarget } from './extension-target'
 
 export interface ExtensionPlacementRequest {
@@ -22,7 +23,8 @@ export interface ExtensionPlacementInput extends ExtensionPlacementRequest {
 
 /** `model` is the package folder to write into, and `module` the folder inside it. */
 export type ExtensionPlacementResult =
-  { ok: true; model: string; module: string } | { ok: false; reason: string }
+  | { ok: true; model: string; module: string }
+  | { ok: false; reason: string; missingReference?: MissingReference }
 
 export type PlacementSources = ActiveModelService & Pick<AotService, 'aotIndexRequest'>
 
@@ -59,13 +61,13 @@ function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlac
   const modelNames = new Set(graph.models.map(({ name }) => name.toLowerCase()))
   const elementModel = elementModelOfFile(element.file_path, modelNames)
   if (!includesName(extensibleModels(graph, activeModel), elementModel)) {
-    // The extension dialog parses the two names out of this text, to offer the missing reference.
-    return refuse(
+    const refusal = refuse(
       `extension rejected: the active development model "${activeModel}" does not reference model ` +
         `"${elementModel}" of element "${element.name}" — add a model reference to "${elementModel}" in ` +
         `${activeModel}'s descriptor (Update model parameters), or unset the active development model. ` +
         'No file was written.',
     )
+    return { ...refusal, missingReference: { elementModel, elementName: element.name } }
   }
 
   const row = findModel(graph.models, activeModel)

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
+import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
-import type { ScaffoldRequest, ScaffoldResult } from './channels'
+import type { MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
 import { findExtensionTarget } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
@@ -32,7 +33,9 @@ export async function scaffold(
   if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
   if (!placement.ok) {
     log(`scaffold rejected: ${placement.reason}`)
-    throw new Error(placement.reason)
+    const { reason, missingReference } = placement
+    const code: MissingReferenceCode = 'missing-reference'
+    throw missingReference ? new CodedError(reason, code, missingReference) : new Error(reason)
   }
 
   const result = await generateAndWrite(

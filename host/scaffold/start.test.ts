@@ -73,6 +73,14 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   expect(reindexFiles.mock.calls).toEqual([[[join(path)]]])
 })
 
+test('a refusal names the reference that is missing', async () => {
+  const { generate } = await startScaffold('Base')
+  await expect(generate({ targetName: 'car' })).rejects.toMatchObject({
+    code: 'missing-reference',
+    details: { elementModel: 'Fleet', elementName: 'Car' },
+  })
+})
+
 test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   ['Base', { targetName: 'car' }, 'does not reference model "Fleet" of element "Car"'],
   ['Base', { targetName: 'Unknown' }, '"Unknown" is not in the metadata index — wait'],

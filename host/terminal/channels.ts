@@ -24,7 +24,7 @@ export interface TerminalRootNotice {
 
 export interface TerminalRequests {
   'term:profiles': () => TerminalProfile[]
-  'term:create': (request?: TerminalCreateRequest) => IpcResult<{ sessionId: string }>
+  'term:create': (request?: TerminalCreateRequest) => IpcResult<{ sessionId: string }, 'no-pty'>
   'term:write': (sessionId: string, data: string) => IpcResult
   'term:resize': (sessionId: string, columns: number, rows: number) => IpcResult
   'term:dispose': (sessionId: string) => IpcResult

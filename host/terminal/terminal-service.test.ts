@@ -32,7 +32,8 @@ test('a missing native module is loaded only once', async () => {
   const loadPty = vi.fn(async () => null)
   const { service } = setUp({ loadPty })
   const results = await Promise.all([service.create({}), service.create({})])
-  expect(results).toEqual([refusal('node-pty unavailable'), refusal('node-pty unavailable')])
+  const unavailable = { ...refusal('node-pty unavailable'), code: 'no-pty' }
+  expect(results).toEqual([unavailable, unavailable])
   expect(loadPty).toHaveBeenCalledOnce()
 })
 

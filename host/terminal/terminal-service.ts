@@ -20,7 +20,7 @@ export interface TerminalServiceDeps {
 /** Owns one pseudo-terminal process per session. Failures are returned as results, never thrown. */
 export interface TerminalService {
   listProfiles(): TerminalProfile[]
-  create(request: TerminalCreateRequest): Promise<IpcResult<{ sessionId: string }>>
+  create(request: TerminalCreateRequest): Promise<IpcResult<{ sessionId: string }, 'no-pty'>>
   write(sessionId: unknown, data: unknown): IpcResult
   resize(sessionId: unknown, columns: unknown, rows: unknown): IpcResult
   acknowledge(sessionId: unknown, length: number): void
@@ -85,7 +85,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
   async function create({ profileId, cwd }: TerminalCreateRequest): ReturnType<TerminalService['create']> {
     loadingPty ??= deps.loadPty()
     const spawn = await loadingPty
-    if (!spawn) return refuse(`${PTY_MODULE} unavailable`)
+    if (!spawn) return refuse(`${PTY_MODULE} unavailable`, 'no-pty')
     const available = listProfiles()
     const profile = available.find(({ id }) => id === profileId) ?? available[0]
     if (!profile) return refuse('no shell profile available')

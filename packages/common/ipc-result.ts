@@ -1,8 +1,15 @@
-/** The result of a request handler: data, a refusal with its reason, or a dialog the user dismissed. */
-export type IpcResult<T = unknown> =
+/** `reason` is a text for the user. Refusals that a caller must tell apart have a `code`. */
+export interface Refusal<Code extends string = never> {
+  ok: false
+  reason: string
+  code?: Code
+}
+
+/** The result of a request handler: data, a refusal, or a dialog the user dismissed. */
+export type IpcResult<T = unknown, Code extends string = never> =
   | ({ ok: true; already?: true; warning?: string } & T)
-  | { ok: false; reason: string; canceled?: undefined }
-  | { ok: false; canceled: true; reason?: undefined }
+  | (Refusal<Code> & { canceled?: undefined })
+  | { ok: false; canceled: true; reason?: undefined; code?: undefined }
 
 /** Like `IpcResult`, for channels that report the reason in `error`. */
 export type ErrorResult<T = unknown> =
@@ -10,14 +17,16 @@ export type ErrorResult<T = unknown> =
   | { ok: false; error: string; canceled?: undefined }
   | { ok: false; canceled: true; error?: undefined }
 
-export function refuse(reason: string): { ok: false; reason: string } {
-  return { ok: false, reason }
+export function refuse(reason: string): Refusal
+export function refuse<Code extends string>(reason: string, code: Code): Refusal<Code>
+export function refuse(reason: string, code?: string): Refusal<string> {
+  return { ok: false, reason, ...(code && { code }) }
 }
 
 /** Runs the work and returns its result, or what it throws as a refusal. */
 export async function refuseOnError<R extends { ok: boolean }>(
   work: () => R | Promise<R>,
-): Promise<R | ReturnType<typeof refuse>> {
+): Promise<R | Refusal> {
   try {
     return await work()
   } catch (error) {

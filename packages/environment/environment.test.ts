@@ -52,7 +52,7 @@ test.each<[unknown, string]>([
   ],
 ])('profile %j is refused', (profile, message) => {
   expect(() => validateEnvironmentProfile(profile)).toThrow(
-    new Error(`invalid environment profile at ${message}`),
+    expect.objectContaining({ message: `invalid environment profile at ${message}` }),
   )
 })
 
@@ -73,7 +73,7 @@ test.each<[unknown, string]>([
   [{ ...config, appVersion: null }, 'missing or empty required string field "appVersion"'],
 ])('configuration %j is refused', (value, message) => {
   expect(() => validateMetadataConfig(value)).toThrow(
-    new Error(`invalid metadata config at config: ${message}`),
+    expect.objectContaining({ message: `invalid metadata config at config: ${message}` }),
   )
 })
 

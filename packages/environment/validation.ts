@@ -2,12 +2,22 @@ import { isRecord } from '@tarn-forge/common/is-record'
 
 type UncheckedRecord = Record<string, unknown>
 
-/** Fails with "invalid <subject> at <path>: <detail>". */
-export type ValidationFail = (path: string, detail: string) => never
+export class ValidationError extends Error {
+  constructor(
+    message: string,
+    /** The name of the invalid field, if the error is about one. */
+    readonly field?: string,
+  ) {
+    super(message)
+  }
+}
+
+/** Throws a `ValidationError` with "invalid <subject> at <path>: <detail>". */
+export type ValidationFail = (path: string, detail: string, field?: string) => never
 
 export function createValidationFail(subject: string): ValidationFail {
-  return (path, detail) => {
-    throw new Error(`invalid ${subject} at ${path}: ${detail}`)
+  return (path, detail, field) => {
+    throw new ValidationError(`invalid ${subject} at ${path}: ${detail}`, field)
   }
 }
 
@@ -25,7 +35,7 @@ export function requireNonEmptyString(
 ): string {
   const value = record[field]
   if (typeof value === 'string' && value.trim()) return value
-  return fail(path, `missing or empty required string field "${field}"`)
+  return fail(path, `missing or empty required string field "${field}"`, field)
 }
 
 export function requireHttpsUrl(
@@ -35,9 +45,9 @@ export function requireHttpsUrl(
   field: string,
 ): string {
   const value = requireNonEmptyString(fail, path, record, field)
-  if (!URL.canParse(value)) fail(path, `field "${field}" is not a valid URL: ${JSON.stringify(value)}`)
+  if (!URL.canParse(value)) fail(path, `field "${field}" is not a valid URL: ${JSON.stringify(value)}`, field)
   if (new URL(value).protocol === 'https:') return value
-  return fail(path, `field "${field}" must be an https:// URL, got ${JSON.stringify(value)}`)
+  return fail(path, `field "${field}" must be an https:// URL, got ${JSON.stringify(value)}`, field)
 }
 
 export function rejectUnknownKeys(
@@ -47,5 +57,6 @@ export function rejectUnknownKeys(
   allowed: readonly string[],
 ): void {
   const unknown = Object.keys(record).find((field) => !allowed.includes(field))
-  if (unknown !== undefined) fail(path, `unknown field "${unknown}" (allowed: ${allowed.join(', ')})`)
+  if (unknown !== undefined)
+    fail(path, `unknown field "${unknown}" (allowed: ${allowed.join(', ')})`, unknown)
 }

@@ -22,6 +22,8 @@ export interface ProcessExit {
   exitCode: number
   /** For example "exit code 3" or "spawn pac ENOENT". It never contains the arguments, which may hold secrets. */
   reason: string
+  /** The code of the error that kept the process from starting, such as "ENOENT". */
+  errorCode?: string
 }
 
 export interface RunningProcess {
@@ -138,7 +140,8 @@ function supervise(
 
 /** Only the code of Node's error is kept: its message and properties can contain the arguments. */
 function startFailure(program: string, error: unknown): ProcessExit {
-  return abnormalExit('not-started', `spawn ${program} ${errorCode(error)}`)
+  const code = errorCode(error)
+  return { ...abnormalExit('not-started', `spawn ${program} ${code}`), errorCode: code }
 }
 
 function abnormalExit(outcome: ProcessExit['outcome'], reason: string): ProcessExit {

@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { type EnvironmentProfile, validateEnvironmentProfile } from '@tarn-forge/environment'
+import { type EnvironmentProfile, ValidationError, validateEnvironmentProfile } from '@tarn-forge/environment'
 
 export type ProfileTextField =
   'name' | 'metadataRoot' | 'aossUrl' | 'dataverseUrl' | 'fnoUrl' | 'clientId' | 'tenantId'
@@ -22,8 +22,7 @@ export function validateNewProfileForm(form: ProfileForm): FormResult {
   try {
     return { profile: validateEnvironmentProfile(profile) }
   } catch (error) {
-    const message = messageOf(error)
-    return { error: message, field: /field "(\w+)"/.exec(message)?.[1] }
+    return { error: messageOf(error), field: error instanceof ValidationError ? error.field : undefined }
   }
 }
 

@@ -4,7 +4,7 @@ import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import { showGeneratedElement, waitForIndex } from './generated-element'
-import { MISSING_REFERENCE, offerModelReference } from './model-reference-offer'
+import { missingReferenceOf, offerModelReference } from './model-reference-offer'
 
 type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
 
@@ -45,7 +45,7 @@ async function generateIfReferenced(element: ExtendedElement, model: string): Pr
     await generateEmptyExtension(element, model)
     return true
   } catch (error) {
-    if (MISSING_REFERENCE.test(messageOf(error))) return false
+    if (missingReferenceOf(error)) return false
     throw error
   }
 }
@@ -54,7 +54,7 @@ async function generateExtensionWithRetry(element: ExtendedElement, model: strin
   try {
     await generateEmptyExtension(element, model)
   } catch (error) {
-    if (!isReferenceNew || !MISSING_REFERENCE.test(messageOf(error))) throw error
+    if (!isReferenceNew || !missingReferenceOf(error)) throw error
     // The index hasn't read the changed descriptor yet.
     await waitForIndex()
     await generateEmptyExtension(element, model)

@@ -25,7 +25,7 @@ async function addGeneratedToActiveProject(relPath: string, model: string, folde
 
   const request = { name, ...(folder && { folder }) }
   const result = await bridge.projects.addElement(request)
-  if (result.ok || !/not in the metadata index/i.test(result.reason ?? '')) return
+  if (result.ok || result.code !== 'not-indexed') return
   await waitForIndex()
   await bridge.projects.addElement(request)
 }

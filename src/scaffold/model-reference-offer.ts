@@ -1,10 +1,16 @@
+import type { CodedError } from '@tarn-forge/common/coded-error'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { MissingReference, MissingReferenceCode } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import { type ModelReferenceCardInput, showModelReferenceCard } from './model-reference-card'
 
-/** Matches the host's refusal of an element that the active model can't reach. */
-export const MISSING_REFERENCE = /does not reference model "([^"]+)" of element "([^"]+)"/
+/** Returns the reference that the host asked for when it refused to extend an element, or undefined. */
+export function missingReferenceOf(error: unknown): MissingReference | undefined {
+  const code: MissingReferenceCode = 'missing-reference'
+  return errorCode(error) === code ? ((error as CodedError).details as MissingReference) : undefined
+}
 
 /** Shows the card and adds the reference if the user accepts. "stopped" means canceled or failed. */
 export async function offerModelReference(
@@ -34,15 +40,15 @@ export async function offerModelReference(
  * otherwise the caller still has to report the failure.
  */
 export async function offerModelReferenceAfterFailure(
-  message: string,
+  failure: unknown,
   retry: () => Promise<void>,
 ): Promise<boolean> {
-  const [, elementModel, elementName] = MISSING_REFERENCE.exec(message) ?? []
-  if (!elementModel || !elementName) return false
+  const missing = missingReferenceOf(failure)
+  if (!missing) return false
   const anchor = await bridge.activeModel.get().catch(() => null)
   if (anchor?.source !== 'project' || !anchor.activeModel) return false
 
-  const input = { elementName, elementModel, projectModel: anchor.activeModel, addable: true }
+  const input = { ...missing, projectModel: anchor.activeModel, addable: true }
   if ((await offerModelReference(input)) === 'stopped') return false
   await retry()
   return true

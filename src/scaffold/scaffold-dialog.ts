@@ -86,10 +86,9 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
       showGeneratedElement(relPath, request.model, prefill.folder)
       setTimeout(dialog.close, CLOSE_DELAY_MS)
     } catch (error) {
-      const message = messageOf(error)
-      if (dialog.isOpen() && (await offerModelReferenceAfterFailure(message, generate))) return
+      if (dialog.isOpen() && (await offerModelReferenceAfterFailure(error, generate))) return
       isSubmitted = false
-      dialog.showFailure(`error: ${message}`)
+      dialog.showFailure(`error: ${messageOf(error)}`)
     }
   }
 }

@@ -10,7 +10,7 @@ declare const { wireNewObjectRequests, createExtensionInActiveProject }: typeof 
 
 const page = await openPageWith('scaffold/start', 'scaffold/create-extension')
 const { answer, called, push } = fakeHost(page)
-const REFUSAL = 'extension rejected: "Fleet" does not reference model "Suite" of element "Cust"'
+const REFUSAL = 'extension rejected: a reference is missing'
 const status = () => page.$eval('#scaffold-status', ({ textContent }) => textContent)
 
 async function click(selector: string, count = 1) {
@@ -27,13 +27,16 @@ beforeEach(async () => {
   const active = projectDetail({ name: 'Zoo', relPath: 'Zoo.rnrproj', model: 'Fleet', elementCount: 0 })
   await answer('activeModel.get', { activeModel: 'Fleet', source: 'project', projectName: 'Zoo' })
   await answer('projects.state', { ok: true, workspaceRoot: '/w', projects: [], active })
-  await answer('projects.addElement', { ok: false, reason: '"New" is not in the metadata index' })
+  await answer('projects.addElement', { ok: false, reason: 'unknown', code: 'not-indexed' })
   await answer('models.addReference', { ok: true, descriptorPath: '', moduleReferences: [] })
   await page.evaluate((refusal) => {
     calls.length = 0
     // Refuses the first request.
     answers['scaffold.generate'] = () => {
-      if (calls.filter(([name]) => name === 'scaffold.generate').length === 1) throw new Error(refusal)
+      if (calls.filter(([name]) => name === 'scaffold.generate').length === 1) {
+        const details = { elementModel: 'Suite', elementName: 'Cust' }
+        throw Object.assign(new Error(refusal), { code: 'missing-reference', details })
+      }
       return { fileName: 'New.xml', relPath: 'Fleet\\Fleet\\AxClass\\New.xml', fullPath: '' }
     }
   }, REFUSAL)

@@ -1,3 +1,4 @@
+import type { Refusal } from '@tarn-forge/common/ipc-result'
 import { expect, test } from 'vitest'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
@@ -6,9 +7,9 @@ import type * as terminalView from './terminal-view'
 declare const { createTerminalView }: typeof terminalView
 
 /** Opens a visible view. Its sessions are numbered from 1, unless `refusal` gives a reason to refuse them. */
-async function openTerminal(refusal?: string) {
+async function openTerminal(refusal?: Omit<Refusal<'no-pty'>, 'ok'>) {
   const page = await openPageWith('terminal/terminal-view')
-  await page.evaluate(async (reason) => {
+  await page.evaluate(async (refused) => {
     let sessions = 0
     answers['term.profiles'] = (['pwsh', 'cmd'] as const).map((id) => ({
       id,
@@ -17,7 +18,7 @@ async function openTerminal(refusal?: string) {
       args: [],
     }))
     answers['term.create'] = () => {
-      if (reason) return { ok: false, reason }
+      if (refused) return { ok: false, ...refused }
       const sessionId = `term-${++sessions}`
       push('term.onData', sessionId, `prompt ${sessions}>`)
       return { ok: true, sessionId }
@@ -76,11 +77,14 @@ test('a flood of output is acknowledged in full, and its last lines are shown', 
   ])
 })
 
-test.each([
-  ['node-pty unavailable', 'Terminal unavailable — node-pty native binding not built on this machine.'],
-  ['no shell profile available', 'Terminal failed to start — no shell profile available'],
-])('the refusal "%s" is shown and disables the view', async (reason, message) => {
-  const { text, usableControls } = await openTerminal(reason)
+test.each<[Omit<Refusal<'no-pty'>, 'ok'>, string]>([
+  [
+    { reason: 'none', code: 'no-pty' },
+    'Terminal unavailable — node-pty native binding not built on this machine.',
+  ],
+  [{ reason: 'no shell profile available' }, 'Terminal failed to start — no shell profile available'],
+])('the refusal %j is shown and disables the view', async (refusal, message) => {
+  const { text, usableControls } = await openTerminal(refusal)
   await expect.poll(text).toBe(message)
   expect(await usableControls()).toEqual([])
 })

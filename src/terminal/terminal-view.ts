@@ -109,7 +109,13 @@ export async function createTerminalView(): Promise<View> {
       setState('running')
       fit()
       emulator.focus()
-    } else setState('unavailable', failureText(result.reason))
+    } else {
+      const { code, reason = 'unknown error' } = result
+      setState(
+        'unavailable',
+        code === 'no-pty' ? terminalUnavailableText : `Terminal failed to start — ${reason}`,
+      )
+    }
     for (const handlePush of deferredPushes.splice(0)) handlePush()
   }
 
@@ -137,8 +143,4 @@ export async function createTerminalView(): Promise<View> {
     if (state === 'starting') deferredPushes.push(() => forOwnSession(id, handlePush))
     else if (id === sessionId) handlePush()
   }
-}
-
-function failureText(reason = 'unknown error') {
-  return reason.includes(PTY_MODULE) ? terminalUnavailableText : `Terminal failed to start — ${reason}`
 }

@@ -18,7 +18,6 @@ import {
   buildDesignerInspector,
   createDesignerSession,
   designerNodeIds,
-  FORM_POINTER,
   serializeDesigner,
   validateDesigner,
 } from './structured-session'
@@ -83,12 +82,16 @@ function open(text: string) {
 }
 
 test.each([
-  ['<AxForm><Name>F</Name></AxForm>', FORM_POINTER],
+  [
+    '<AxForm><Name>F</Name></AxForm>',
+    'AxForm elements use the form designer session — createFormDesignerSession (F2)',
+    'form',
+  ],
   ['<AxClass><Name>C</Name></AxClass>', 'no designer for AxClass — classes are edited as source'],
   ['<AxQuery><Name>Q</Name></AxQuery>', 'no designer for AxQuery elements'],
   ['<AxTable><Name>', 'no designer for Unknown elements'],
-])('%s is refused', (text, reason) =>
-  expect(createDesignerSession(text, META)).toEqual({ ok: false, reason }),
+])('%s is refused', (text, reason, code?: string) =>
+  expect(createDesignerSession(text, META)).toEqual({ ok: false, reason, code }),
 )
 
 describe('tables', () => {

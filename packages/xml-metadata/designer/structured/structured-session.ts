@@ -1,12 +1,12 @@
 // Opens, inspects, validates and saves a table, an enum or an EDT. The edits are in structured-commands.ts.
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { type MetadataRecord, readMetadata } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import { emitDocument } from '../../writers'
 import type { OpenMeta, PropertyBag, PropertyValue } from '../document'
 import { buildInspector, type DesignerInspector, type PropertyDescriptor } from '../inspector'
 import { type DesignerIssue, issueKeysOf, type SaveResult, saveUnlessNewErrors } from '../issues'
-import { accept, type DesignerResult } from '../result'
+import { accept } from '../result'
 import { type DesignerSession, startSession } from '../session'
 import { type ListedNode, STRUCTURED_ROOT_NODE_ID } from './documents'
 import { type LoadedEdt, loadEdtDocument, mergeEdtDocument, validateEdtDocument } from './edt-document'
@@ -30,6 +30,9 @@ type LoadedElement =
 /** `root` is the root element of `fileRaw`. */
 export type StructuredDesignerSession = DesignerSession & LoadedElement & { readonly root: XmlNode }
 
+/** "form" means that the text is a form, which needs a form session instead. */
+type OpenedStructuredDesigner = { ok: true; value: StructuredDesignerSession } | Refusal<'form'>
+
 export interface LocatedNode {
   properties: PropertyBag
   descriptors: readonly PropertyDescriptor[]
@@ -37,17 +40,14 @@ export interface LocatedNode {
   listed?: ListedNode
 }
 
-/** The refusal for a form, by which a caller knows to open a form session instead. */
-export const FORM_POINTER = 'AxForm elements use the form designer session — createFormDesignerSession (F2)'
+const FORM_POINTER = 'AxForm elements use the form designer session — createFormDesignerSession (F2)'
 
-export function createDesignerSession(
-  sourceText: string,
-  meta: OpenMeta,
-): DesignerResult<StructuredDesignerSession> {
+export function createDesignerSession(sourceText: string, meta: OpenMeta): OpenedStructuredDesigner {
   const record = readMetadata(sourceText)
   const { type, raw = {} } = record
   const root = raw[type]
   const loaded = isNode(root) && loadElement(root, record, meta)
+  if (type === 'AxForm') return refuse(FORM_POINTER, 'form')
   if (!loaded) return refuse(unsupportedReason(type))
   const session = { ...startSession(sourceText, raw), ...loaded, root }
   session.baselineIssueKeys = issueKeysOf(validateDesigner(session))
@@ -123,7 +123,6 @@ function loadElement(root: XmlNode, record: MetadataRecord, openMeta: OpenMeta):
 }
 
 function unsupportedReason(type: string): string {
-  if (type === 'AxForm') return FORM_POINTER
   if (type === 'AxTableExtension')
     return 'the table designer does not support AxTableExtension (fields-only MVP)'
   const isClass = type === 'AxClass' || type === 'AxClassExtension'
