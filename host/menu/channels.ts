@@ -1,4 +1,4 @@
-import type { RelayableMenuChannel } from './menu-relay'
+import type { bridgeTable } from '../bridge/table'
 
 export interface MenuSends {
   'menu:relay': (channel: string, ...args: unknown[]) => void
@@ -6,7 +6,7 @@ export interface MenuSends {
 
 /** Menu rows with a push channel of their own. All others are sent as "menu:command" with their channel. */
 export interface MenuPushes
-  extends Record<Exclude<RelayableMenuChannel, keyof RowsWithArgument>, () => void>,
+  extends Record<Exclude<MenuPushChannel, keyof RowsWithArgument>, () => void>,
     RowsWithArgument {
   'menu:command': (channel: string, ...args: unknown[]) => void
 }
@@ -15,3 +15,7 @@ interface RowsWithArgument {
   'menu:new-object': (kind: string) => void
   'menu:workspace-open-file': (path: string) => void
 }
+
+type Table = typeof bridgeTable
+type Member = { [N in keyof Table]: Table[N][keyof Table[N]] }[keyof Table]
+export type MenuPushChannel = Extract<Member, { kind: 'push'; channel: `menu:${string}` }>['channel']

@@ -1,41 +1,28 @@
+import { listMenuRows } from '@tarn-forge/common/menus'
+import { type BridgeMember, bridgeTable } from '../bridge/table'
+import type { MenuPushChannel } from './channels'
+
 export type MenuRelayResolution =
   | { kind: 'native'; action: 'quit' | 'toggle-devtools' | 'new-window' | 'toggle-auto-save' | 'about' }
   /** `zoomDir` is unchecked; the workbench sends "reset", "in" or "out". */
   | { kind: 'native'; action: 'zoom'; zoomDir: unknown }
   | { kind: 'cancel-build' }
-  | { kind: 'resend'; channel: RelayableMenuChannel; args: unknown[] }
+  | { kind: 'resend'; channel: MenuPushChannel; args: unknown[] }
   | { kind: 'forward'; channel: string; args: unknown[] }
   | { kind: 'ignore' }
 
-/** The channels that the host pushes back to the window whose title bar relayed them. */
-const RELAYABLE_MENU_CHANNELS = [
-  'menu:save',
-  'menu:save-all',
-  'menu:build-model',
-  'menu:db-sync',
-  'menu:deploy',
-  'menu:create-package',
-  'menu:new-object',
-  'menu:toggle-sidebar',
-  'menu:toggle-output',
-  'menu:toggle-chat',
-  'menu:toggle-secondary',
-  'menu:split-editor',
-  'menu:reset-layout',
-  'menu:file-new-text',
-  'menu:file-new',
-  'menu:file-open',
-  'menu:file-save-as',
-  'menu:file-revert',
-  'menu:file-close-editor',
-  'menu:file-new-project',
-  'menu:file-open-project',
-  'menu:workspace-open-file',
-] as const
+const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))
+const pushChannels = new Set(
+  Object.values<Record<string, BridgeMember>>(bridgeTable)
+    .flatMap((members) => Object.values(members))
+    .filter(({ kind }) => kind === 'push')
+    .map(({ channel }) => channel),
+)
 
-export type RelayableMenuChannel = (typeof RELAYABLE_MENU_CHANNELS)[number]
-
-/** Decides how the host handles a menu row that the title bar relayed. */
+/**
+ * Decides how the host handles a chosen menu row: itself, through the push that the row has on the bridge, or, like
+ * every new row, by forwarding its channel as "menu:command".
+ */
 export function resolveMenuRelay(channel: unknown, args: unknown[]): MenuRelayResolution {
   if (typeof channel !== 'string') return { kind: 'ignore' }
   switch (channel) {
@@ -53,15 +40,15 @@ export function resolveMenuRelay(channel: unknown, args: unknown[]): MenuRelayRe
       return { kind: 'native', action: 'toggle-auto-save' }
     case 'menu:help-about':
       return { kind: 'native', action: 'about' }
+    // The page sends these as requests to the workspace service.
+    case 'menu:workspace-open':
+    case 'menu:workspace-close':
+    case 'menu:workspace-clear-recent':
+      return { kind: 'ignore' }
   }
-  const relayable = RELAYABLE_MENU_CHANNELS.find((known) => known === channel)
-  if (relayable) return { kind: 'resend', channel: relayable, args }
-  return isGenericMenuChannel(channel) ? { kind: 'forward', channel, args } : { kind: 'ignore' }
+  if (isMenuPush(channel)) return { kind: 'resend', channel, args }
+  return menuChannels.has(channel) ? { kind: 'forward', channel, args } : { kind: 'ignore' }
 }
 
-const GENERIC_PREFIXES = ['menu:edit-', 'menu:run-', 'menu:debug-', 'menu:model-', 'menu:help-']
-
-/** A generic channel is pushed as the argument of "menu:command" instead of under its own name. */
-function isGenericMenuChannel(channel: string): boolean {
-  return channel === 'menu:file-preferences' || GENERIC_PREFIXES.some((prefix) => channel.startsWith(prefix))
-}
+const isMenuPush = (channel: string): channel is MenuPushChannel =>
+  channel.startsWith('menu:') && pushChannels.has(channel)

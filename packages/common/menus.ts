@@ -1,6 +1,6 @@
 /**
- * The application's menus as plain data: the host builds the native menu from them, the page its title bar.
- * Each row's label, shortcut and initial state are defined only here.
+ * The application's menus as plain data. The native menu, the title bar, the palette, the editor's command list (F1)
+ * and the cheat sheet are all built from them, so a row is defined only here.
  */
 export interface MenuSpec {
   id: string
@@ -19,6 +19,12 @@ export interface MenuSpecRow {
   keyHint?: string
   /** The channel that identifies the row in messages between host and page. */
   channel?: string
+  /** The id of the row's command in the palette. Its first part selects the category, as in "run.startBuild". */
+  command?: string
+  /** Precedes the label in the palette, for labels that aren't clear without their menu. */
+  commandPrefix?: string
+  /** The id of the row's action in the editor's command list (F1). */
+  editorAction?: string
   args?: readonly string[]
   id?: string
   /** A standard action of the shell. */
@@ -56,12 +62,12 @@ const NO_PAUSED_SESSION = 'No paused debug session — start debugging and break
 
 const separator = { separator: true } as const
 
-/** File > New X++ Object; a kind that begins "wizard:" names a wizard. */
-const NEW_OBJECT_ITEMS: readonly { label: string; kind: string }[] = [
-  { label: 'New Table Extension', kind: 'tableExtension' },
-  { label: 'New Class Extension', kind: 'classExtension' },
-  { label: 'New CoC Method Wrapper', kind: 'cocWrapper' },
-  { label: 'New Event Handler', kind: 'eventHandler' },
+/** File > New X++ Object; a kind that begins "wizard:" names a wizard, whose commands the wizards register. */
+const NEW_OBJECT_ITEMS: readonly { label: string; kind: string; command?: string }[] = [
+  { label: 'New Table Extension', kind: 'tableExtension', command: 'xpp.newTableExtension' },
+  { label: 'New Class Extension', kind: 'classExtension', command: 'xpp.newClassExtension' },
+  { label: 'New CoC Method Wrapper', kind: 'cocWrapper', command: 'xpp.newCocWrapper' },
+  { label: 'New Event Handler', kind: 'eventHandler', command: 'xpp.newEventHandler' },
   { label: 'New Table (Wizard)…', kind: 'wizard:table' },
   { label: 'New Enum (Wizard)…', kind: 'wizard:enum' },
   { label: 'New EDT (Wizard)…', kind: 'wizard:edt' },
@@ -81,10 +87,31 @@ const buildModelRow: MenuSpecRow = {
   label: 'Build Model…',
   accelerator: 'Ctrl+Shift+B',
   channel: 'menu:build-model',
+  command: 'xpp.buildModel',
+  commandPrefix: 'X++: ',
+  editorAction: 'xpp.buildModel',
 }
-const databaseSyncRow: MenuSpecRow = { label: 'Database Sync', channel: 'menu:db-sync' }
-const deployRow: MenuSpecRow = { label: 'Deploy (Build + Sync + Restart AOS)', channel: 'menu:deploy' }
-const createPackageRow: MenuSpecRow = { label: 'Create Deployable Package…', channel: 'menu:create-package' }
+const databaseSyncRow: MenuSpecRow = {
+  label: 'Database Sync',
+  channel: 'menu:db-sync',
+  command: 'xpp.databaseSync',
+  commandPrefix: 'X++: ',
+  editorAction: 'xpp.dbSync',
+}
+const deployRow: MenuSpecRow = {
+  label: 'Deploy (Build + Sync + Restart AOS)',
+  channel: 'menu:deploy',
+  command: 'xpp.deploy',
+  commandPrefix: 'X++: ',
+  editorAction: 'xpp.deploy',
+}
+const createPackageRow: MenuSpecRow = {
+  label: 'Create Deployable Package…',
+  channel: 'menu:create-package',
+  command: 'xpp.createPackage',
+  commandPrefix: 'X++: ',
+  editorAction: 'xpp.createPackage',
+}
 
 export function buildAppMenuSpecs(state: WorkspaceMenuState): MenuSpec[] {
   return [
@@ -97,40 +124,81 @@ export function buildAppMenuSpecs(state: WorkspaceMenuState): MenuSpec[] {
   ]
 }
 
+/**
+ * Returns every row of the menus and their submenus, in menu order and without the recent files and folders,
+ * with the menu that it is in. A row that is in two menus is returned once, with the first.
+ */
+export function listMenuRows(): Map<MenuSpecRow, MenuSpec> {
+  const menuOf = new Map<MenuSpecRow, MenuSpec>()
+  const collect = (menu: MenuSpec, entries: MenuSpecEntry[]) => {
+    for (const row of entries) {
+      if (row.separator) continue
+      if (!menuOf.has(row)) menuOf.set(row, menu)
+      collect(menu, row.submenu ?? [])
+    }
+  }
+  for (const menu of buildAppMenuSpecs({ workspace: { root: null }, recents: [] }))
+    collect(menu, menu.entries)
+  return menuOf
+}
+
 export function buildFileMenuSpec(state: WorkspaceMenuState): MenuSpecEntry[] {
   return [
-    { label: 'New Text File', accelerator: 'Ctrl+N', channel: 'menu:file-new-text' },
-    { label: 'New File…', channel: 'menu:file-new' },
-    { label: 'New Window', accelerator: 'Ctrl+Shift+N', channel: 'menu:file-new-window' },
+    {
+      label: 'New Text File',
+      accelerator: 'Ctrl+N',
+      channel: 'menu:file-new-text',
+      command: 'file.newTextFile',
+    },
+    { label: 'New File…', channel: 'menu:file-new', command: 'file.newFile' },
+    {
+      label: 'New Window',
+      accelerator: 'Ctrl+Shift+N',
+      channel: 'menu:file-new-window',
+      command: 'file.newWindow',
+    },
     separator,
-    { label: 'Open File…', accelerator: 'Ctrl+O', channel: 'menu:file-open' },
+    { label: 'Open File…', accelerator: 'Ctrl+O', channel: 'menu:file-open', command: 'file.openFile' },
     separator,
-    { label: 'New F&O Project…', channel: 'menu:file-new-project' },
-    { label: 'Open Project…', channel: 'menu:file-open-project' },
+    { label: 'New F&O Project…', channel: 'menu:file-new-project', editorAction: 'xpp.newProject' },
+    { label: 'Open Project…', channel: 'menu:file-open-project', editorAction: 'xpp.openProject' },
     separator,
-    { label: 'Save', accelerator: 'Ctrl+S', channel: 'menu:save' },
-    { label: 'Save As…', accelerator: 'Ctrl+Shift+S', channel: 'menu:file-save-as' },
-    { label: 'Save All', keyHint: 'Ctrl+K S', channel: 'menu:save-all' },
+    { label: 'Save', accelerator: 'Ctrl+S', channel: 'menu:save', command: 'file.save' },
+    { label: 'Save As…', accelerator: 'Ctrl+Shift+S', channel: 'menu:file-save-as', command: 'file.saveAs' },
+    { label: 'Save All', keyHint: 'Ctrl+K S', channel: 'menu:save-all', command: 'file.saveAll' },
     separator,
-    { label: 'Auto Save', channel: 'menu:file-toggle-auto-save', id: AUTO_SAVE_ROW, checkbox: true },
+    {
+      label: 'Auto Save',
+      channel: 'menu:file-toggle-auto-save',
+      command: 'file.toggleAutoSave',
+      id: AUTO_SAVE_ROW,
+      checkbox: true,
+    },
     separator,
-    { label: 'Revert File', channel: 'menu:file-revert' },
-    { label: 'Close Editor', accelerator: 'Ctrl+W', channel: 'menu:file-close-editor' },
+    { label: 'Revert File', channel: 'menu:file-revert', command: 'file.revert' },
+    {
+      label: 'Close Editor',
+      accelerator: 'Ctrl+W',
+      channel: 'menu:file-close-editor',
+      command: 'file.closeEditor',
+    },
     separator,
     buildModelRow,
     databaseSyncRow,
     deployRow,
     createPackageRow,
     separator,
-    { label: 'Open AOT folder…', id: OPEN_AOT_FOLDER_ROW },
+    { label: 'Open AOT folder…', id: OPEN_AOT_FOLDER_ROW, command: 'file.openAotFolder' },
     ...buildWorkspaceMenuSpec(state),
     separator,
     {
       label: 'New X++ Object',
-      submenu: NEW_OBJECT_ITEMS.map(({ label, kind }) => ({
+      submenu: NEW_OBJECT_ITEMS.map(({ label, kind, command }) => ({
         label,
         channel: 'menu:new-object',
         args: [kind],
+        command,
+        editorAction: command,
       })),
     },
     separator,
@@ -162,35 +230,76 @@ export function buildWorkspaceMenuSpec({ workspace, recents }: WorkspaceMenuStat
 }
 
 const EDIT_MENU_SPEC: MenuSpecEntry[] = [
-  { label: 'Undo', accelerator: 'Ctrl+Z', channel: 'menu:edit-undo' },
-  { label: 'Redo', accelerator: 'Ctrl+Y', channel: 'menu:edit-redo' },
+  { label: 'Undo', accelerator: 'Ctrl+Z', channel: 'menu:edit-undo', command: 'edit.undo' },
+  { label: 'Redo', accelerator: 'Ctrl+Y', channel: 'menu:edit-redo', command: 'edit.redo' },
   separator,
-  { label: 'Cut', accelerator: 'Ctrl+X', channel: 'menu:edit-cut' },
-  { label: 'Copy', accelerator: 'Ctrl+C', channel: 'menu:edit-copy' },
-  { label: 'Paste', accelerator: 'Ctrl+V', channel: 'menu:edit-paste' },
+  { label: 'Cut', accelerator: 'Ctrl+X', channel: 'menu:edit-cut', command: 'edit.cut' },
+  { label: 'Copy', accelerator: 'Ctrl+C', channel: 'menu:edit-copy', command: 'edit.copy' },
+  { label: 'Paste', accelerator: 'Ctrl+V', channel: 'menu:edit-paste', command: 'edit.paste' },
   separator,
-  { label: 'Find', accelerator: 'Ctrl+F', channel: 'menu:edit-find' },
-  { label: 'Replace', accelerator: 'Ctrl+H', channel: 'menu:edit-replace' },
-  { label: 'Find in Files', accelerator: 'Ctrl+Shift+F', channel: 'menu:edit-find-in-files' },
+  { label: 'Find', accelerator: 'Ctrl+F', channel: 'menu:edit-find', command: 'edit.find' },
+  { label: 'Replace', accelerator: 'Ctrl+H', channel: 'menu:edit-replace', command: 'edit.replace' },
+  {
+    label: 'Find in Files',
+    accelerator: 'Ctrl+Shift+F',
+    channel: 'menu:edit-find-in-files',
+    command: 'edit.findInFiles',
+  },
   {
     label: 'Replace in Files',
     accelerator: 'Ctrl+Shift+H',
     channel: 'menu:edit-replace-in-files',
+    command: 'edit.replaceInFiles',
     enabled: false,
     disabledReason: 'Replace in Files needs replace UI in the Search view (not implemented)',
   },
   separator,
-  { label: 'Toggle Line Comment', accelerator: 'Ctrl+/', channel: 'menu:edit-toggle-line-comment' },
-  { label: 'Toggle Block Comment', accelerator: 'Shift+Alt+A', channel: 'menu:edit-toggle-block-comment' },
+  {
+    label: 'Toggle Line Comment',
+    accelerator: 'Ctrl+/',
+    channel: 'menu:edit-toggle-line-comment',
+    command: 'edit.toggleLineComment',
+  },
+  {
+    label: 'Toggle Block Comment',
+    accelerator: 'Shift+Alt+A',
+    channel: 'menu:edit-toggle-block-comment',
+    command: 'edit.toggleBlockComment',
+  },
 ]
 
 const VIEW_MENU_SPEC: MenuSpecEntry[] = [
-  { label: 'Toggle Primary Side Bar', accelerator: 'Ctrl+B', channel: 'menu:toggle-sidebar' },
-  { label: 'Toggle Panel', accelerator: 'Ctrl+J', channel: 'menu:toggle-output' },
-  { label: 'Toggle AI Chat', accelerator: 'Ctrl+Alt+I', channel: 'menu:toggle-chat' },
-  { label: 'Toggle Secondary Side Bar', accelerator: 'Ctrl+Alt+B', channel: 'menu:toggle-secondary' },
-  { label: 'Split Editor Right', accelerator: 'Ctrl+\\', channel: 'menu:split-editor' },
-  { label: 'Reset Layout', channel: 'menu:reset-layout' },
+  {
+    label: 'Toggle Primary Side Bar',
+    accelerator: 'Ctrl+B',
+    channel: 'menu:toggle-sidebar',
+    command: 'view.togglePrimarySideBar',
+  },
+  {
+    label: 'Toggle Panel',
+    accelerator: 'Ctrl+J',
+    channel: 'menu:toggle-output',
+    command: 'view.togglePanel',
+  },
+  {
+    label: 'Toggle AI Chat',
+    accelerator: 'Ctrl+Alt+I',
+    channel: 'menu:toggle-chat',
+    command: 'view.toggleAiChat',
+  },
+  {
+    label: 'Toggle Secondary Side Bar',
+    accelerator: 'Ctrl+Alt+B',
+    channel: 'menu:toggle-secondary',
+    command: 'view.toggleSecondarySideBar',
+  },
+  {
+    label: 'Split Editor Right',
+    accelerator: 'Ctrl+\\',
+    channel: 'menu:split-editor',
+    command: 'view.splitEditorRight',
+  },
+  { label: 'Reset Layout', channel: 'menu:reset-layout', command: 'view.resetLayout' },
   separator,
   { label: 'Reload', role: 'reload' },
   { label: 'Toggle Developer Tools', role: 'toggleDevTools' },
@@ -201,34 +310,72 @@ const VIEW_MENU_SPEC: MenuSpecEntry[] = [
 ]
 
 const MODEL_MENU_SPEC: MenuSpecEntry[] = [
-  { label: 'Create Model…', channel: 'menu:model-create' },
-  { label: 'Update Model Parameters…', channel: 'menu:model-update' },
+  {
+    label: 'Create Model…',
+    channel: 'menu:model-create',
+    command: 'model.create',
+    commandPrefix: 'X++: ',
+    editorAction: 'xpp.createModel',
+  },
+  {
+    label: 'Update Model Parameters…',
+    channel: 'menu:model-update',
+    command: 'model.updateParameters',
+    commandPrefix: 'X++: ',
+    editorAction: 'xpp.updateModel',
+  },
   separator,
-  { label: 'View Model Dependencies…', channel: 'menu:model-deps' },
-  { label: 'Manage Model References…', channel: 'menu:model-references' },
+  {
+    label: 'View Model Dependencies…',
+    channel: 'menu:model-deps',
+    command: 'model.viewDependencies',
+    commandPrefix: 'X++: ',
+  },
+  {
+    label: 'Manage Model References…',
+    channel: 'menu:model-references',
+    editorAction: 'xpp.manageModelReferences',
+  },
   separator,
   { label: 'Delete Model…', channel: 'menu:model-delete' },
   separator,
   buildModelRow,
 ]
 
-const stepRow = (label: string, accelerator: string, id: (typeof STEP_ROWS)[number]): MenuSpecRow => ({
+const stepRow = (
+  label: string,
+  accelerator: string,
+  id: (typeof STEP_ROWS)[number],
+  command: string,
+): MenuSpecRow => ({
   label,
   accelerator,
   channel: `menu:${id}`,
+  command,
   id,
   enabled: false,
   disabledReason: NO_PAUSED_SESSION,
 })
 
 const RUN_MENU_SPEC: MenuSpecEntry[] = [
-  { label: 'Start Build', accelerator: 'F5', channel: 'menu:run-start-build' },
-  { label: 'Build Without Sync', accelerator: 'Ctrl+F5', channel: 'menu:run-build-without-sync' },
-  { label: 'Build Project', channel: 'menu:run-build-project' },
+  { label: 'Start Build', accelerator: 'F5', channel: 'menu:run-start-build', command: 'run.startBuild' },
+  {
+    label: 'Build Without Sync',
+    accelerator: 'Ctrl+F5',
+    channel: 'menu:run-build-without-sync',
+    command: 'run.buildWithoutSync',
+  },
+  {
+    label: 'Build Project',
+    channel: 'menu:run-build-project',
+    command: 'run.buildProject',
+    editorAction: 'xpp.buildProject',
+  },
   {
     label: 'Cancel Build',
     accelerator: 'Shift+F5',
     channel: 'menu:run-cancel-build',
+    command: 'run.cancelBuild',
     id: CANCEL_BUILD_ROW,
     enabled: false,
   },
@@ -236,6 +383,7 @@ const RUN_MENU_SPEC: MenuSpecEntry[] = [
     label: 'Restart Build',
     accelerator: 'Ctrl+Shift+F5',
     channel: 'menu:run-restart-build',
+    command: 'run.restartBuild',
     id: RESTART_BUILD_ROW,
     enabled: false,
   },
@@ -244,22 +392,47 @@ const RUN_MENU_SPEC: MenuSpecEntry[] = [
   databaseSyncRow,
   createPackageRow,
   separator,
-  { label: 'Start Debugging', channel: 'menu:debug-start' },
-  stepRow('Step Over', 'F10', 'debug-step-over'),
-  stepRow('Step Into', 'F11', 'debug-step-into'),
-  stepRow('Step Out', 'Shift+F11', 'debug-step-out'),
-  { label: 'Toggle Breakpoint', accelerator: 'F9', channel: 'menu:debug-toggle-breakpoint' },
+  { label: 'Start Debugging', channel: 'menu:debug-start', command: 'debug.start' },
+  stepRow('Step Over', 'F10', 'debug-step-over', 'debug.stepOver'),
+  stepRow('Step Into', 'F11', 'debug-step-into', 'debug.stepInto'),
+  stepRow('Step Out', 'Shift+F11', 'debug-step-out', 'debug.stepOut'),
+  {
+    label: 'Toggle Breakpoint',
+    accelerator: 'F9',
+    channel: 'menu:debug-toggle-breakpoint',
+    command: 'debug.toggleBreakpoint',
+  },
   {
     label: 'New Breakpoint',
     submenu: [
-      { label: 'Inline Breakpoint', channel: 'menu:debug-inline-breakpoint' },
-      { label: 'Conditional Breakpoint…', channel: 'menu:debug-conditional-breakpoint' },
-      { label: 'Logpoint…', channel: 'menu:debug-logpoint' },
+      {
+        label: 'Inline Breakpoint',
+        channel: 'menu:debug-inline-breakpoint',
+        command: 'debug.inlineBreakpoint',
+      },
+      {
+        label: 'Conditional Breakpoint…',
+        channel: 'menu:debug-conditional-breakpoint',
+        command: 'debug.conditionalBreakpoint',
+      },
+      { label: 'Logpoint…', channel: 'menu:debug-logpoint', command: 'debug.logpoint' },
     ],
   },
-  { label: 'Enable All Breakpoints', channel: 'menu:debug-enable-all' },
-  { label: 'Disable All Breakpoints', channel: 'menu:debug-disable-all' },
-  { label: 'Remove All Breakpoints', channel: 'menu:debug-remove-all' },
+  {
+    label: 'Enable All Breakpoints',
+    channel: 'menu:debug-enable-all',
+    command: 'debug.enableAllBreakpoints',
+  },
+  {
+    label: 'Disable All Breakpoints',
+    channel: 'menu:debug-disable-all',
+    command: 'debug.disableAllBreakpoints',
+  },
+  {
+    label: 'Remove All Breakpoints',
+    channel: 'menu:debug-remove-all',
+    command: 'debug.removeAllBreakpoints',
+  },
 ]
 
 const HELP_MENU_SPEC: MenuSpecEntry[] = [

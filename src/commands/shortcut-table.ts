@@ -1,4 +1,5 @@
-import { menuKey } from './menu-rows'
+import type { MenuSpecRow } from '@tarn-forge/common/menus'
+import { menuKey, menuOf, menuRow, menuRows, shortcutOf } from './menu-rows'
 
 export type ShortcutArea = (typeof shortcutAreas)[number]
 
@@ -34,15 +35,22 @@ const row = (area: ShortcutArea, id: string, keys: string, command: string, when
   when,
 })
 
-/** A shortcut row whose keys come from the menu row of `channel`. */
-const menu = (area: ShortcutArea, id: string, channel: string, command: string, when?: string) =>
-  row(area, id, menuKey(channel)!, command, when)
+/** A shortcut row whose keys, and unless given its text, come from the menu row of `channel`. */
+const menu = (
+  area: ShortcutArea,
+  id: string,
+  channel: string,
+  { command = titleInMenu(menuRow(channel)), when }: { command?: string; when?: string } = {},
+) => row(area, id, menuKey(channel)!, command, when)
+
+const titleInMenu = (menuRow: MenuSpecRow) => `${menuOf(menuRow).label}: ${menuRow.label}`
 
 const IN_SWITCHER = '2+ open tabs; hold Ctrl, commits when Ctrl is released'
 const PAUSED = 'paused debug session'
 const SHELL_KEY = "the window's own key"
 
-export const shortcutTable: readonly ShortcutRow[] = [
+/** The shortcuts whose order, text or area isn't derived from the menus. */
+const arrangedShortcuts: readonly ShortcutRow[] = [
   row('Workbench', 'workbench.quickOpen', pageKeys.quickOpen, 'Quick Open (files / recents)'),
   row(
     'Workbench',
@@ -50,45 +58,28 @@ export const shortcutTable: readonly ShortcutRow[] = [
     pageKeys.commandPalette,
     'Command Palette (Quick Open in `>` mode)',
   ),
-  menu('Workbench', 'file.newTextFile', 'menu:file-new-text', 'File: New Text File'),
-  menu('Workbench', 'file.newWindow', 'menu:file-new-window', 'File: New Window'),
-  menu('Workbench', 'file.openFile', 'menu:file-open', 'File: Open File…'),
-  menu('Workbench', 'file.openFolder', 'menu:workspace-open', 'File: Open Folder… (workspace)'),
-  menu('Workbench', 'file.save', 'menu:save', 'File: Save'),
-  menu('Workbench', 'file.saveAs', 'menu:file-save-as', 'File: Save As…'),
-  menu('Workbench', 'file.saveAll', 'menu:save-all', 'File: Save All'),
-  menu('Workbench', 'file.closeEditor', 'menu:file-close-editor', 'File: Close Editor'),
-  menu('Workbench', 'workbench.findInFiles', 'menu:edit-find-in-files', 'Edit: Find in Files'),
-  menu(
-    'Workbench',
-    'workbench.replaceInFiles',
-    'menu:edit-replace-in-files',
-    'Edit: Replace in Files',
-    'disabled — the Search view has no replace UI',
-  ),
-  menu('Workbench', 'build.buildModel', 'menu:build-model', 'File: Build Model…'),
-  menu(
-    'Workbench',
-    'build.buildModelModelMenu',
-    'menu:build-model',
-    'Model: Build Model… (alias of File → Build Model…)',
-  ),
-  menu('Workbench', 'build.startBuild', 'menu:run-start-build', 'Run: Start Build'),
-  menu('Workbench', 'build.buildWithoutSync', 'menu:run-build-without-sync', 'Run: Build Without Sync'),
-  menu(
-    'Workbench',
-    'build.cancelBuild',
-    'menu:run-cancel-build',
-    'Run: Cancel Build',
-    'while a build is running',
-  ),
-  menu(
-    'Workbench',
-    'build.restartBuild',
-    'menu:run-restart-build',
-    'Run: Restart Build',
-    'after a build, while none is running',
-  ),
+  menu('Workbench', 'file.newTextFile', 'menu:file-new-text'),
+  menu('Workbench', 'file.newWindow', 'menu:file-new-window'),
+  menu('Workbench', 'file.openFile', 'menu:file-open'),
+  menu('Workbench', 'file.openFolder', 'menu:workspace-open', { command: 'File: Open Folder… (workspace)' }),
+  menu('Workbench', 'file.save', 'menu:save'),
+  menu('Workbench', 'file.saveAs', 'menu:file-save-as'),
+  menu('Workbench', 'file.saveAll', 'menu:save-all'),
+  menu('Workbench', 'file.closeEditor', 'menu:file-close-editor'),
+  menu('Workbench', 'workbench.findInFiles', 'menu:edit-find-in-files'),
+  menu('Workbench', 'workbench.replaceInFiles', 'menu:edit-replace-in-files', {
+    when: 'disabled — the Search view has no replace UI',
+  }),
+  menu('Workbench', 'build.buildModel', 'menu:build-model'),
+  menu('Workbench', 'build.buildModelModelMenu', 'menu:build-model', {
+    command: 'Model: Build Model… (alias of File → Build Model…)',
+  }),
+  menu('Workbench', 'build.startBuild', 'menu:run-start-build'),
+  menu('Workbench', 'build.buildWithoutSync', 'menu:run-build-without-sync'),
+  menu('Workbench', 'build.cancelBuild', 'menu:run-cancel-build', { when: 'while a build is running' }),
+  menu('Workbench', 'build.restartBuild', 'menu:run-restart-build', {
+    when: 'after a build, while none is running',
+  }),
   row('Workbench', 'workbench.toggleTerminal', pageKeys.toggleTerminal, 'View: Toggle Terminal (panel)'),
   row(
     'Workbench',
@@ -96,15 +87,15 @@ export const shortcutTable: readonly ShortcutRow[] = [
     pageKeys.cheatSheet,
     'Help: Keyboard Shortcuts (this sheet)',
   ),
-  menu('Editor', 'edit.undo', 'menu:edit-undo', 'Edit: Undo'),
-  menu('Editor', 'edit.redo', 'menu:edit-redo', 'Edit: Redo'),
-  menu('Editor', 'edit.cut', 'menu:edit-cut', 'Edit: Cut'),
-  menu('Editor', 'edit.copy', 'menu:edit-copy', 'Edit: Copy'),
-  menu('Editor', 'edit.paste', 'menu:edit-paste', 'Edit: Paste'),
-  menu('Editor', 'edit.find', 'menu:edit-find', 'Edit: Find'),
-  menu('Editor', 'edit.replace', 'menu:edit-replace', 'Edit: Replace'),
-  menu('Editor', 'edit.toggleLineComment', 'menu:edit-toggle-line-comment', 'Edit: Toggle Line Comment'),
-  menu('Editor', 'edit.toggleBlockComment', 'menu:edit-toggle-block-comment', 'Edit: Toggle Block Comment'),
+  menu('Editor', 'edit.undo', 'menu:edit-undo'),
+  menu('Editor', 'edit.redo', 'menu:edit-redo'),
+  menu('Editor', 'edit.cut', 'menu:edit-cut'),
+  menu('Editor', 'edit.copy', 'menu:edit-copy'),
+  menu('Editor', 'edit.paste', 'menu:edit-paste'),
+  menu('Editor', 'edit.find', 'menu:edit-find'),
+  menu('Editor', 'edit.replace', 'menu:edit-replace'),
+  menu('Editor', 'edit.toggleLineComment', 'menu:edit-toggle-line-comment'),
+  menu('Editor', 'edit.toggleBlockComment', 'menu:edit-toggle-block-comment'),
   row('Tabs', 'tabs.nextEditor', pageKeys.nextEditor, 'Tabs: Next Editor (MRU switcher)', IN_SWITCHER),
   row(
     'Tabs',
@@ -113,23 +104,38 @@ export const shortcutTable: readonly ShortcutRow[] = [
     'Tabs: Previous Editor (MRU switcher)',
     IN_SWITCHER,
   ),
-  menu('View', 'view.togglePrimarySideBar', 'menu:toggle-sidebar', 'View: Toggle Primary Side Bar'),
-  menu('View', 'view.togglePanel', 'menu:toggle-output', 'View: Toggle Panel'),
-  menu('View', 'view.toggleSecondarySideBar', 'menu:toggle-secondary', 'View: Toggle Secondary Side Bar'),
-  menu('View', 'view.splitEditorRight', 'menu:split-editor', 'View: Split Editor Right'),
+  menu('View', 'view.togglePrimarySideBar', 'menu:toggle-sidebar'),
+  menu('View', 'view.togglePanel', 'menu:toggle-output'),
+  menu('View', 'view.toggleSecondarySideBar', 'menu:toggle-secondary'),
+  menu('View', 'view.splitEditorRight', 'menu:split-editor'),
   row('View', 'view.zenMode', pageKeys.zenMode, 'View: Toggle Zen Mode'),
   row('View', 'view.exitZenMode', 'Escape', 'View: Exit Zen Mode', 'zen mode active and no overlay open'),
   row('View', 'view.reload', 'Ctrl+R', 'View: Reload Window', SHELL_KEY),
   row('View', 'view.toggleDevTools', 'Ctrl+Shift+I', 'View: Toggle Developer Tools', SHELL_KEY),
-  menu('View', 'view.resetZoom', 'resetZoom', 'View: Reset Zoom', SHELL_KEY),
-  menu('View', 'view.zoomIn', 'zoomIn', 'View: Zoom In', SHELL_KEY),
-  menu('View', 'view.zoomOut', 'zoomOut', 'View: Zoom Out', SHELL_KEY),
-  menu('Debug', 'debug.toggleBreakpoint', 'menu:debug-toggle-breakpoint', 'Run: Toggle Breakpoint'),
-  menu('Debug', 'debug.stepOver', 'menu:debug-step-over', 'Run: Step Over', PAUSED),
-  menu('Debug', 'debug.stepInto', 'menu:debug-step-into', 'Run: Step Into', PAUSED),
-  menu('Debug', 'debug.stepOut', 'menu:debug-step-out', 'Run: Step Out', PAUSED),
-  menu('Chat', 'chat.toggleAiChat', 'menu:toggle-chat', 'View: Toggle AI Chat (panel)'),
-  menu('Workbench', 'workbench.openSettings', 'menu:file-preferences', 'Preferences: Open Settings'),
+  menu('View', 'view.resetZoom', 'resetZoom', { command: 'View: Reset Zoom', when: SHELL_KEY }),
+  menu('View', 'view.zoomIn', 'zoomIn', { when: SHELL_KEY }),
+  menu('View', 'view.zoomOut', 'zoomOut', { when: SHELL_KEY }),
+  menu('Debug', 'debug.toggleBreakpoint', 'menu:debug-toggle-breakpoint'),
+  menu('Debug', 'debug.stepOver', 'menu:debug-step-over', { when: PAUSED }),
+  menu('Debug', 'debug.stepInto', 'menu:debug-step-into', { when: PAUSED }),
+  menu('Debug', 'debug.stepOut', 'menu:debug-step-out', { when: PAUSED }),
+  menu('Chat', 'chat.toggleAiChat', 'menu:toggle-chat', { command: 'View: Toggle AI Chat (panel)' }),
+  menu('Workbench', 'workbench.openSettings', 'menu:file-preferences', {
+    command: 'Preferences: Open Settings',
+  }),
   row('Editor', 'editor.bookmarkToggle', pageKeys.toggleBookmark, 'Bookmarks: Toggle Bookmark'),
   row('Editor', 'editor.bookmarkNumbered', 'Ctrl+K Ctrl+0…9', 'Bookmarks: Toggle Numbered Bookmark (0–9)'),
+]
+
+const AREA_BY_MENU: Record<string, ShortcutArea> = { edit: 'Editor', view: 'View' }
+
+/** Every shortcut of the application: the arranged ones, then those of all other menu rows. */
+export const shortcutTable: readonly ShortcutRow[] = [
+  ...arrangedShortcuts,
+  ...menuRows.flatMap((menuRow) => {
+    const keys = shortcutOf(menuRow)
+    if (!keys || arrangedShortcuts.some((arranged) => arranged.keys === keys)) return []
+    const area = AREA_BY_MENU[menuOf(menuRow).id] ?? 'Workbench'
+    return [row(area, menuRow.command ?? menuRow.channel!, keys, titleInMenu(menuRow))]
+  }),
 ]

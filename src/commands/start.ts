@@ -1,12 +1,25 @@
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
+import { menuRow, menuRows, shortcutOf } from './menu-rows'
 import { installRunMenu } from './run-menu'
+import { runMenuRow } from './run-menu-row'
 import { installZenModeKeys } from './zen-mode'
 
-/** Installs zen mode and turns the Run and Model menu rows into the window events that their views listen to. */
-export function startCommands({ menus, keyChords }: Workbench): void {
+const OPEN_FOLDER_CHORD_TIMEOUT_MS = 1000
+
+/**
+ * Installs zen mode, adds menu rows to the editor's command list (F1), and turns the Run and Model rows into the
+ * window events that their views listen to.
+ */
+export function startCommands({ menus, keyChords, editorGroups }: Workbench): void {
   installZenModeKeys(keyChords)
+  const openFolder = menuRow('menu:workspace-open')
+  keyChords.on(shortcutOf(openFolder)!, () => runMenuRow(openFolder), OPEN_FOLDER_CHORD_TIMEOUT_MS)
+  for (const row of menuRows) {
+    const { editorAction: id, label } = row
+    if (id) editorGroups.addEditorAction({ id, label: `X++: ${label}`, run: () => runMenuRow(row) })
+  }
   installRunMenu(menus)
 
   bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))

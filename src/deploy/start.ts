@@ -5,7 +5,7 @@ import type { Workbench } from '../workbench/workbench'
 
 const END_STAGES = ['done', 'failed', 'cancelled']
 
-export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
+export function startDeploy({ buildDrawer }: Workbench): void {
   const withFlows = (use: (flows: typeof import('./deploy-flows')) => Promise<void>) =>
     void import('./deploy-flows').then(use).catch(reportUnexpected)
 
@@ -19,14 +19,4 @@ export function startDeploy({ buildDrawer, editorGroups }: Workbench): void {
   bridge.deploy.onMenuDeploy(() => dispatch('xpp:deploy'))
   onPageEvent('xpp:db-sync', () => withFlows((flows) => flows.runDatabaseSync(buildDrawer)))
   onPageEvent('xpp:deploy', () => withFlows((flows) => flows.runDeploy(buildDrawer)))
-  editorGroups.addEditorAction({
-    id: 'xpp.dbSync',
-    label: 'X++: Database Sync',
-    run: () => dispatch('xpp:db-sync'),
-  })
-  editorGroups.addEditorAction({
-    id: 'xpp.deploy',
-    label: 'X++: Deploy (Build + Sync + Restart AOS)',
-    run: () => dispatch('xpp:deploy'),
-  })
 }

@@ -75,7 +75,8 @@ const features: ((workbench: Workbench) => void)[] = [
   startCommands,
 ]
 
-const workbench = createWorkbench()
+/** Exported for the tests. */
+export const workbench = createWorkbench()
 for (const start of features) {
   try {
     start(workbench)

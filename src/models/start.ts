@@ -1,11 +1,10 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { dispatch, onPageEvent } from '../dom/page-events'
-import type { Workbench } from '../workbench/workbench'
+import { onPageEvent } from '../dom/page-events'
 
 type Dialogs = typeof import('./dialogs')
 
-export function startModels({ editorGroups }: Pick<Workbench, 'editorGroups'>): void {
+export function startModels(): void {
   onPageEvent(
     'xpp:model-create',
     launcher((dialogs) => dialogs.openCreateModelDialog()),
@@ -26,21 +25,6 @@ export function startModels({ editorGroups }: Pick<Workbench, 'editorGroups'>): 
     'xpp:model-deps',
     launcher((dialogs, model) => dialogs.showModelDependencies(model)),
   )
-
-  const actions = [
-    { id: 'xpp.createModel', label: 'X++: Create Model…', run: () => dispatch('xpp:model-create') },
-    {
-      id: 'xpp.updateModel',
-      label: 'X++: Update Model Parameters…',
-      run: () => dispatch('xpp:model-update', {}),
-    },
-    {
-      id: 'xpp.manageModelReferences',
-      label: 'X++: Manage Model References…',
-      run: () => dispatch('xpp:model-references', {}),
-    },
-  ]
-  for (const action of actions) editorGroups.addEditorAction(action)
 }
 
 /** Returns an event listener that loads the dialogs on first use. `model` is the one to preselect, or "". */

@@ -3,14 +3,8 @@ import { bridge } from '../bridge'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
-export function startPackage({ buildDrawer, editorGroups }: Workbench): void {
-  const requestDialog = () => dispatch('xpp:create-package')
-  editorGroups.addEditorAction({
-    id: 'xpp.createPackage',
-    label: 'X++: Create Deployable Package…',
-    run: requestDialog,
-  })
-  bridge.pkg.onMenuPackage(requestDialog)
+export function startPackage({ buildDrawer }: Workbench): void {
+  bridge.pkg.onMenuPackage(() => dispatch('xpp:create-package'))
   bridge.pkg.onProgress((message) => buildDrawer.appendBuildOutput(`  ${message}`))
   onPageEvent('xpp:create-package', () => {
     import('./package-dialog')

@@ -8,7 +8,7 @@ import { openNewProjectDialog } from './new-project-dialog'
 import { guardedBridgeCall, runProjectBuild } from './project-requests'
 import { createProjectsView } from './projects-view'
 
-export function startProjects({ sideBar, layout, opener, editorGroups }: Workbench): void {
+export function startProjects({ sideBar, layout, opener }: Workbench): void {
   const view = createProjectsView({
     openSource: (path) => reportOpenFailure(path, opener.openSource(path)),
     openToSide: (path) => reportOpenFailure(path, opener.openToSide(path)),
@@ -27,16 +27,6 @@ export function startProjects({ sideBar, layout, opener, editorGroups }: Workben
   onPageEvent('xpp:project-open', openProjectWithDialog)
   bridge.projects.onMenuNewProject(openNewProjectDialog)
   bridge.projects.onMenuOpenProject(openProjectWithDialog)
-  editorGroups.addEditorAction({
-    id: 'xpp.newProject',
-    label: 'X++: New F&O Project…',
-    run: () => dispatch('xpp:project-new'),
-  })
-  editorGroups.addEditorAction({
-    id: 'xpp.openProject',
-    label: 'X++: Open Project…',
-    run: () => dispatch('xpp:project-open'),
-  })
 }
 
 async function openProjectWithDialog() {

@@ -36,8 +36,7 @@ await page.evaluate(() => {
   installRunMenu(menus)
   const nothing = () => {}
   registerBuiltinCommands(commandRegistry, {
-    layout: { toggleRightSidebar: nothing },
-    editorGroups: { splitRight: nothing, runAction: nothing },
+    editorGroups: { runAction: nothing },
     menus,
   })
   const recentFiles = createRecentFiles()

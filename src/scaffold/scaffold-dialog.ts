@@ -15,7 +15,7 @@ import { parseScaffoldFields } from './scaffold-fields'
 
 type TextField = Field<HTMLInputElement | HTMLTextAreaElement>
 
-export const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
+const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
   tableExtension: 'New Table Extension',
   classExtension: 'New Class Extension',
   cocWrapper: 'New CoC Method Wrapper',

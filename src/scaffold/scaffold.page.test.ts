@@ -6,7 +6,7 @@ import { projectDetail } from '../testing/project-detail'
 import type * as oneClick from './create-extension'
 import type * as start from './start'
 
-declare const { wireNewObjectRequests, createExtensionInActiveProject }: typeof start & typeof oneClick
+declare const { startScaffold, createExtensionInActiveProject }: typeof start & typeof oneClick
 
 const page = await openPageWith('scaffold/start', 'scaffold/create-extension')
 const { answer, called, push } = fakeHost(page)
@@ -20,7 +20,7 @@ async function click(selector: string, count = 1) {
 
 beforeAll(async () => {
   await installFakeClock(page)
-  await page.evaluate(() => wireNewObjectRequests())
+  await page.evaluate(() => startScaffold())
 })
 
 beforeEach(async () => {

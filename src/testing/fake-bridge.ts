@@ -38,6 +38,8 @@ declare global {
   var answers: { [M in RequestName]?: Answer<M> }
   /** Simulates a push from the host: `push('layout.onToggleSidebar')`. */
   var push: <M extends PushName>(member: M, ...payload: Payload<M>) => void
+  /** The pushes that the page has subscribed to. */
+  var subscribed: Set<string>
 }
 
 const pushed = createEmitter<[member: string, payload: unknown[]]>(reportError)
@@ -46,8 +48,10 @@ function fakeMember(name: string, kind: BridgeMember['kind']) {
   const record = (...args: unknown[]) => void window.calls.push([name as CallName, ...args])
   switch (kind) {
     case 'push':
-      return (listener: (...payload: unknown[]) => void) =>
-        pushed.on((member, payload) => member === name && listener(...payload))
+      return (listener: (...payload: unknown[]) => void) => {
+        window.subscribed.add(name)
+        return pushed.on((member, payload) => member === name && listener(...payload))
+      }
     case 'send':
       return record
     case 'request':
@@ -68,6 +72,7 @@ const namespaces = Object.entries<Record<string, BridgeMember>>(bridgeTable).map
 ])
 
 window.calls = []
+window.subscribed = new Set()
 window.answers = {}
 window.push = (member, ...payload) => pushed.emit(member, payload)
 Object.assign(window, {

@@ -9,6 +9,7 @@ import {
 } from '@tarn-forge/common/menus'
 import { bridge } from '../bridge'
 import type { Menus } from '../commands/menus'
+import { runMenuRow } from '../commands/run-menu-row'
 import { h } from '../dom/h'
 import {
   buildMenu,
@@ -18,7 +19,6 @@ import {
   setRowEnabled,
   watchMenu,
 } from '../widgets/context-menu'
-import { runMenuRow } from './run-menu-row'
 
 const classes = {
   menu: 'titlebar-menu-dropdown',

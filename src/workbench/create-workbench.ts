@@ -42,7 +42,7 @@ export function createWorkbench(): Workbench {
 
   const menus = createMenus()
   const commands = createCommandRegistry()
-  registerBuiltinCommands(commands, { layout, editorGroups, menus })
+  registerBuiltinCommands(commands, { editorGroups, menus })
 
   return {
     monaco,

@@ -3,10 +3,9 @@
 import { createBridge } from './bridge-object'
 import { forwardErrors } from './error-forwarding'
 import { connectToHost } from './host-connection'
-import { installWorkspaceChord, syncTitle } from './workspace-window'
+import { syncTitle } from './sync-title'
 
 const host = connectToHost(window)
 Object.defineProperty(window, 'tarnForge', { value: createBridge(host), enumerable: true })
 forwardErrors(host)
 syncTitle(host)
-installWorkspaceChord(host)

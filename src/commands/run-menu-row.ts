@@ -17,7 +17,7 @@ const specialActions: Record<string, (...args: readonly string[]) => unknown> = 
   'menu:workspace-clear-recent': () => bridge.workspace.clearRecent(),
 }
 
-/** Runs a title-bar row, with the same effect as the matching row of the native menu. */
+/** Runs a row chosen in the page, with the same effect as in the native menu. */
 export function runMenuRow({ role, channel, id, args = [] }: MenuSpecRow): void {
   const action = specialActions[role ?? channel ?? id ?? '']
   // The result can be ignored: the host displays it or pushes it to every window.

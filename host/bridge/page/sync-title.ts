@@ -1,8 +1,5 @@
-import { matchesChord } from '@tarn-forge/common/chord'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostConnection } from './host-connection'
 
-const CHORD_TIMEOUT_MS = 1000
 const DIRTY_MARK = '● '
 
 /** Shows the open workspace folder's name in the window title, in place of the file name that the page writes. */
@@ -47,24 +44,4 @@ export function syncTitle(host: HostConnection): void {
   })
   if (document.head) observe()
   else document.addEventListener('DOMContentLoaded', observe, { once: true })
-}
-
-/** Ctrl+K Ctrl+O asks for a workspace folder, whatever has the focus. */
-export function installWorkspaceChord(host: HostConnection): void {
-  let armedAt = Number.NEGATIVE_INFINITY
-
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      // Ctrl may be released and pressed again between the two keys.
-      if (event.key === 'Control' || event.key === 'Meta') return
-      const isArmed = event.timeStamp - armedAt <= CHORD_TIMEOUT_MS
-      armedAt = matchesChord(event, 'Ctrl+K') ? event.timeStamp : Number.NEGATIVE_INFINITY
-      if (!isArmed || !matchesChord(event, 'Ctrl+O')) return
-      event.preventDefault()
-      event.stopPropagation()
-      host.request('workspace:choose', []).catch(reportUnexpected)
-    },
-    { capture: true },
-  )
 }
