@@ -66,7 +66,7 @@ export function generateMethods(random: Random, count: number): string {
   return repeat(count, (number) => {
     const name = `${call()}${number}`
     const type = table()
-    const record = type[0]!.toLowerCase() + type.slice(1)
+    const record = type.charAt(0).toLowerCase() + type.slice(1)
     const body = repeat(2 + Math.floor(random() * 22), () => `        ${pick(statements)(record)}\n`)
     return `\t\t\t<Method>
 \t\t\t\t<Name>${name}</Name>

@@ -211,7 +211,7 @@ test('an exchange goes into the live session only if it continues it', async () 
   await chat.send(user('other'))
   const sessions = await chat.sessions()
   expect(sessions.map(({ title }) => title)).toEqual(['other', 'one'])
-  expect(await chat.request('chat:loadSession', sessions[1]!.id)).toMatchObject({
+  expect(await chat.request('chat:loadSession', sessions[1]?.id)).toMatchObject({
     session: { messages: { length: 4 } },
   })
 })

@@ -3,7 +3,10 @@ import { handleProjectBuild } from './project-build'
 import { planProjectSyncScope, shapeElementScope } from './project-build-scope'
 
 const refs = (...items: string[]) =>
-  items.map((item) => ({ axType: item.split(' ')[0]!, name: item.split(' ')[1]!, folder: '' }))
+  items.map((item) => {
+    const [axType = '', name = ''] = item.split(' ')
+    return { axType, name, folder: '' }
+  })
 
 async function build(model: string | null, syncDbOnBuild = false, refused?: true) {
   const runBuild = vi.fn(async (_request: unknown) => ({ refused }))

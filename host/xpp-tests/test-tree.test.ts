@@ -10,7 +10,7 @@ test('sorts models and classes by name, and methods by line', () => {
     ['M', 'C'],
     ['N', 'B', 'a'],
   ])
-  expect(models[0]!.classes[0]!.methods.map(({ line }) => line)).toEqual([null, 2, 9])
+  expect(models[0]?.classes[0]?.methods.map(({ line }) => line)).toEqual([null, 2, 9])
   expect(counts).toEqual({ classCount: 3, methodCount: 9 })
 })
 

@@ -20,7 +20,7 @@ export class PromptHistory {
     if (this.entries.length === 0) return null
     if (this.index === null) this.draft = currentText
     this.index = Math.max(0, (this.index ?? this.entries.length) - 1)
-    return this.entries[this.index]!
+    return this.entries[this.index] ?? null
   }
 
   /** Returns the next newer prompt, or the draft after the newest; null when not browsing. */

@@ -18,8 +18,8 @@ const chatSlashCommands: SlashCommand[] = [
 ]
 
 export function parseSlashCommand(text: string): ParsedSlashCommand | undefined {
-  const match = /^(\/\S*)\s*(.*)$/s.exec(text.trim())
-  return match ? { name: match[1]!.toLowerCase(), arg: match[2]! } : undefined
+  const [, name, arg = ''] = /^(\/\S*)\s*(.*)$/s.exec(text.trim()) ?? []
+  return name ? { name: name.toLowerCase(), arg } : undefined
 }
 
 /** Returns the commands that complete the text; none once a name is typed in full. */

@@ -149,7 +149,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
     const moved = listOf(uri)
     const restored = moved.map((other) => ({ ...other, line: savedLines.get(other.id) ?? other.line }))
     show(uri, restored)
-    if (restored.some(({ line }, index) => line !== moved[index]!.line)) scheduleSync(uri)
+    if (restored.some(({ line }, index) => line !== moved[index]?.line)) scheduleSync(uri)
   }
 
   function scheduleSync(uri: string) {

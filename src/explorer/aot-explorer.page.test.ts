@@ -237,12 +237,12 @@ test('a table with an active project can be extended in it and added to projects
   })
   await answer('aot.elements', { ready: true, elements: [element('Car', 'AxTable')] })
   await answer('activeModel.get', { activeModel: 'fleet', source: 'project', projectName: 'Zoo' })
-  const projects = [project('Ant'), project('Bee', 'Other'), project('Zoo')]
+  const [ant, bee, zoo] = [project('Ant'), project('Bee', 'Other'), project('Zoo')]
   await answer('projects.state', {
     ok: true,
     workspaceRoot: '/w',
-    projects,
-    active: projectDetail(projects[2]!),
+    projects: [ant, bee, zoo],
+    active: projectDetail(zoo),
   })
   await click('Fleet')
   await click('AxTable (1)')
@@ -265,8 +265,8 @@ test('a table with an active project can be extended in it and added to projects
   await answer('projects.state', {
     ok: true,
     workspaceRoot: '/w',
-    projects: [projects[1]!],
-    active: projectDetail(projects[1]!),
+    projects: [bee],
+    active: projectDetail(bee),
   })
   await click('Car', 'right')
   expect(await menu()).toContain(

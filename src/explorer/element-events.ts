@@ -43,7 +43,7 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
     return [messageNode(ready ? 'no events or delegates' : 'index unavailable — no delegates')]
 
   // A table extension uses the events of its base table: `tableStr(CustTable.Extension)` doesn't compile.
-  const target = type === 'AxTableExtension' ? name.split('.')[0]! : name
+  const target = type === 'AxTableExtension' ? name.replace(/\..*/, '') : name
   const events = [
     ...frameworkEvents.map((event) => frameworkEvent(event, target)),
     ...delegates.map((delegate) => delegateEvent(delegate, target, kind)),

@@ -75,9 +75,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
 
     async mayLeave() {
       await documents.waitForWrites()
-      const names = unsavedNames()
-      if (names.length === 0) return true
-      const answer = await askAboutChanges(names.length === 1 ? names[0]! : `${names.length} files`)
+      const [name, ...others] = unsavedNames()
+      if (name === undefined) return true
+      const answer = await askAboutChanges(others.length === 0 ? name : `${others.length + 1} files`)
       if (answer !== 'save') return answer === 'discard'
       await saving.saveAll()
       for (const work of otherUnsavedWork()) await work.save()

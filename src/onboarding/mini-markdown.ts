@@ -14,17 +14,16 @@ export function renderMiniMarkdown(container: HTMLElement, text: string): void {
 
   for (const rawLine of text.split(/\r?\n/)) {
     const line = rawLine.trimEnd()
-    const item = /^[-*]\s+(.*)/.exec(line)
-    const heading = /^(#{1,4})\s+(.*)/.exec(line)
-    if (!item) list = null
+    const [, item] = /^[-*]\s+(.*)/.exec(line) ?? []
+    const [, marks, title = ''] = /^(#{1,4})\s+(.*)/.exec(line) ?? []
+    if (item === undefined) list = null
 
     if (line.startsWith('```')) codeBlock = codeBlock ? null : container.appendChild(h('pre'))
     else if (codeBlock) codeBlock.append(`${rawLine}\n`)
-    else if (item) {
+    else if (item !== undefined) {
       list ??= container.appendChild(h('ul'))
-      list.append(h('li', {}, ...inlineSpans(item[1]!)))
-    } else if (heading)
-      container.append(h(HEADING_TAGS[heading[1]!.length - 1]!, {}, ...inlineSpans(heading[2]!)))
+      list.append(h('li', {}, ...inlineSpans(item)))
+    } else if (marks) container.append(h(HEADING_TAGS[marks.length - 1]!, {}, ...inlineSpans(title)))
     else if (line) container.append(h('p', {}, ...inlineSpans(line)))
   }
 }

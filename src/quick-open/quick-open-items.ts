@@ -18,8 +18,8 @@ export const QUICK_OPEN_MAX_ROWS = 20
 
 /** Input that starts with ">" searches commands; anything else searches files. */
 export function parsePaletteInput(text: string): { mode: 'commands' | 'files'; query: string } {
-  const command = /^\s*>\s*(.*)$/s.exec(text)
-  return command ? { mode: 'commands', query: command[1]! } : { mode: 'files', query: text }
+  const [, query] = /^\s*>\s*(.*)$/s.exec(text) ?? []
+  return query === undefined ? { mode: 'files', query: text } : { mode: 'commands', query }
 }
 
 export function commandItems(

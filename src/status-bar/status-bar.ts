@@ -30,7 +30,7 @@ export function createStatusBar(): StatusBar {
     const segment = createStatusSegment(`status-${channel}`, '', () => void details.toggle(channel))
     segment.dataset.channel = channel
     showStatus(segment, '', 'dim')
-    return segment
+    return [channel, segment] as const
   })
   const position = createPositionSegment()
   const fixedLabels = [
@@ -50,7 +50,7 @@ export function createStatusBar(): StatusBar {
   const addRight = orderedChildren(right, RIGHT_SLOTS)
   addLeft('branch', branch.element)
   addLeft('problems', problems)
-  for (const segment of channelSegments) addRight('channels', segment)
+  for (const [, segment] of channelSegments) addRight('channels', segment)
   for (const segment of [position.element, ...fixedLabels]) addRight('editor', segment)
   document.getElementById('app')!.append(details.element, h('footer', { id: 'statusbar' }, left, right))
 
@@ -70,8 +70,7 @@ export function createStatusBar(): StatusBar {
   return statusBar
 
   function showSnapshot(snapshot: StatusSnapshot) {
-    for (const [index, channel] of channels.entries()) {
-      const segment = channelSegments[index]!
+    for (const [channel, segment] of channelSegments) {
       const { text, tone } = statusChannelText(channel, snapshot)
       showStatus(segment, text, tone)
       segment.title = channelTooltip(channel, snapshot) ?? segment.title

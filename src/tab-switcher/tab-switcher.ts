@@ -67,8 +67,9 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
 
     function select(index: number) {
       rows[selected]!.ariaSelected = null
-      rows[index]!.ariaSelected = 'true'
-      rows[index]!.scrollIntoView({ block: 'nearest' })
+      const row = rows[index]!
+      row.ariaSelected = 'true'
+      row.scrollIntoView({ block: 'nearest' })
       selected = index
     }
 

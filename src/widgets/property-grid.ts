@@ -84,8 +84,9 @@ function createViewList<Data>(
       const unused = [...shown]
       shown = items.map((data) => {
         const identity = identify(data)
-        const index = unused.findIndex((entry) => entry.identity === identity)
-        const entry = index < 0 ? { identity, view: createView(data) } : unused.splice(index, 1)[0]!
+        const known = unused.find((entry) => entry.identity === identity)
+        if (known) unused.splice(unused.indexOf(known), 1)
+        const entry = known ?? { identity, view: createView(data) }
         entry.view.update(data)
         return entry
       })

@@ -23,7 +23,7 @@ export function createTypeAhead() {
 
     // Repeating one character cycles through the rows that start with it.
     const isRepeated = [...text].every((character) => character === text[0])
-    const prefix = isRepeated ? text[0]! : text
+    const prefix = isRepeated ? text.charAt(0) : text
     const from = isRepeated ? current + 1 : Math.max(current, 0)
     const matches = (label: string) => label.toLowerCase().startsWith(prefix)
     const after = labels.slice(from).findIndex(matches)

@@ -53,7 +53,7 @@ export function readLog(repo: Repository): GitLogEntry[] {
     const { name, timestamp } = commit.author()
     entries.push({
       oid: oid.slice(0, 8),
-      message: commit.message().split('\n', 1)[0]!,
+      message: commit.message().replace(/\n.*/s, ''),
       author: name,
       date: new Date(timestamp * 1000).toISOString(),
     })

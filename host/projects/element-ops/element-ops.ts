@@ -106,7 +106,8 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       },
     })
     // The number of sources is unchanged, so an incremental build would keep the old element's compiled output.
-    deps.forgetFullCompile(relPath.split('/')[0]!)
+    const [packageFolder = ''] = relPath.split('/')
+    deps.forgetFullCompile(packageFolder)
     const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, newName)
     deps.broadcast('projects:changed', { kind: 'element-rename' })
     return { ok: true, newPath, refsUpdated }
