@@ -79,7 +79,7 @@ export function createAotService({
   let lastRecovery = Number.NEGATIVE_INFINITY
   const idleWaiters: (() => void)[] = []
 
-  const dbPath = () => indexDbPath(shell.dataFolder, target)
+  const dbPath = () => indexDbPath(shell.localDataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
   const print = (line: string) => console.log(`[aot] ${line}`)
   const pushIndexed = (notice: { tierComplete?: number; converged?: boolean } = {}) =>

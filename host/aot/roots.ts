@@ -10,10 +10,10 @@ const NON_MODEL_DIRS = ['bin', 'node_modules']
 const NON_MODULE_DIRS = ['bin', 'descriptor', 'xppmetadata', 'node_modules']
 
 /** A named metadata configuration keeps its index when its folder moves; otherwise the index belongs to the folder. */
-export function indexDbPath(userDataDir: string, { root, configId }: MetadataRoot): string {
+export function indexDbPath(localDataFolder: string, { root, configId }: MetadataRoot): string {
   const identity = configId?.trim() ? `config:${configId.trim()}` : resolve(root)
   const name = createHash('sha1').update(identity).digest('hex').slice(0, 12)
-  return join(userDataDir, 'aot-index', `${name}.db`)
+  return join(localDataFolder, 'aot-index', `${name}.db`)
 }
 
 /**

@@ -97,7 +97,7 @@ export function createLanguageClient(
   }
 
   async function initialize({ connection }: Server, root: string) {
-    const params = buildInitializeParams(root, indexDbPath(shell.dataFolder, target))
+    const params = buildInitializeParams(root, indexDbPath(shell.localDataFolder, target))
     const response = await connection.sendRequest('initialize', params)
     await connection.sendNotification('initialized', {})
     const level = languageFeaturesIn(response)

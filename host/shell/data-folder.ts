@@ -1,27 +1,82 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
+import { cp, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 
 type Environment = Record<string, string | undefined>
 
-/** Returns the per-user application-data folder, creating it if needed. `XPP_DATA_FOLDER` overrides it. */
-export function openDataFolder(applicationName: string): string {
-  const folder = dataFolderPath(applicationName)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  return folder
+export interface DataFolders {
+  /** Holds the settings and everything else that belongs to the user. */
+  dataFolder: string
+  /**
+   * Holds the index and the browser's profile. It differs from `dataFolder` only on Windows, where companies copy that
+   * one at every logon or keep it on a network share, on which SQLite's write-ahead log fails.
+   */
+  localDataFolder: string
 }
 
-function dataFolderPath(
+/** Returns the application's per-user folders, creating them if needed. `XPP_DATA_FOLDER` overrides both. */
+export function openDataFolders(applicationName: string): DataFolders {
+  const folders = dataFolderPaths(applicationName)
+  for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return folders
+}
+
+export function dataFolderPaths(
   applicationName: string,
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
   home = homedir(),
-): string {
+): DataFolders {
   const named = pathFromEnvValue(environment.XPP_DATA_FOLDER)
-  if (named) return resolve(named)
-  if (platform === 'win32')
-    return join(environment.APPDATA || join(home, 'AppData', 'Roaming'), applicationName)
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support', applicationName)
-  return join(environment.XDG_CONFIG_HOME || join(home, '.config'), applicationName)
+  if (!named && platform === 'win32') {
+    return {
+      dataFolder: join(environment.APPDATA || join(home, 'AppData', 'Roaming'), applicationName),
+      localDataFolder: join(environment.LOCALAPPDATA || join(home, 'AppData', 'Local'), applicationName),
+    }
+  }
+  const configuration =
+    platform === 'darwin'
+      ? join(home, 'Library', 'Application Support')
+      : environment.XDG_CONFIG_HOME || join(home, '.config')
+  const folder = named ? resolve(named) : join(configuration, applicationName)
+  return { dataFolder: folder, localDataFolder: folder }
+}
+
+/**
+ * Moves the index and the browser's profile out of the data folder, where earlier versions kept them. Returns the
+ * profile's folder: the old one if it can't be moved now, because it holds the user's layout and bookmarks.
+ */
+export async function moveToLocalFolder({ dataFolder, localDataFolder }: DataFolders): Promise<string> {
+  const profile = join(localDataFolder, 'browser')
+  if (localDataFolder === dataFolder) return profile
+
+  const oldIndex = join(dataFolder, 'aot-index')
+  // An index that can't be moved is built again.
+  await rename(oldIndex, join(localDataFolder, 'aot-index')).catch(() => removeInBackground(oldIndex))
+
+  const oldProfile = join(dataFolder, 'browser')
+  if (existsSync(profile) || !existsSync(oldProfile)) return profile
+  try {
+    await rename(oldProfile, profile).catch(() => copyFolder(oldProfile, profile))
+    return profile
+  } catch (error) {
+    reportUnexpected(error)
+    return oldProfile
+  }
+}
+
+/** For a folder on another drive, which can't be renamed. The copy has its final name only once it is complete. */
+async function copyFolder(from: string, to: string) {
+  const incomplete = `${to}.incomplete`
+  await rm(incomplete, { recursive: true, force: true })
+  await cp(from, incomplete, { recursive: true })
+  await rename(incomplete, to)
+  removeInBackground(from)
+}
+
+function removeInBackground(folder: string) {
+  rm(folder, { recursive: true, force: true }).catch(reportUnexpected)
 }

@@ -7,6 +7,8 @@ import type { MenuRole } from '@tarn-forge/common/menus'
 export interface DesktopShell {
   /** The per-user application-data folder, already created. */
   readonly dataFolder: string
+  /** The same folder, or on Windows one that never leaves this machine; for large data that can be rebuilt. */
+  readonly localDataFolder: string
   /** The application's version, from its package.json. */
   readonly version: string
   /** The URL of the workbench page, on the shell's server or a development server. `load` resolves against it. */

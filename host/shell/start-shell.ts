@@ -8,7 +8,7 @@ import { builtFile } from '../app-folder'
 import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
 import { confirmQuit } from './confirm-quit'
-import { openDataFolder } from './data-folder'
+import { moveToLocalFolder, openDataFolders } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
@@ -49,10 +49,12 @@ export async function startDesktopShell({
   const program = findBrowser()
   if (!program) throw new Error(missingBrowserMessage())
 
-  const dataFolder = openDataFolder(applicationName)
+  const folders = openDataFolders(applicationName)
+  const { dataFolder, localDataFolder } = folders
   const activated = createEmitter<[]>()
   const release = await claimDataFolder(dataFolder, activated.emit)
   if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
+  const profileFolder = await moveToLocalFolder(folders)
 
   const server = await startPageServer(resolve(pageFolder))
   const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
@@ -61,7 +63,7 @@ export async function startDesktopShell({
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   const launcher = createBrowserLauncher({
     program,
-    profileFolder: join(dataFolder, 'browser'),
+    profileFolder,
     host: PAGE_HOST,
     port: server.port,
     headless,
@@ -149,6 +151,7 @@ export async function startDesktopShell({
   const secrets = await openProtectedStore(store)
   return {
     dataFolder,
+    localDataFolder,
     version,
     pageAddress,
     secrets,

@@ -22,6 +22,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   const fakeShell: Partial<DesktopShell> = {
     version: '1.2.3',
     dataFolder,
+    localDataFolder: shell.dataFolder ?? dataFolder,
     secrets,
     focusedWindow: () => null,
     windows: () => [page.window],

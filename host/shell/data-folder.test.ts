@@ -1,0 +1,34 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test, vi } from 'vitest'
+import { dataFolderPaths, moveToLocalFolder } from './data-folder'
+
+const [roaming, local, own] = [resolve('roaming'), resolve('local'), resolve('own')]
+
+test.each([
+  ['win32', { APPDATA: roaming, LOCALAPPDATA: local }, join(roaming, 'app'), join(local, 'app')],
+  ['win32', { APPDATA: roaming, LOCALAPPDATA: local, XPP_DATA_FOLDER: own }, own, own],
+  ['linux', { XDG_CONFIG_HOME: roaming }, join(roaming, 'app'), join(roaming, 'app')],
+] as const)('on %s with %o', (platform, environment, dataFolder, localDataFolder) =>
+  expect(dataFolderPaths('app', environment, platform)).toEqual({ dataFolder, localDataFolder }),
+)
+
+const OLD_DATA = {
+  'settings.json': '{}',
+  'aot-index/x.db': 'old index',
+  'browser/Local State': 'old profile',
+}
+
+test.each([
+  ['moves', {}, 'old index', 'old profile'],
+  ['replaces no newer data', { 'aot-index/x.db': 'new', 'browser/Local State': 'new' }, 'new', 'new'],
+])('the index and profile of an earlier version: %s', async (_, existing, index, profile) => {
+  const folders = { dataFolder: tempFolder(OLD_DATA), localDataFolder: tempFolder(existing) }
+  const { dataFolder, localDataFolder } = folders
+  expect(await moveToLocalFolder(folders)).toBe(join(localDataFolder, 'browser'))
+  expect(readFileSync(join(localDataFolder, 'aot-index/x.db'), 'utf8')).toBe(index)
+  expect(readFileSync(join(localDataFolder, 'browser/Local State'), 'utf8')).toBe(profile)
+  expect(existsSync(join(dataFolder, 'settings.json'))).toBe(true)
+  await vi.waitFor(() => expect(existsSync(join(dataFolder, 'aot-index'))).toBe(false))
+})
