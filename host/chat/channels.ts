@@ -1,3 +1,5 @@
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+
 /** A message of a conversation, as the page sends it and a session file stores it. */
 export interface ChatMessage {
   role: 'system' | 'user' | 'assistant' | 'tool'
@@ -73,16 +75,14 @@ export interface ChatSessionScope {
   project: boolean
 }
 
-export type ChatResult<T = unknown> = ({ ok: true } & T) | { ok: false; error: string }
-
-export type ChatSendResult = ChatResult & { requestId: string }
+export type ChatSendResult = ErrorResult & { requestId: string }
 
 export interface ChatRequests {
   'chat:state': () => ChatState
   'chat:sessionScope': () => ChatSessionScope
   'chat:setApiKey': (key: string | null) => ChatState
   'chat:setModel': (model: string | null) => ChatState
-  'chat:listModels': () => ChatResult<{ models: string[] }>
+  'chat:listModels': () => ErrorResult<{ models: string[] }>
   /** Responds when the turn has ended. */
   'chat:send': (messages: ChatMessage[]) => ChatSendResult
   'chat:cancel': () => void
@@ -90,10 +90,10 @@ export interface ChatRequests {
   'chat:approve': (approvalId: string, approved: boolean) => boolean
   'chat:setAutoApprove': (enabled: boolean) => ChatState
   'chat:listSessions': () => ChatSessionMeta[]
-  'chat:loadSession': (id: string) => ChatResult<{ session: ChatSession }>
+  'chat:loadSession': (id: string) => ErrorResult<{ session: ChatSession }>
   'chat:newSession': () => void
-  'chat:renameSession': (id: string, title: string) => ChatResult
-  'chat:deleteSession': (id: string) => ChatResult
+  'chat:renameSession': (id: string, title: string) => ErrorResult
+  'chat:deleteSession': (id: string) => ErrorResult
 }
 
 export interface ChatPushes {

@@ -1,4 +1,4 @@
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { type ErrorResult, messageOf } from '@tarn-forge/common/ipc-result'
 import { KimiApiError, type listModels, type streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
@@ -6,7 +6,6 @@ import type { ApprovalGate } from './approval-gate'
 import type {
   ChatFailure,
   ChatMessage,
-  ChatResult,
   ChatSendResult,
   ChatState,
   ChatStreamEvent,
@@ -30,7 +29,7 @@ interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
 
 export interface ChatService {
   getState(): ChatState
-  listModels(): Promise<ChatResult<{ models: string[] }>>
+  listModels(): Promise<ErrorResult<{ models: string[] }>>
   /**
    * Runs one turn to its end; never rejects. The turn is cancelled when `pageGone` aborts, because an approval
    * might then wait forever.

@@ -1,4 +1,5 @@
-import type { ChatMessage, ChatResult, ChatSession, ChatSessionScope } from './channels'
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+import type { ChatMessage, ChatSession, ChatSessionScope } from './channels'
 import { type SessionStore, toTitle } from './session-store'
 
 interface SessionRouterDeps {
@@ -81,7 +82,7 @@ export function createSessionRouter(deps: SessionRouterDeps) {
     },
 
     listSessions: () => currentStore().list(),
-    loadSession(id: string): ChatResult<{ session: ChatSession }> {
+    loadSession(id: string): ErrorResult<{ session: ChatSession }> {
       const session = currentStore().load(id)
       if (!session) return { ok: false, error: 'session not found' }
       replaceLive(session)
@@ -91,12 +92,12 @@ export function createSessionRouter(deps: SessionRouterDeps) {
       currentStore().flush()
       replaceLive(null)
     },
-    renameSession(id: string, title: string): ChatResult {
+    renameSession(id: string, title: string): ErrorResult {
       if (!currentStore().rename(id, title)) return { ok: false, error: 'session not found or title empty' }
       if (live?.id === id) live = { ...live, title: toTitle(title) }
       return { ok: true }
     },
-    deleteSession(id: string): ChatResult {
+    deleteSession(id: string): ErrorResult {
       if (!currentStore().remove(id)) return { ok: false, error: 'invalid session id' }
       if (live?.id === id) replaceLive(null)
       return { ok: true }

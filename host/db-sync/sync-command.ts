@@ -1,3 +1,4 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
 import { truncate } from '@tarn-forge/common/truncate'
 import { runPowerShell } from './probes'
 import type { ProjectSyncScope, SyncProcessResult } from './sync-types'
@@ -26,11 +27,11 @@ export async function spawnSyncCommand(
   signal: AbortSignal,
 ): Promise<SyncProcessResult> {
   const run = await runPowerShell(command, { signal, onOutput: (text) => onOutput(text) })
-  if (run.outcome === 'cancelled') return { ok: false, reason: SYNC_CANCELLED }
-  if (run.outcome === 'not-started') return { ok: false, reason: run.reason }
+  if (run.outcome === 'cancelled') return refuse(SYNC_CANCELLED)
+  if (run.outcome === 'not-started') return refuse(run.reason)
   const failure = findFailure(run.stdout) ?? findFailure(run.stderr)
-  if (failure) return { ok: false, reason: failure }
-  return run.exitCode === 0 ? { ok: true } : { ok: false, reason: `exit code ${run.exitCode}` }
+  if (failure) return refuse(failure)
+  return run.exitCode === 0 ? { ok: true } : refuse(`exit code ${run.exitCode}`)
 }
 
 /** PowerShell refuses a parameter without a value, so an empty list is left out. */

@@ -1,3 +1,5 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
+
 /** The database objects of a project. The lists are sorted, without duplicates, and not all empty. */
 export interface ProjectSyncScope {
   scope: 'project'
@@ -15,8 +17,6 @@ export interface SyncRequest {
 }
 
 /** `correlationIds` identify a cloud-side sync on the server. `detached` means that it continues after a cancel. */
-export type SyncResult =
-  | { ok: true; correlationIds?: string[] }
-  | { ok: false; reason: string; detached?: true; correlationIds?: string[] }
+export type SyncResult = Result<{ correlationIds?: string[] }, { detached?: true; correlationIds?: string[] }>
 
-export type SyncProcessResult = { ok: true } | { ok: false; reason: string }
+export type SyncProcessResult = Result

@@ -1,3 +1,5 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
+
 export interface StoredBreakpoint {
   id: string
   /** Starts at 1. */
@@ -36,7 +38,7 @@ export interface DebugAdapterSpec {
 }
 
 /** `body` comes from the adapter and is unchecked. */
-export type DebugRequestResult = { ok: true; body?: unknown } | { ok: false; reason: string }
+export type DebugRequestResult = Result<{ body?: unknown }>
 
 /** `body` comes from the adapter and is unchecked. */
 export interface DebugAdapterEvent {
@@ -51,7 +53,7 @@ export interface DebugRequests {
   'debug:stop': () => DebugRequestResult
   'debug:state': () => { ok: true; state: DebugStateSnapshot }
   'breakpoints:getAll': () => { ok: true; snapshot: BreakpointsSnapshot }
-  'breakpoints:replaceAll': (snapshot: BreakpointsSnapshot) => { ok: true } | { ok: false; reason: string }
+  'breakpoints:replaceAll': (snapshot: BreakpointsSnapshot) => Result
 }
 
 export interface DebugPushes {

@@ -1,4 +1,4 @@
-import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { IpcResult, Refusal } from '@tarn-forge/common/ipc-result'
 import type { CanvasDocument, PropertyBag, PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
 import type {
   FormPreviewNode,
@@ -100,7 +100,7 @@ export type DesignerSaveResult =
   /** `warning` means that the file was written but could not be re-indexed. */
   | ({ ok: true; reindexed: number; issues: DesignerIssue[]; warning?: string } & DesignerSnapshot)
   /** `issues` is present when the engine refused the save. */
-  | { ok: false; reason: string; issues?: DesignerIssue[] }
+  | (Refusal & { issues?: DesignerIssue[] })
 
 interface SessionRequest {
   sessionId: string

@@ -1,4 +1,4 @@
-import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { IpcResult, Result } from '@tarn-forge/common/ipc-result'
 import type { ElementDelegate, EventHandlerHit, EventHandlerQuery } from '@tarn-forge/metadata-index/rows'
 import type { FrameworkEvent } from '@tarn-forge/scaffolding'
 
@@ -33,7 +33,5 @@ export interface EventsRequests {
   'events:list': (element: { name: string; type: string }) => IpcResult<EventsList>
   /** Returns the source of a method that handles the event. */
   'events:handlerSignature': (request: HandlerSignatureRequest) => IpcResult<{ signature: string }>
-  'events:findHandlers': (
-    query: Omit<EventHandlerQuery, 'limit'>,
-  ) => ({ ok: true } & FoundHandlers) | ({ ok: false; reason: string } & FoundHandlers)
+  'events:findHandlers': (query: Omit<EventHandlerQuery, 'limit'>) => Result<FoundHandlers, FoundHandlers>
 }

@@ -1,3 +1,5 @@
+import type { ErrorResult, Result } from '@tarn-forge/common/ipc-result'
+
 export type GitFileStatus = 'modified' | 'added' | 'deleted' | 'untracked' | 'conflict'
 
 export interface GitFileChange {
@@ -37,10 +39,7 @@ export interface GitRequest {
   initialCommit?: boolean
 }
 
-export type GitOpResult<T = unknown> = { isRepo: boolean } & (
-  | ({ ok: true } & T)
-  | { ok: false; error: string }
-)
+export type GitOpResult<T = unknown> = { isRepo: boolean } & ErrorResult<T>
 export type GitCommitResult = GitOpResult<{ oid: string }>
 
 export interface GitBranchList {
@@ -66,8 +65,7 @@ export interface GitLog {
   commits: GitLogEntry[]
 }
 
-export type GitInitResult =
-  { ok: true; already?: true; commitOid?: string } | { ok: false; reason: string; existingRepoRoot?: string }
+export type GitInitResult = Result<{ already?: true; commitOid?: string }, { existingRepoRoot?: string }>
 
 export interface GitRequests {
   'git:status': (request: GitRequest) => GitStatusResult

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { messageOf } from '@tarn-forge/common/ipc-result'
+import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { isInside } from '../disk/inside'
 import type {
   GitBranchList,
@@ -82,17 +82,17 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     { seedGitignore = true, initialCommit = true }: Pick<GitRequest, 'seedGitignore' | 'initialCommit'> = {},
     aotRoot = '',
   ): Promise<GitInitResult> {
-    if (root.trim() === '') return { ok: false, reason: 'git init requires an explicit project folder root' }
+    if (root.trim() === '') return refuse('git init requires an explicit project folder root')
     const top = resolve(root.trim())
     try {
-      if (!(await stat(top)).isDirectory()) return { ok: false, reason: `not a directory: ${top}` }
+      if (!(await stat(top)).isDirectory()) return refuse(`not a directory: ${top}`)
     } catch (error) {
-      return { ok: false, reason: `cannot access ${top}: ${messageOf(error)}` }
+      return refuse(`cannot access ${top}: ${messageOf(error)}`)
     }
     const existingRepoRoot = findRepo(top)
     if (existingRepoRoot === top) return { ok: true, already: true }
     if (aotRoot && isInside(aotRoot, top, true))
-      return { ok: false, reason: 'refusing to init a repository inside the AOT metadata root' }
+      return refuse('refusing to init a repository inside the AOT metadata root')
     if (existingRepoRoot) {
       const reason = `an enclosing repository already exists at ${existingRepoRoot} — use the existing repo instead`
       return { ok: false, reason, existingRepoRoot }
@@ -100,7 +100,7 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     try {
       return { ok: true, ...(await call('init', { top, seedGitignore, initialCommit, author: getAuthor() })) }
     } catch (error) {
-      return { ok: false, reason: messageOf(error) }
+      return refuse(messageOf(error))
     }
   }
 }

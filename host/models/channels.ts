@@ -1,3 +1,4 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { BuildOrderResult } from '../build/channels'
 
@@ -65,8 +66,7 @@ export interface WrittenDescriptor {
 
 export type AddedReference = WrittenDescriptor | { already: true; moduleReferences: string[] }
 
-export type DeleteModelResult =
-  { ok: true; trashed: boolean } | { ok: false; reason: string; canceled?: true; canPermanentDelete?: true }
+export type DeleteModelResult = Result<{ trashed: boolean }, { canceled?: true; canPermanentDelete?: true }>
 
 export interface ExtensionReferenceSuggestion {
   /** The model that owns the extended element. */
@@ -87,29 +87,26 @@ export interface ModelDepsView {
   closureModels: string[]
 }
 
-/** A failure carries the fields of `Empty` as well. */
-export type ModelResult<T, Empty = unknown> = ({ ok: true } & T) | ({ ok: false; reason: string } & Empty)
-
 export interface ModelsRequests {
   /** Sorted by name; fails if there is no model. */
-  'models:list': () => ModelResult<{ models: ModelRecord[] }, { models: ModelRecord[] }>
-  'models:graph': () => ModelResult<ModelReferenceGraph, ModelReferenceGraph>
-  'models:create': (request: CreateModelRequest) => ModelResult<WrittenDescriptor>
-  'models:update': (name: string, patch: ModelDescriptorPatch) => ModelResult<{ descriptorPath: string }>
+  'models:list': () => Result<{ models: ModelRecord[] }, { models: ModelRecord[] }>
+  'models:graph': () => Result<ModelReferenceGraph, ModelReferenceGraph>
+  'models:create': (request: CreateModelRequest) => Result<WrittenDescriptor>
+  'models:update': (name: string, patch: ModelDescriptorPatch) => Result<{ descriptorPath: string }>
   /** `reference` is a model or module name; the module name is stored. */
-  'models:addReference': (name: string, reference: string) => ModelResult<AddedReference>
-  'models:removeReference': (name: string, reference: string) => ModelResult<WrittenDescriptor>
+  'models:addReference': (name: string, reference: string) => Result<AddedReference>
+  'models:removeReference': (name: string, reference: string) => Result<WrittenDescriptor>
   /** Asks the user, then moves the package folder to the recycle bin, unless `permanent` is true. */
   'models:delete': (name: string, permanent?: boolean) => DeleteModelResult
   /** `elementFilePath` is relative to the metadata root. */
   'modelrefs:suggest': (request: {
     projectModel: string
     elementFilePath: string
-  }) => ModelResult<ExtensionReferenceSuggestion, Omit<ExtensionReferenceSuggestion, 'elementModel'>>
+  }) => Result<ExtensionReferenceSuggestion, Omit<ExtensionReferenceSuggestion, 'elementModel'>>
   'modeldeps:view': (request: {
     model: string
-  }) => ModelResult<ModelDepsView, Omit<ModelDepsView, 'found' | 'model'> & { found: false }>
-  'modeldeps:buildOrder': (request: { model: string }) => ModelResult<BuildOrderResult>
+  }) => Result<ModelDepsView, Omit<ModelDepsView, 'found' | 'model'> & { found: false }>
+  'modeldeps:buildOrder': (request: { model: string }) => Result<BuildOrderResult>
 }
 
 export interface ModelsChangedEvent {

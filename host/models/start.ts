@@ -1,11 +1,10 @@
 import { sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
 import { relativeInside } from '../disk/inside'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
-import type { ModelResult } from './channels'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
@@ -149,7 +148,7 @@ async function confirmDelete({ shell, selfTest }: Host, message: string, detail:
 }
 
 /** `empty` has the fields that a failure carries besides its reason. */
-async function toResult<T, Empty>(work: () => Promise<T>, empty: Empty): Promise<ModelResult<T, Empty>> {
+async function toResult<T, Empty>(work: () => Promise<T>, empty: Empty): Promise<Result<T, Empty>> {
   try {
     return { ok: true, ...(await work()) }
   } catch (error) {

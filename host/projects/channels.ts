@@ -1,4 +1,4 @@
-import type { IpcResult } from '@tarn-forge/common/ipc-result'
+import type { IpcResult, Result } from '@tarn-forge/common/ipc-result'
 import type { ProjectElementRef, StartupObjectType } from '@tarn-forge/common/project-rules'
 
 export type { ProjectElementRef }
@@ -104,9 +104,11 @@ export interface ElementBatchAddRequest {
   elements: ElementToAdd[]
 }
 
-export type ElementBatchAddResult =
-  | { ok: true; added: number; already: number; failed: { name: string; reason: string }[] }
-  | { ok: false; reason: string }
+export type ElementBatchAddResult = Result<{
+  added: number
+  already: number
+  failed: { name: string; reason: string }[]
+}>
 
 /** The view's state for one project. The file can be edited by hand, so its members are unchecked. */
 export interface ProjectUiState {
@@ -126,16 +128,16 @@ export interface ElementRenameRequest extends ElementDeleteRequest {
   newName: string
 }
 
-export type ElementOpResult =
-  | {
-      ok: true
-      /** After a rename: the new file, relative to the metadata root, with "/". */
-      newPath?: string
-      trashed?: true
-      /** The number of project references that were renamed or removed. */
-      refsUpdated: number
-    }
-  | { ok: false; reason: string; unsupported?: true }
+export type ElementOpResult = Result<
+  {
+    /** After a rename: the new file, relative to the metadata root, with "/". */
+    newPath?: string
+    trashed?: true
+    /** The number of project references that were renamed or removed. */
+    refsUpdated: number
+  },
+  { unsupported?: true }
+>
 
 export interface ArtifactWriteRequest {
   /** A title, from which the file name is derived. */

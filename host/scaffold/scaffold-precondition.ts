@@ -1,4 +1,4 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import { elementModelOfFile, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
@@ -22,9 +22,10 @@ export interface ExtensionPlacementInput extends ExtensionPlacementRequest {
 }
 
 /** `model` is the package folder to write into, and `module` the folder inside it. */
-export type ExtensionPlacementResult =
-  | { ok: true; model: string; module: string }
-  | { ok: false; reason: string; missingReference?: MissingReference }
+export type ExtensionPlacementResult = Result<
+  { model: string; module: string },
+  { missingReference?: MissingReference }
+>
 
 export type PlacementSources = ActiveModelService & Pick<AotService, 'aotIndexRequest'>
 

@@ -1,8 +1,9 @@
 import { type Dir, type Dirent, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
 import { basename, join } from 'node:path'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { runInSlices, type ScanSteps } from './scan-steps'
 
-export type LayoutCheck = { ok: true } | { ok: false; reason: string }
+export type LayoutCheck = Result
 
 /** Deep enough for `<candidate>/<folder of packages>/<package>/<model>/AxClass/<element>.xml`. */
 const SCAN_DEPTH = 4
@@ -46,10 +47,10 @@ export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
   try {
     stats = lstatSync(folder)
   } catch {
-    return { ok: false, reason: 'not readable' }
+    return refuse('not readable')
   }
-  if (stats.isSymbolicLink()) return { ok: false, reason: 'reparse point into a location we do not control' }
-  if (!stats.isDirectory()) return { ok: false, reason: 'not a directory' }
+  if (stats.isSymbolicLink()) return refuse('reparse point into a location we do not control')
+  if (!stats.isDirectory()) return refuse('not a directory')
 
   let hasDescriptor = false
   let hasElement = false
@@ -61,8 +62,8 @@ export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
     }
     yield
   }
-  if (!hasDescriptor) return { ok: false, reason: 'no <Model>/<Module>/Descriptor/*.xml model descriptor' }
-  return { ok: false, reason: 'no Ax-prefixed XML metadata under any model folder' }
+  if (!hasDescriptor) return refuse('no <Model>/<Module>/Descriptor/*.xml model descriptor')
+  return refuse('no Ax-prefixed XML metadata under any model folder')
 }
 
 function* scanLayout(folder: string, level: number): Generator<{ entry: Dirent; folderName: string }> {

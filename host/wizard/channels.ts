@@ -1,3 +1,4 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
 
 export interface WizardGenerateRequest {
@@ -23,11 +24,10 @@ export interface WizardFile {
 }
 
 /** `existing` has the `relPath` of each planned file that already exists. */
-export type WizardPreviewResult =
-  { ok: true; files: GeneratedFilePreview[]; existing: string[] } | { ok: false; reason: string }
+export type WizardPreviewResult = Result<{ files: GeneratedFilePreview[]; existing: string[] }>
 
 /** The files are in the order they were written; an existing menu that was changed comes last. */
-export type WizardCommitResult = { ok: true; files: WizardFile[] } | { ok: false; reason: string }
+export type WizardCommitResult = Result<{ files: WizardFile[] }>
 
 export interface WizardRequests {
   'wizard:preview': (request: WizardGenerateRequest) => WizardPreviewResult

@@ -14,7 +14,7 @@ export interface WorkspaceRequests {
   'workspace:set': (folder: string) => WorkspaceChange
   'workspace:clear': () => WorkspaceChange
   /** Lets the user pick the folder. */
-  'workspace:choose': () => ErrorResult<WorkspaceInfo>
+  'workspace:choose': () => ErrorResult<WorkspaceInfo> | { ok: false; canceled: true; error?: undefined }
   /** Newest first. */
   'workspace:listRecent': () => RecentItem[]
   'workspace:clearRecent': () => WorkspaceChange

@@ -1,3 +1,4 @@
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ToolDiagnostic } from '@tarn-forge/compile-bridge/types'
 import type {
   ElementFilter,
@@ -47,4 +48,4 @@ export interface ChatToolSpec {
   run(context: ToolContext, args: unknown): Promise<string>
 }
 
-export type ToolDispatchResult = { ok: true; result: string } | { ok: false; error: string }
+export type ToolDispatchResult = ErrorResult<{ result: string }>

@@ -5,17 +5,18 @@ export interface Refusal<Code extends string = never> {
   code?: Code
 }
 
+/** Data or a refusal. A refusal may carry further fields, which are the second type argument. */
+export type Result<T = unknown, Details = unknown> =
+  ({ ok: true } & T) | ({ ok: false; reason: string } & Details)
+
 /** The result of a request handler: data, a refusal, or a dialog the user dismissed. */
 export type IpcResult<T = unknown, Code extends string = never> =
   | ({ ok: true; already?: true; warning?: string } & T)
   | (Refusal<Code> & { canceled?: undefined })
   | { ok: false; canceled: true; reason?: undefined; code?: undefined }
 
-/** Like `IpcResult`, for channels that report the reason in `error`. */
-export type ErrorResult<T = unknown> =
-  | ({ ok: true } & T)
-  | { ok: false; error: string; canceled?: undefined }
-  | { ok: false; canceled: true; error?: undefined }
+/** Like `Result`, for channels that report the reason in `error`. */
+export type ErrorResult<T = unknown> = ({ ok: true } & T) | { ok: false; error: string }
 
 export function refuse(reason: string): Refusal
 export function refuse<Code extends string>(reason: string, code: Code): Refusal<Code>

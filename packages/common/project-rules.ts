@@ -1,4 +1,4 @@
-import { refuse } from './ipc-result'
+import { type Result, refuse } from './ipc-result'
 import { hasIllegalNameCharacter, isReservedDeviceName } from './validate-name'
 
 /** A project's reference to an element. It is identified by type and name, never by file path. */
@@ -63,9 +63,7 @@ export function axTypeForStartupType(type: string): string | undefined {
 }
 
 /** A startup object that can't be verified is accepted with a warning. */
-export function validateStartupObject(
-  check: StartupObjectCheck,
-): { ok: true; warning?: string } | { ok: false; reason: string } {
+export function validateStartupObject(check: StartupObjectCheck): Result<{ warning?: string }> {
   const { type, indexReady, element, classHasMain } = check
   const name = check.name.trim()
   const warn = (warning: string) => ({ ok: true as const, warning })

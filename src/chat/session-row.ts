@@ -1,5 +1,6 @@
+import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import trashIcon from '@vscode/codicons/src/icons/trash.svg?raw'
-import type { ChatResult, ChatSessionMeta } from '../../host/chat/channels'
+import type { ChatSessionMeta } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
@@ -40,7 +41,7 @@ export function sessionRow(
   return h('div', { className: rowClass }, main, renameButton, deleteButton)
 
   /** Refreshes the dropdown, or reports the refusal. Returns whether the change was made. */
-  async function applyChange(request: Promise<ChatResult>, fallbackError: string) {
+  async function applyChange(request: Promise<ErrorResult>, fallbackError: string) {
     const result = await orRefusal(request)
     if (result.ok) actions.refresh()
     else actions.setStatus(result.error || fallbackError)

@@ -1,10 +1,10 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 
 export type Element = Pick<IndexElementRow, 'name' | 'type'>
 
 /** `note` explains which menu item was chosen when there were several. */
-export type WebClientLink = { ok: true; url: string; note?: string } | { ok: false; reason: string }
+export type WebClientLink = Result<{ url: string; note?: string }>
 
 /** The web client can open a form only through a display menu item; `menuItems` are those that target it. */
 export function webClientLink(

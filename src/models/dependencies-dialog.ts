@@ -1,8 +1,8 @@
-import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { findModel } from '@tarn-forge/common/model-rules'
 import type { BuildOrderResult } from '../../host/build/channels'
-import type { ModelDepsView, ModelResult } from '../../host/models/channels'
+import type { ModelDepsView } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { selectInput, setOptions } from '../widgets/fields'
@@ -65,7 +65,7 @@ export async function showModelDependencies(preselected: string): Promise<void> 
   }
 }
 
-function renderModelDependencies(view: ModelDepsView, order: ModelResult<BuildOrderResult>): HTMLElement[] {
+function renderModelDependencies(view: ModelDepsView, order: Result<BuildOrderResult>): HTMLElement[] {
   const dependents = view.referencedBy.map((name) => h('li', {}, name))
   const closure = view.closure.map((module, index) => {
     const model = view.closureModels[index]

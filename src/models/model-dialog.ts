@@ -1,3 +1,4 @@
+import { type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { findModel } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ModelRecord } from '../../host/models/channels'
@@ -34,9 +35,9 @@ export function requestModelList(): (dialog: Dialog) => Promise<ModelRecord[] | 
 
 /** Returns a rejection handler that logs the error and turns it into a refusal. */
 export function ipcFailure(what: string) {
-  return (error: unknown): { ok: false; reason: string } => {
+  return (error: unknown): Refusal => {
     reportUnexpected(error)
-    return { ok: false, reason: `${what} (IPC failure)` }
+    return refuse(`${what} (IPC failure)`)
   }
 }
 

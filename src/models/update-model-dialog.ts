@@ -1,5 +1,6 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
-import type { ModelRecord, ModelResult } from '../../host/models/channels'
+import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
@@ -97,7 +98,7 @@ async function saveChanges(
   model: ModelRecord,
   patch: ModelDescriptorPatch,
   references: string[],
-): Promise<ModelResult<unknown>> {
+): Promise<Result> {
   const { added, removed } = referenceDiff(model.moduleReferences, references)
   if (Object.keys(patch).length > 0) {
     const result = await bridge.models.update(model.name, patch)

@@ -1,4 +1,4 @@
-import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import type {
   SettingsCategory,
   SettingsEditorSnapshot,
@@ -21,7 +21,7 @@ export interface SettingsViewModel {
 }
 
 /** The value null removes the key. */
-export type ParsedSetting = { ok: true; value: unknown } | { ok: false; reason: string }
+export type ParsedSetting = Result<{ value: unknown }>
 
 export function buildSettingsModel(
   snapshot: SettingsEditorSnapshot,

@@ -1,3 +1,5 @@
+import type { Result } from '@tarn-forge/common/ipc-result'
+
 export interface DesignerIssue {
   severity: 'error' | 'warning' | 'info'
   /** A stable identifier such as "duplicate-field-name". */
@@ -8,8 +10,7 @@ export interface DesignerIssue {
 }
 
 /** `issues` lists all issues of the document, whether or not they block the save. */
-export type SaveResult =
-  { ok: true; xml: string; issues: DesignerIssue[] } | { ok: false; reason: string; issues: DesignerIssue[] }
+export type SaveResult = Result<{ xml: string; issues: DesignerIssue[] }, { issues: DesignerIssue[] }>
 
 export function issueKeysOf(issues: readonly DesignerIssue[]): Set<string> {
   return new Set(issues.map(issueKey))

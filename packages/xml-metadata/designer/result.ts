@@ -1,7 +1,7 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 
 /** The designers report a refusal as a value, with a reason for the user, and leave their state unchanged. */
-export type DesignerResult<T = true> = { ok: true; value: T } | { ok: false; reason: string }
+export type DesignerResult<T = true> = Result<{ value: T }>
 
 export const APPLIED: DesignerResult = { ok: true, value: true }
 

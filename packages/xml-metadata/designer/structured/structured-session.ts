@@ -1,5 +1,5 @@
 // Opens, inspects, validates and saves a table, an enum or an EDT. The edits are in structured-commands.ts.
-import { type Refusal, refuse } from '@tarn-forge/common/ipc-result'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { type MetadataRecord, readMetadata } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import { emitDocument } from '../../writers'
@@ -31,7 +31,7 @@ type LoadedElement =
 export type StructuredDesignerSession = DesignerSession & LoadedElement & { readonly root: XmlNode }
 
 /** "form" means that the text is a form, which needs a form session instead. */
-type OpenedStructuredDesigner = { ok: true; value: StructuredDesignerSession } | Refusal<'form'>
+type OpenedStructuredDesigner = Result<{ value: StructuredDesignerSession }, { code?: 'form' }>
 
 export interface LocatedNode {
   properties: PropertyBag
