@@ -38,5 +38,5 @@ test('a window that never responds costs the timeout and a log line', async () =
   const { saving, logLine } = await setUp()
   vi.advanceTimersByTime(SAVE_DIRTY_TIMEOUT_MS)
   expect(await saving).toBe(1)
-  expect(logLine).toHaveBeenCalledWith('save-before-build: renderer did not answer in time — continuing')
+  expect(logLine).toHaveBeenCalledWith('save-before-build: page did not answer in time — continuing')
 })

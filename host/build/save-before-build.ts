@@ -23,7 +23,7 @@ export function startSaveBeforeBuild(
     return true
   })
 
-  return function requestRendererSaveDirty() {
+  return function saveDirtyDocuments() {
     const token = ++lastToken
     const waitingFor = new Set(workbenchWindows())
     if (waitingFor.size === 0) return Promise.resolve(0)
@@ -40,7 +40,7 @@ export function startSaveBeforeBuild(
       }
 
       const timer = setTimeout(() => {
-        logLine('save-before-build: renderer did not answer in time — continuing')
+        logLine('save-before-build: page did not answer in time — continuing')
         cleanup.dispose()
       }, SAVE_DIRTY_TIMEOUT_MS).unref()
       cleanup.add(() => clearTimeout(timer))
