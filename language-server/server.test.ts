@@ -219,14 +219,23 @@ describe('diagnostics', () => {
   const at = (character: number) => ({ start: { line: 0, character }, end: { line: 0, character } })
 })
 
-test('requests for a document that was never opened return empty results', async () => {
-  const { request } = await startInProcess()
-  const features = 'documentSymbol foldingRange hover completion definition references codeLens'.split(' ')
-  const responses = await Promise.all(
-    features.map((feature) => request(`textDocument/${feature}`, { context: {} })),
-  )
-  expect(responses).toEqual([[], [], null, { isIncomplete: false, items: [] }, null, null, []])
-})
+test.each(['never opened', 'closed'])(
+  'requests for a document that is %s return empty results',
+  async (state) => {
+    const { open, request, connection } = await startInProcess()
+    if (state === 'closed') {
+      await open('class Vehi|cle { void run() {} }')
+      await connection.sendNotification('textDocument/didClose', {
+        textDocument: { uri: 'file:///Demo.xpp' },
+      })
+    }
+    const features = 'documentSymbol foldingRange hover completion definition references codeLens'.split(' ')
+    const responses = await Promise.all(
+      features.map((feature) => request(`textDocument/${feature}`, { context: {} })),
+    )
+    expect(responses).toEqual([[], [], null, { isIncomplete: false, items: [] }, null, null, []])
+  },
+)
 
 describe('the index', () => {
   test('is built from rootUri when the client sends no workspace folders', async () => {

@@ -1,26 +1,25 @@
-import { createEmitter } from '@tarn-forge/common/emitter'
-import { expect, test } from 'vitest'
-import type { ShellWindow } from '../shell/desktop-shell'
+import { beforeEach, expect, test } from 'vitest'
+import { testPage } from '../testing/test-page'
 import { createWindowDocuments } from './window-documents'
 
-function fakeWindow() {
-  const closed = createEmitter<[]>()
-  const window: Partial<ShellWindow> = { onClosed: closed.on }
-  return { window: window as ShellWindow, close: closed.emit }
+const uri = 'file:///sample.xpp'
+const sent: { method: string; version: number; text: string }[] = []
+beforeEach(() => void sent.splice(0))
+
+function openInTwoWindows() {
+  const documents = createWindowDocuments((method, params) => {
+    sent.push({ ...(params as { textDocument: (typeof sent)[number] }).textDocument, method })
+  })
+  const [first, second] = [testPage(), testPage()]
+  const open = ({ window }: typeof first, text = 'valid') =>
+    documents.notify(window, 'textDocument/didOpen', { textDocument: { uri, version: 1, text } })
+  for (const page of [first, second]) open(page)
+  return { documents, first, second, open }
 }
 
 test('each window gets the diagnostics of its own text, and requests are answered from that text', () => {
-  const uri = 'file:///sample.xpp'
-  const sent: { version: number; text: string }[] = []
-  const documents = createWindowDocuments((_method, params) => {
-    sent.push((params as { textDocument: (typeof sent)[number] }).textDocument)
-  })
-  const [first, second] = [fakeWindow(), fakeWindow()]
+  const { documents, first, second } = openInTwoWindows()
   const owners = () => sent.map(({ version }) => documents.ownerOf(uri, version))
-
-  for (const { window } of [first, second]) {
-    documents.notify(window, 'textDocument/didOpen', { textDocument: { uri, version: 1, text: 'valid' } })
-  }
   const contentChanges = [{ text: 'broken' }]
   documents.notify(second.window, 'textDocument/didChange', {
     textDocument: { uri, version: 2 },
@@ -31,6 +30,28 @@ test('each window gets the diagnostics of its own text, and requests are answere
   for (const { window } of [second, first, first]) documents.prepareRequest(window, { textDocument: { uri } })
   expect(sent.map(({ text }) => text)).toEqual(['valid', 'valid', 'broken', 'valid'])
 
-  second.close()
+  second.unload()
   expect(owners()).toEqual([first.window, undefined, undefined, first.window])
+})
+
+test('a document is closed when the last window has closed it, and can be opened again', () => {
+  const { documents, first, second, open } = openInTwoWindows()
+  const close = ({ window }: typeof first) =>
+    documents.notify(window, 'textDocument/didClose', { textDocument: { uri } })
+  const takeSent = () => sent.splice(0).map(({ method, text }) => [method.replace('textDocument/', ''), text])
+  takeSent()
+
+  close(second)
+  close(second)
+  expect(takeSent()).toEqual([])
+  documents.prepareRequest(first.window, { textDocument: { uri } })
+  expect(takeSent()).toEqual([['didOpen', 'valid']])
+  close(first)
+  open(second, 'new')
+  second.unload()
+  expect(takeSent()).toEqual([
+    ['didClose', undefined],
+    ['didOpen', 'new'],
+    ['didClose', undefined],
+  ])
 })

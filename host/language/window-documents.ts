@@ -1,12 +1,16 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { whenPageIsGone } from '../shell/when-page-is-gone'
 
 /**
  * Lets several windows share one language server, which holds only one text per URI, while each window has its own
  * copy of a document with its own unsaved edits.
  */
 export interface WindowDocuments {
-  /** Forwards a page's notification, and records the text if it opens or changes a document. */
+  /**
+   * Forwards a page's notification, and records the text if it opens or changes a document. The server keeps a
+   * document until the last window has closed it.
+   */
   notify(from: ShellWindow, method: string, params: unknown): void
   /** Gives the server this window's text of the document that a request is about, if it holds another. */
   prepareRequest(from: ShellWindow, params: unknown): void
@@ -28,12 +32,14 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
   let lastVersion = 0
 
   function copiesOf(window: ShellWindow): Map<string, DocumentCopy> {
-    let copies = copiesByWindow.get(window)
-    if (!copies) {
-      copies = new Map()
-      copiesByWindow.set(window, copies)
-      window.onClosed(() => copiesByWindow.delete(window))
-    }
+    const known = copiesByWindow.get(window)
+    if (known) return known
+    const copies = new Map<string, DocumentCopy>()
+    copiesByWindow.set(window, copies)
+    whenPageIsGone(window, () => {
+      copiesByWindow.delete(window)
+      for (const uri of copies.keys()) closeIfUnused(uri)
+    })
     return copies
   }
 
@@ -43,9 +49,19 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
     send('textDocument/didOpen', { textDocument })
   }
 
+  function closeIfUnused(uri: string) {
+    if ([...copiesByWindow.values()].some((copies) => copies.has(uri))) return
+    versionsOnServer.delete(uri)
+    send('textDocument/didClose', { textDocument: { uri } })
+  }
+
   return {
     notify(from, method, params) {
       const { uri, languageId } = textDocumentIn(params)
+      if (method === 'textDocument/didClose' && typeof uri === 'string') {
+        if (copiesByWindow.get(from)?.delete(uri)) closeIfUnused(uri)
+        return
+      }
       const text = fullTextIn(method, params)
       if (typeof uri !== 'string' || typeof text !== 'string') return send(method, params)
       const copies = copiesOf(from)

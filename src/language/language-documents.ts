@@ -1,6 +1,5 @@
 import { createKeyedDebounce } from '@tarn-forge/common/debounce'
 import { createEmitter } from '@tarn-forge/common/emitter'
-import type * as Monaco from 'monaco-editor/editor.js'
 import type {
   CodeLens,
   CompletionItem,
@@ -27,7 +26,7 @@ interface RequestResults {
 
 /** Keeps the language server in sync with the open documents and sends requests about them. */
 export interface LanguageDocuments {
-  /** Sends the document and all later changes to the server. Only file URIs are supported. */
+  /** Sends the document to the server, then all changes until it is closed. Only file URIs are supported. */
   attachDocument(model: TextModel): void
   /** Sends all open documents to a restarted server. */
   replayOpenDocuments(): void
@@ -44,10 +43,9 @@ export interface LanguageDocuments {
 /** Changes are debounced because each one sends the whole text. */
 const CHANGE_DEBOUNCE_MS = 200
 
-export function createLanguageDocuments({ editor, Uri }: typeof Monaco): LanguageDocuments {
-  /** The URIs sent to the server, in the order in which they were first opened. */
-  const openedUris = new Set<string>()
-  const attached = new WeakSet<TextModel>()
+export function createLanguageDocuments(): LanguageDocuments {
+  /** The documents that the server has, in the order in which they were opened. */
+  const attached = new Set<TextModel>()
   const replayed = createEmitter<[]>()
   const changes = createKeyedDebounce(sendChange, CHANGE_DEBOUNCE_MS)
 
@@ -70,22 +68,24 @@ export function createLanguageDocuments({ editor, Uri }: typeof Monaco): Languag
     })
   }
 
+  function close(model: TextModel) {
+    changes.cancel(model)
+    attached.delete(model)
+    bridge.lsp.notify('textDocument/didClose', { textDocument: { uri: model.uri.toString() } })
+  }
+
   return {
     attachDocument(model) {
       if (model.uri.scheme !== 'file') return
-      openedUris.add(model.uri.toString())
       sendOpen(model)
       if (attached.has(model)) return
       attached.add(model)
       model.onDidChangeContent(() => changes.schedule(model))
-      model.onWillDispose(() => changes.cancel(model))
+      model.onWillDispose(() => close(model))
     },
 
     replayOpenDocuments() {
-      for (const uri of openedUris) {
-        const model = editor.getModel(Uri.parse(uri))
-        if (model) sendOpen(model)
-      }
+      for (const model of attached) sendOpen(model)
       replayed.emit()
     },
     onDidReplay: replayed.on,

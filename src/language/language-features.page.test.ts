@@ -28,7 +28,7 @@ await page.evaluate(() => {
     folding: false,
     stickyScroll: { enabled: false },
   })
-  window.documents = createLanguageDocuments(monaco)
+  window.documents = createLanguageDocuments()
   registerXppLanguageFeatures(monaco, documents)
   window.openDocument = (name, text) => {
     const model = monaco.editor.createModel(text, 'xpp', monaco.Uri.parse(`file:///${name}.xpp`))
@@ -119,15 +119,22 @@ test('a restarted server receives the documents that are still open, in order', 
   ])
 })
 
-test('closing a document cancels its pending change, and untitled documents are never sent', async () => {
+test('a closed document is released without its pending change, and untitled documents are never sent', async () => {
   await page.evaluate(() => {
     const model = openDocument('a', '')
     model.setValue('x')
     model.dispose()
-    documents.attachDocument(monaco.editor.createModel('', 'xpp', monaco.Uri.parse('untitled:b')))
+    openDocument('a', 'y')
+    const untitled = monaco.editor.createModel('', 'xpp', monaco.Uri.parse('untitled:b'))
+    documents.attachDocument(untitled)
+    untitled.dispose()
   })
   await advanceClock(page, CHANGE_DEBOUNCE_MS)
-  expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
+  expect(await sent()).toEqual([
+    ['didOpen', 'a.xpp', ''],
+    ['didClose', 'a.xpp', null],
+    ['didOpen', 'a.xpp', 'y'],
+  ])
 })
 
 test('diagnostics become the markers of their document', async () => {
@@ -149,7 +156,10 @@ test('diagnostics become the markers of their document', async () => {
     ])
     const before = shown()
     publish('file:///a.xpp', [])
-    return [before, shown()]
+    const cleared = shown()
+    publish('file:///a.xpp', [{ range, message: 'unsaved' }])
+    monaco.editor.getModels()[0]!.dispose()
+    return [before, cleared, shown()]
   })
-  expect(markers).toEqual([['1 1 2 3 8 xpp  broken', '1 1 2 3 4 xpp-bp 7 slow'], []])
+  expect(markers).toEqual([['1 1 2 3 8 xpp  broken', '1 1 2 3 4 xpp-bp 7 slow'], [], []])
 })

@@ -18,11 +18,14 @@ import {
 
 /** X++ code appears in .xpp files and embedded in XML element files. */
 export const XPP_LANGUAGES = ['xpp', 'xml']
+const MARKER_OWNER = 'xpp'
 
 /** Registers the Monaco providers that are backed by the language server. */
 export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: LanguageDocuments): void {
   const { languages, Emitter } = monaco
   bridge.lsp.onDiagnostics((published) => showMarkers(monaco, published))
+  // Monaco keeps the markers of closed files, and would show them on the text that is opened next.
+  monaco.editor.onWillDisposeModel((model) => monaco.editor.setModelMarkers(model, MARKER_OWNER, []))
 
   languages.registerHoverProvider(XPP_LANGUAGES, {
     async provideHover(model, position) {
@@ -124,7 +127,7 @@ function showMarkers(monaco: typeof Monaco, { uri, diagnostics }: PublishedDiagn
     source,
     code: code === undefined ? undefined : String(code),
   }))
-  monaco.editor.setModelMarkers(model, 'xpp', markers)
+  monaco.editor.setModelMarkers(model, MARKER_OWNER, markers)
 }
 
 function toEditorSymbol(symbol: DocumentSymbol): Monaco.languages.DocumentSymbol {

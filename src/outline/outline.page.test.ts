@@ -26,7 +26,7 @@ await page.evaluate(() => {
   window.editor = monaco.editor.create(host, { model: null })
   window.show = (name, language, text) =>
     editor.setModel(monaco.editor.createModel(text, language, monaco.Uri.file(`/aot/${name}`)))
-  const documents = createLanguageDocuments(monaco)
+  const documents = createLanguageDocuments()
   const [outline, breadcrumbs] = [createOutlineView(documents), createBreadcrumbs(documents)]
   document.getElementById('dock-center')!.append(breadcrumbs.element, outline.element)
   outline.retarget(editor)

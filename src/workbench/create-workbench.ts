@@ -37,7 +37,7 @@ export function createWorkbench(): Workbench {
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
   const documents = createDocuments()
   const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
-  const languageDocuments = createLanguageDocuments(monaco)
+  const languageDocuments = createLanguageDocuments()
   const buildDrawer = createBuildDrawer({ layout, opener, editorGroups })
 
   const menus = createMenus()
