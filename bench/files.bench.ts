@@ -58,7 +58,7 @@ async function measureListing(folder: string): Promise<Figure> {
     trash: async () => {},
     reindexFiles: async () => {},
     reindexAll: async () => {},
-    onChanged() {},
+    reportFileChanges() {},
     log() {},
   })
   return {

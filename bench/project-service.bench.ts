@@ -126,7 +126,7 @@ function serviceDeps(
     enqueueEdit: createEditQueue(),
     changed() {},
     setActiveProjectSetting: unused,
-    folderChanged: unused,
+    reportFileChanges: unused,
     confirmDelete: unused,
     confirmAdopt: unused,
     adoptWorkspace: unused,

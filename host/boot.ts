@@ -112,17 +112,23 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const build = startBuildService(host, { aot, workbenchWindows: windows.loaded, updateRunMenuState })
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
-  startExplorerService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
+  const { reportFileChanges } = startExplorerService(host, {
+    getCurrentWorkspace,
+    getAotRoot,
+    reindexFiles,
+    reindexAot,
+  })
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
   startXppTestsService(host, { getAotRoot, aotIndexRequest })
-  startModelsService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot })
+  startModelsService(host, { getAotRoot, reindexFiles, reindexAot, reportFileChanges })
   const projects = startProjectService(host, {
     getCurrentWorkspace,
     setWorkspaceFolder,
     getAotRoot,
     aotIndexRequest,
+    reportFileChanges,
   })
   registerElementOps(host, {
     getAotRoot,
@@ -132,6 +138,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getCurrentWorkspace,
     enqueueEdit: projects.enqueueEdit,
     forgetFullCompile: build.forgetFullCompile,
+    reportFileChanges,
   })
   startProjectBuildService(host, {
     getAotRoot,
@@ -150,8 +157,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   })
   startDeployService(host, { getAotRoot, buildRun: build.buildRun, ledger })
   registerPackageService(host, { getAotRoot, build })
-  startChatService(host, { aot, projects, getCurrentWorkspace, buildRun: build.buildRun })
-  const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, { getAotRoot, reindexAot })
+  startChatService(host, { aot, projects, buildRun: build.buildRun, reportFileChanges })
+  const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, {
+    getAotRoot,
+    reindexAot,
+    reportFileChanges,
+  })
   startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace })
   startOperationsService(host)
   startUpdateService(host, appFolder)

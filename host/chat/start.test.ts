@@ -44,6 +44,7 @@ async function startChat(settings: object = {}) {
   const projectChanged = createEmitter<[]>()
   let project: Partial<ActiveProjectContext> | null = null
   const buildRun = vi.fn<() => Promise<BuildState>>()
+  const reportFileChanges = vi.fn()
   startChatService(host, {
     aot: {
       getAotRoot: () => root,
@@ -56,7 +57,7 @@ async function startChat(settings: object = {}) {
       getActiveProjectContext: () => project as ActiveProjectContext | null,
       onChanged: projectChanged.on,
     },
-    getCurrentWorkspace: () => ({ root: null }) as never,
+    reportFileChanges,
     buildRun,
   })
   const pushed = <T>(channel: string) =>
@@ -68,6 +69,7 @@ async function startChat(settings: object = {}) {
     root,
     server,
     buildRun,
+    reportFileChanges,
     send,
     approvals,
     events: () => pushed<ChatStreamEvent>('chat:stream'),
@@ -100,7 +102,7 @@ test('an approved write changes only the sent method, and search finds it', asyn
   expect(await chat.request('chat:approve', approvalId, true)).toBe(true)
   expect(await results).toEqual([`wrote ${CAR}`, expect.stringContaining('return 4711')])
   expect(chat.read()).toBe(classXml('Car').replace('return park', 'return 4711'))
-  expect(chat.pushes).toContainEqual(['fsops:changed', { parent: 'Fleet/Fleet/AxClass' }])
+  expect(chat.reportFileChanges.mock.calls).toEqual([[{ changed: [join(chat.root, CAR)] }]])
   expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
 })
 

@@ -1,14 +1,13 @@
-import { dirname, join, resolve, sep } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
 import { optionalString } from '../bridge/arguments'
-import { relativeInside } from '../disk/inside'
+import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { ensureProjectAiFolder, sessionsDirOf } from '../projects/project-ai'
 import type { ProjectService } from '../projects/start'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
-import type { WorkspaceService } from '../workspace/start'
 import { createApprovalGate } from './approval-gate'
 import { createChatService } from './chat-service'
 import { createChatSettings } from './chat-settings'
@@ -17,18 +16,20 @@ import { createSessionRouter } from './session-router'
 import { createSessionStore } from './session-store'
 import type { ToolContextDeps } from './tool-context'
 
-interface Dependencies extends ToolContextDeps, Pick<WorkspaceService, 'getCurrentWorkspace'> {
+interface Dependencies extends ToolContextDeps {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
   projects: Pick<ProjectService, 'getActiveProjectContext' | 'onChanged'>
+  reportFileChanges: ReportFileChanges
 }
 
 /** Serves the AI chat: its settings, turns, approvals and saved sessions. */
 export function startChatService(
   host: HostContext,
-  { aot, projects, buildRun, getCurrentWorkspace }: Dependencies,
+  { aot, projects, buildRun, reportFileChanges }: Dependencies,
 ): void {
   const { shell, router, log, operations } = host
-  const warn = (msg: string) => log.record({ level: 'warn', channel: 'chat', msg })
+  const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
+  const warn = (msg: string) => logChat('warn', msg)
   const baseUrl = process.env.XPP_KIMI_BASE_URL || undefined
   const settings = createChatSettings(host.settings, process.env)
   const gate = createApprovalGate((request) => router.broadcast('chat:approval', request))
@@ -60,11 +61,9 @@ export function startChatService(
 
   /** Updates the index, the open documents and the file tree. */
   function onWritten(relPath: string) {
-    const root = aot.getAotRoot()
-    host.status.logLine('aot', `chat wrote ${relPath}`)
+    logChat('info', `wrote ${relPath}`)
     aot.reindexFiles([relPath]).catch((error) => warn(`re-index of ${relPath} failed: ${messageOf(error)}`))
-    const parent = relativeInside(getCurrentWorkspace().root ?? root, join(root, dirname(relPath))) ?? ''
-    router.broadcast('fsops:changed', { parent: parent.replaceAll(sep, '/') })
+    reportFileChanges({ changed: [join(aot.getAotRoot(), relPath)] })
   }
 
   const text = (value: unknown) => optionalString(value) ?? ''

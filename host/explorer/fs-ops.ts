@@ -1,6 +1,6 @@
 import { renameSync } from 'node:fs'
 import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, join, sep } from 'node:path'
+import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
@@ -13,7 +13,8 @@ import {
 } from '../disk/inside'
 import { retryIfLocked } from '../disk/retry-if-locked'
 import { readTextFile } from '../disk/text-file'
-import type { FolderChange, FsEntry } from './channels'
+import type { FsEntry } from './channels'
+import type { FileChanges, ReportFileChanges } from './report-file-changes'
 
 interface FsOpsDeps {
   /** The folder that every path is relative to; null while there is none. */
@@ -25,8 +26,7 @@ interface FsOpsDeps {
   reindexFiles(relPaths: string[]): Promise<unknown>
   /** Rescans the whole metadata root. */
   reindexAll(): Promise<unknown>
-  /** Called for every changed folder; `parent` is relative to the browse root. */
-  onChanged(change: FolderChange): void
+  reportFileChanges: ReportFileChanges
   log(line: string): void
 }
 
@@ -66,18 +66,18 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
   }
 
   /** Resolves a path to rename, remove or reveal. If it is a link, its target doesn't matter. */
-  async function locate(relPath: string, errorIfRoot?: string) {
+  async function locate(relPath: string, errorIfRoot?: string): Promise<string> {
     const root = browseRoot()
     const path = resolveInside(root, relPath)
     const isRoot = relativeInside(root, path) === ''
     if (isRoot && errorIfRoot) throw new Error(errorIfRoot)
     if (!isRoot && !(await isRealPathInside(root, dirname(path)))) throw pathEscapeError(relPath)
-    return { path, parent: (relativeInside(root, dirname(path)) ?? '').replaceAll(sep, '/') }
+    return path
   }
 
-  async function publishChange(change: FolderChange, touched: string[], isStructural: boolean) {
+  async function publishChanges(changes: FileChanges, touched: string[], isStructural: boolean) {
     await reindex(touched, isStructural)
-    deps.onChanged(change)
+    deps.reportFileChanges(changes)
   }
 
   /** Starts re-indexing without waiting for it to finish. */
@@ -111,7 +111,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await resolveFollowingLinks(folder), name)
       await writeFile(path, '', { flag: 'wx' })
       deps.log(`explorer: created file ${path}`)
-      await publishChange({ parent: folder }, [path], false)
+      await publishChanges({ changed: [path] }, [path], false)
     },
 
     async createFolder(folder, name) {
@@ -119,21 +119,21 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       const path = join(await resolveFollowingLinks(folder), name)
       await mkdir(path)
       deps.log(`explorer: created folder ${path}`)
-      await publishChange({ parent: folder }, [path], true)
+      await publishChanges({ changed: [path] }, [path], true)
     },
 
     async rename(entry, newName) {
       checkName(newName)
-      const { path, parent } = await locate(entry, 'cannot rename the root')
+      const path = await locate(entry, 'cannot rename the root')
       const target = join(dirname(path), newName)
       if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
       retryIfLocked(() => renameSync(path, target))
       deps.log(`explorer: renamed ${path} -> ${target}`)
-      await publishChange({ parent, renamed: { from: path, to: target } }, [path, target], true)
+      await publishChanges({ renamed: { from: path, to: target } }, [path, target], true)
     },
 
     async remove(entry, permanent) {
-      const { path, parent } = await locate(entry, 'cannot delete the root')
+      const path = await locate(entry, 'cannot delete the root')
       if (permanent) {
         await rm(path, { recursive: true, force: true, maxRetries: 5 })
         deps.log(`explorer: permanently deleted ${path}`)
@@ -143,11 +143,11 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
         })
         deps.log(`explorer: moved to recycle bin: ${path}`)
       }
-      await publishChange({ parent, removed: basename(path) }, [path], true)
+      await publishChanges({ removed: [path] }, [path], true)
       return { trashed: !permanent }
     },
 
-    locate: async (entry) => (await locate(entry)).path,
+    locate: (entry) => locate(entry),
   }
 }
 

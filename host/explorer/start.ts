@@ -2,6 +2,7 @@ import { toErrorResult } from '@tarn-forge/common/ipc-result'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createFsOps } from './fs-ops'
+import { createFileChangeReporter, type ReportFileChanges } from './report-file-changes'
 
 interface Dependencies {
   getCurrentWorkspace(): { root: string | null }
@@ -17,14 +18,18 @@ interface Dependencies {
 export function startExplorerService(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
   { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
-): void {
+): { reportFileChanges: ReportFileChanges } {
+  const browseRoot = () => getCurrentWorkspace().root ?? getAotRoot()
+  const reportFileChanges = createFileChangeReporter(browseRoot, (change) =>
+    router.broadcast('fsops:changed', change),
+  )
   const ops = createFsOps({
-    browseRoot: () => getCurrentWorkspace().root ?? getAotRoot(),
+    browseRoot,
     aotRoot: getAotRoot,
     trash: shell.moveToRecycleBin,
     reindexFiles,
     reindexAll: reindexAot,
-    onChanged: (change) => router.broadcast('fsops:changed', change),
+    reportFileChanges,
     log: (line) => status.logLine('aot', line),
   })
 
@@ -45,6 +50,7 @@ export function startExplorerService(
   router.handle('fsops:reveal', (_from, entry) =>
     toErrorResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),
   )
+  return { reportFileChanges }
 }
 
 const pathOrName = (value: unknown) => requireString(value, 'expected a path or name as text')

@@ -3,6 +3,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { appFolder } from '../app-folder'
 import { fieldsOf, optionalString, requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
+import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import { findRepo } from './find-repo'
@@ -14,12 +15,13 @@ interface Dependencies {
   /** "" while there is no metadata root. */
   getAotRoot(): string
   reindexAot(): Promise<unknown>
+  reportFileChanges: ReportFileChanges
 }
 
 /** Serves local source control, and returns what the remote half and the self-test share with it. */
 export function startGitService(
   { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
-  { getAotRoot, reindexAot }: Dependencies,
+  { getAotRoot, reindexAot, reportFileChanges }: Dependencies,
 ) {
   const worker = createGitWorkerClient()
   shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
@@ -72,7 +74,7 @@ export function startGitService(
 
   /** Makes open documents, the explorer and the index follow the files. A failed operation may have changed some. */
   function onWorkTreeChanged() {
-    router.broadcast('fsops:changed', { parent: '' })
+    reportFileChanges()
     if (getAotRoot()) reindexAot().catch(reportUnexpected)
   }
 

@@ -4,6 +4,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { createFiles } from '../disk/create-files'
+import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
 import type {
   AddedReference,
   CreateModelRequest,
@@ -32,6 +33,7 @@ interface ModelServiceDeps {
   /** Takes paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
+  reportFileChanges: ReportFileChanges
   onChanged(event: ModelsChangedEvent): void
   log(line: string): void
 }
@@ -66,15 +68,16 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     return result
   }
 
-  function publish(kind: ModelsChangedEvent['kind'], reindexing: Promise<unknown>) {
+  function publish(kind: ModelsChangedEvent['kind'], changes: FileChanges, reindexing: Promise<unknown>) {
     runningScan = undefined
     reindexing.catch((error) => deps.log(`models: re-index failed: ${messageOf(error)}`))
     deps.onChanged({ kind })
+    deps.reportFileChanges(changes)
   }
 
   async function writeReferences(root: string, { descriptorPath }: ModelRecord, moduleReferences: string[]) {
     await writeDescriptor(root, descriptorPath, { moduleReferences })
-    publish('reference', deps.reindexFiles([descriptorPath]))
+    publish('reference', { changed: [resolve(root, descriptorPath)] }, deps.reindexFiles([descriptorPath]))
     return { descriptorPath, moduleReferences }
   }
 
@@ -99,7 +102,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         const content = (await loadDescriptorFormat()).serializeModelDescriptor(descriptor)
         await createFiles([{ path, content }], () => mkdir(join(root, name, module), { recursive: true }))
         deps.log(`models: created model ${name} (${path})`)
-        publish('create', deps.reindexFiles([descriptorPath]))
+        publish('create', { changed: [join(root, name)] }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath, moduleReferences, ...(warning && { warning }) }
       }),
 
@@ -114,7 +117,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         }
         const { descriptorPath } = model
         await writeDescriptor(root, descriptorPath, patch)
-        publish('update', deps.reindexFiles([descriptorPath]))
+        publish('update', { changed: [resolve(root, descriptorPath)] }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath }
       }),
 
@@ -177,7 +180,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         }
         deps.log(`models: moved model folder to recycle bin: ${folder}`)
       }
-      publish('delete', deps.reindexAll())
+      publish('delete', { removed: [folder] }, deps.reindexAll())
       return { ok: true, trashed: !permanent }
     },
   }

@@ -34,14 +34,15 @@ function setUp(files: Record<string, string> = FILES, settings = {}) {
   const host = testHost(settings, { moveToRecycleBin, showMessage })
   const reindexFiles = vi.fn(async () => {})
   const reindexAot = vi.fn(async () => {})
+  const reportFileChanges = vi.fn()
   startModelsService(host, {
-    getCurrentWorkspace: () => ({ root: null }),
     getAotRoot: () => root,
     reindexFiles,
     reindexAot,
+    reportFileChanges,
   })
   const read = (path: string) => readFileSync(join(root, path), 'utf8')
-  return { ...host, root, read, moveToRecycleBin, showMessage, reindexFiles, reindexAot }
+  return { ...host, root, read, moveToRecycleBin, showMessage, reindexFiles, reindexAot, reportFileChanges }
 }
 
 test('the graph lists readable descriptors by file name, with their edges and closures', async () => {
@@ -83,7 +84,7 @@ test('a missing root has an empty graph and no list', async () => {
 })
 
 test('create applies defaults, takes the lowest free id and stores module names', async () => {
-  const { request, root, read, pushes, reindexFiles } = setUp()
+  const { request, root, read, pushes, reindexFiles, reportFileChanges } = setUp()
   const references = ['platform', 'Kernel', 'Zoo', 'Legacy']
   expect(await request('models:create', { name: ' Zoo ', publisher: 'Contoso', references })).toEqual({
     ok: true,
@@ -107,6 +108,7 @@ test('create applies defaults, takes the lowest free id and stores module names'
   expect(readdirSync(join(root, 'Zoo'))).toEqual(['Descriptor', 'Zoo'])
   expect(reindexFiles).toHaveBeenCalledWith(['Zoo/Descriptor/Zoo.xml'])
   expect(pushes).toContainEqual(['models:changed', { kind: 'create' }])
+  expect(reportFileChanges).toHaveBeenCalledWith({ changed: [join(root, 'Zoo')] })
 })
 
 const create = (fields: object) =>

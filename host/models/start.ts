@@ -1,9 +1,8 @@
-import { sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
-import { relativeInside } from '../disk/inside'
 import { getActiveProfile } from '../environment/metadata-root'
+import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
@@ -12,11 +11,11 @@ import { buildReferenceGraph } from './reference-graph'
 type Host = Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'selfTest'>
 
 interface Dependencies {
-  getCurrentWorkspace(): { root: string | null }
   getAotRoot(): string
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAot(): Promise<unknown>
+  reportFileChanges: ReportFileChanges
 }
 
 const NO_MODELS =
@@ -27,7 +26,7 @@ const READ_ONLY_UNDER_UDE =
 /** Serves the models of the metadata root and their references. */
 export function startModelsService(
   host: Host,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
+  { getAotRoot, reindexFiles, reindexAot, reportFileChanges }: Dependencies,
 ): ModelService {
   const { shell, router, settings, status } = host
   const service = createModelService({
@@ -37,12 +36,8 @@ export function startModelsService(
     trash: shell.moveToRecycleBin,
     reindexFiles,
     reindexAll: reindexAot,
-    onChanged(event) {
-      router.broadcast('models:changed', event)
-      // Updates the folder tree, and any editor that shows the descriptor or a deleted element.
-      const parent = relativeInside(getCurrentWorkspace().root ?? getAotRoot(), getAotRoot()) ?? ''
-      router.broadcast('fsops:changed', { parent: parent.replaceAll(sep, '/') })
-    },
+    reportFileChanges,
+    onChanged: (event) => router.broadcast('models:changed', event),
     log: (line) => status.logLine('aot', line),
   })
   handleQueries(host, service)

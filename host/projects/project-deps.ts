@@ -1,6 +1,6 @@
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ElementQuery, IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
-import type { FolderChange } from '../explorer/channels'
+import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { ProjectsChangedEvent } from './channels'
 import type { EnqueueEdit } from './edit-queue'
 
@@ -24,7 +24,7 @@ export interface ProjectServiceDeps {
   enqueueEdit: EnqueueEdit
   /** Notifies every window. */
   changed(kind: ProjectsChangedEvent['kind']): void
-  folderChanged(change: FolderChange): void
+  reportFileChanges: ReportFileChanges
   confirmDelete(message: string, detail: string): Promise<boolean>
   confirmAdopt(message: string, detail: string): Promise<boolean>
   /** Makes the folder the workspace folder. */

@@ -74,11 +74,10 @@ export function deleteProject(deps: ProjectServiceDeps, requested: string): Prom
     )
     if (!agreed || !(await removeProjectFile(deps, path))) return DECLINED
 
+    deps.reportFileChanges({ removed: [path] })
     // The workspace may have been switched while the confirmation was open.
-    if (deps.workspaceRoot() === root) {
-      deps.folderChanged({ parent: relativeProjectPath(root, dirname(path)), removed: basename(path) })
-      if (sameName(deps.getActiveProjectSetting() ?? '', relPath)) deps.setActiveProjectSetting(null)
-    }
+    if (deps.workspaceRoot() === root && sameName(deps.getActiveProjectSetting() ?? '', relPath))
+      deps.setActiveProjectSetting(null)
     deps.changed('delete')
     return { ok: true }
   })

@@ -42,6 +42,7 @@ async function setUp({ files = {}, indexed = true, shell = {} as Partial<Desktop
   const service = startProjectService(host, {
     ...workspace,
     getAotRoot: () => aotRoot,
+    reportFileChanges() {},
     aotIndexRequest: indexed
       ? await indexInThread(aotRoot)
       : () => Promise.reject(new Error('index not ready')),

@@ -28,7 +28,8 @@ import { getActiveProjectContext, getState } from './project-state'
 import { getUiState, setUiState } from './project-ui-state'
 
 type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
-  Pick<WorkspaceService, 'getCurrentWorkspace' | 'setWorkspaceFolder'>
+  Pick<WorkspaceService, 'getCurrentWorkspace' | 'setWorkspaceFolder'> &
+  Pick<ProjectServiceDeps, 'reportFileChanges'>
 
 export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> {
   /** Null if no project is active or its file can't be read. */
@@ -41,7 +42,7 @@ export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> 
 /** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
 export function startProjectService(
   host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest'>,
-  { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder }: Dependencies,
+  { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder, reportFileChanges }: Dependencies,
 ): ProjectService {
   const { shell, router, settings } = host
   const workspaceRoot = () => getCurrentWorkspace().root
@@ -71,7 +72,7 @@ export function startProjectService(
       router.broadcast('projects:changed', { kind })
       changed.emit()
     },
-    folderChanged: (change) => router.broadcast('fsops:changed', change),
+    reportFileChanges,
     confirmDelete: dialogs.confirmDelete,
     confirmAdopt: dialogs.confirmAdopt,
     adoptWorkspace: setWorkspaceFolder,

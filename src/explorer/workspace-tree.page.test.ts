@@ -114,7 +114,7 @@ test('a change on disk updates its folder and keeps it expanded', async () => {
   expect(left).toBe('src')
   const many = Array.from({ length: 5002 }, (_, index) => ({ name: `${index}`, kind: 'file' as const }))
   await answer('fsops.list', { ok: true, entries: many })
-  await push('fsops.onChanged', { parent: 'src' })
+  await push('fsops.onChanged', { parent: 'src/new' }) // A new folder, which isn't listed yet.
   const last = await page.$$eval('[data-rel=src] li', (all) => all.slice(-2).map((row) => row.textContent))
   expect(last).toEqual(['4999', '… 2 more'])
   await answer('fsops.list', { ok: false, error: 'no such folder' })

@@ -53,7 +53,10 @@ export interface Tree {
    * open; another subject starts closed and at its top.
    */
   show(subject: string, nodes: TreeNode[]): void
-  /** Reloads the children of one branch. A path lists the keys from the top level down. */
+  /**
+   * Reloads the children of one branch. A path lists the keys from the top level down. If the branch isn't listed yet,
+   * its nearest listed ancestor is reloaded.
+   */
   refresh(path: string[]): void
   /** Replaces the icon of a node that has one; much cheaper than a reload. */
   setIcon(path: string[], icon: Icon): void
@@ -155,8 +158,13 @@ export function createTree(label: string): Tree {
       showChildren(root, nodes, isNew)
     },
     refresh(path) {
-      const item = find(path)
-      if (item) reload(item)
+      let item: Item | undefined = root
+      let nearest: Item | undefined
+      for (const key of path) {
+        item = item?.children.find(({ node }) => node.key === key)
+        nearest = item ?? nearest
+      }
+      if (nearest) reload(nearest)
     },
     setIcon(path, icon) {
       const item = find(path)

@@ -74,7 +74,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     'B/B.rnrproj': projectText('FOO', { startupObjectType: 'Form', startupObject: 'Foo' }),
   })
   const bin = tempFolder()
-  const spies = { broadcast: vi.fn(), forgetFullCompile: vi.fn() }
+  const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn(), forgetFullCompile: vi.fn() }
   const ops = createElementOps({
     aotRoot: () => root,
     workspaceRoot: () => workspace,
@@ -94,7 +94,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
 }
 
 test('a rename changes the file name, Name, the declaration and the projects, and nothing else', async () => {
-  const { ops, root, workspace, read, broadcast, forgetFullCompile } = setUp()
+  const { ops, root, workspace, read, broadcast, reportFileChanges, forgetFullCompile } = setUp()
   const [from, to] = [join(root, CLASSES, 'Foo.xml'), join(root, CLASSES, 'Bar.xml')]
   expect(await ops.renameElement({ ...FOO, newName: ' Bar ' })).toEqual({
     ok: true,
@@ -110,16 +110,9 @@ test('a rename changes the file name, Name, the declaration and the projects, an
     projectText('Bar', { startupObjectType: 'Form', startupObject: 'Foo' }),
   )
   expect(forgetFullCompile.mock.calls).toEqual([['Pkg']])
-  expect(broadcast.mock.calls).toEqual([
-    [
-      'fsops:changed',
-      {
-        parent: '',
-        renamed: { from, to, element: expect.objectContaining({ oldName: 'Foo', newName: 'Bar' }) },
-      },
-    ],
-    ['projects:changed', { kind: 'element-rename' }],
-  ])
+  const element = expect.objectContaining({ oldName: 'Foo', newName: 'Bar' })
+  expect(reportFileChanges.mock.calls).toEqual([[{ renamed: { from, to, element } }]])
+  expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])
 })
 
 test('a delete recycles the file and skips projects that cannot be rewritten', async () => {

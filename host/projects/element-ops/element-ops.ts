@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { unlink } from 'node:fs/promises'
-import { basename, dirname, posix, resolve, sep } from 'node:path'
+import { posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
@@ -9,8 +9,8 @@ import { validateName } from '@tarn-forge/common/validate-name'
 import { renameNameAndDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import type { Router } from '../../bridge/router'
 import { createFiles } from '../../disk/create-files'
-import { relativeInside } from '../../disk/inside'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
+import type { ReportFileChanges } from '../../explorer/report-file-changes'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
 import { createEditQueue } from '../edit-queue'
 import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
@@ -23,6 +23,7 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   reindexAll(): Promise<unknown>
   /** Makes the next build of the package a full one. */
   forgetFullCompile(packageName: string): void
+  reportFileChanges: ReportFileChanges
   broadcast: Router['broadcast']
 }
 
@@ -92,8 +93,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     deps.log(`renamed ${relPath} to ${newPath}`)
     logIndexFailure(deps.reindexFiles([newPath]))
     logIndexFailure(deps.reindexAll())
-    deps.broadcast('fsops:changed', {
-      parent: browsedFolderOf(absPath) ?? '',
+    deps.reportFileChanges({
       renamed: {
         from: absPath,
         to: target,
@@ -126,19 +126,10 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
 
     deps.log(`moved ${relPath} to the recycle bin`)
     logIndexFailure(deps.reindexAll())
-    const parent = browsedFolderOf(absPath)
-    deps.broadcast(
-      'fsops:changed',
-      parent === undefined ? { parent: '' } : { parent, removed: basename(absPath) },
-    )
+    deps.reportFileChanges({ removed: [absPath] })
     const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, null)
     deps.broadcast('projects:changed', { kind: 'element-delete' })
     return { ok: true, trashed: true, refsUpdated }
-  }
-
-  /** Returns the file's folder as the explorer addresses it, or undefined if the explorer doesn't show it. */
-  function browsedFolderOf(absPath: string): string | undefined {
-    return relativeInside(deps.workspaceRoot() ?? deps.aotRoot(), dirname(absPath))?.replaceAll(sep, '/')
   }
 
   function logIndexFailure(indexing: Promise<unknown>) {

@@ -6,7 +6,7 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'lookupElementInfo' | 'reindexFiles' | 'reindexAot'>,
-    Pick<ElementOpsDependencies, 'enqueueEdit' | 'forgetFullCompile'> {
+    Pick<ElementOpsDependencies, 'enqueueEdit' | 'forgetFullCompile' | 'reportFileChanges'> {
   getCurrentWorkspace(): { root: string | null }
 }
 
@@ -32,6 +32,7 @@ export function registerElementOps(
         reindexAll: deps.reindexAot,
         enqueueEdit: deps.enqueueEdit,
         forgetFullCompile: deps.forgetFullCompile,
+        reportFileChanges: deps.reportFileChanges,
         broadcast: router.broadcast,
         log: (line) => status.logLine('aot', line),
       }),
