@@ -28,7 +28,7 @@ export interface BuildService {
   getState(): BuildState
   /**
    * Runs a request to its end and returns the state; never rejects. While another build is running, it returns at
-   * once with `BUILD_ALREADY_RUNNING` as `unavailableReason`.
+   * once with `refused` set.
    */
   buildRun(request: BuildRequest): Promise<BuildState>
   /** Does nothing when idle. */
