@@ -2,7 +2,9 @@ import { spawn } from 'node:child_process'
 import { access } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { childEnvironment } from '@tarn-forge/process-runner'
+import { childEnvironment, systemProgram } from '@tarn-forge/process-runner'
+
+// On Windows the tools need a full path: a bare name would be looked up in the working folder first.
 
 /** Shows a file in the system's file explorer. */
 export async function reveal(path: string): Promise<void> {
@@ -11,7 +13,10 @@ export async function reveal(path: string): Promise<void> {
   if (process.platform === 'win32') {
     // Explorer parses its own command line, quotes included; a Windows path can't contain a quote. It exits with code
     // 1 even on success.
-    await startTool('explorer.exe', [`/select,"${file}"`], { verbatim: true, ignoreExitCode: true })
+    await startTool(systemProgram('..\\explorer.exe'), [`/select,"${file}"`], {
+      verbatim: true,
+      ignoreExitCode: true,
+    })
   } else if (process.platform === 'darwin') {
     await startTool('open', ['-R', file])
   } else {
@@ -34,7 +39,8 @@ export async function openLink(address: string): Promise<void> {
   if (url?.protocol !== 'https:' && url?.protocol !== 'http:') {
     throw new Error(`only http: and https: addresses can be opened, not "${address}"`)
   }
-  if (process.platform === 'win32') await startTool('rundll32.exe', ['url.dll,FileProtocolHandler', url.href])
+  if (process.platform === 'win32')
+    await startTool(systemProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', url.href])
   else await startTool(process.platform === 'darwin' ? 'open' : 'xdg-open', [url.href])
 }
 
