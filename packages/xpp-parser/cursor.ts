@@ -31,11 +31,11 @@ export abstract class Cursor {
   protected pos = 0
   protected kind = K.end_of_file
   private kinds!: Uint8Array
-  protected starts!: Int32Array
-  protected ends!: Int32Array
+  private starts!: Int32Array
+  private ends!: Int32Array
   /** 1 for the first token on a line while recovering from an error, otherwise all 0. See `parseWithRecovery`. */
   protected firstOnLine!: Uint8Array
-  protected partners!: Int32Array
+  private partners!: Int32Array
   /** The number of unmatched "}". Each one means that a "{" is missing somewhere. */
   protected strayBraces = 0
   /** The number of unclosed "{" whose missing "}" could not be located from the indentation. */
@@ -92,7 +92,7 @@ export abstract class Cursor {
     this.macroContext = undefined
     this.partners = brackets.partners
     this.pos = 0
-    this.kind = this.kinds[0]!
+    this.kind = this.kindAt(0)
     this.depth = 0
     this.errorCount = 0
     this.errorPos = -1
@@ -146,7 +146,7 @@ export abstract class Cursor {
     } catch (error) {
       if (error !== NEEDS_LAYOUT) throw error
       Object.assign(this, { pos, count, depth, errorCount, errorPos, errorEnd, strayBraces, unclosedBraces })
-      this.kind = this.kinds[pos]!
+      this.kind = this.kindAt(pos)
       this.nextTrivia = nextTrivia - 1
       this.advanceTrivia()
       return false
@@ -163,9 +163,19 @@ export abstract class Cursor {
     return this.kinds[token]!
   }
 
+  /** Returns the offset at which the token begins. */
+  protected startOf(token: number): number {
+    return this.starts[token]!
+  }
+
+  /** Returns the index of the token that closes the bracket `opening`, or 0 if there is none. */
+  protected partnerOf(opening: number): number {
+    return this.partners[opening]!
+  }
+
   /** Returns the index of the token after the bracket pair that begins at the token `opening`. */
   protected afterBracket(opening: number): number {
-    return this.partners[opening]! + 1
+    return this.partnerOf(opening) + 1
   }
 
   /** Use instead of `this.kind === kind` where TypeScript still narrows `this.kind` to an earlier token's kind. */
@@ -189,11 +199,11 @@ export abstract class Cursor {
 
   /** Returns the indentation of the token's line. */
   protected indentAt(token: number): number {
-    return indentation(this.text, this.lineStarts, this.starts[token]!)
+    return indentation(this.text, this.lineStarts, this.startOf(token))
   }
 
   protected columnOf(token: number): number {
-    const start = this.starts[token]!
+    const start = this.startOf(token)
     return columnBetween(this.text, this.lineStarts.startOf(this.lineStarts.lineAt(start)), start)
   }
 
@@ -212,7 +222,7 @@ export abstract class Cursor {
 
   /** Begins a node at the next token and returns the mark to pass to `close`. */
   protected open(): number {
-    if (this.nextTriviaStart < this.starts[this.pos]!) this.writeLeadingTrivia()
+    if (this.nextTriviaStart < this.startOf(this.pos)) this.writeLeadingTrivia()
     return this.count
   }
 
@@ -223,16 +233,16 @@ export abstract class Cursor {
 
   protected leafAs(kind: K): void {
     const { pos } = this
-    const start = this.starts[pos]!
+    const start = this.startOf(pos)
     if (this.nextTriviaStart < start) this.writeLeadingTrivia()
     this.write(kind, start, this.ends[pos]!, 1)
-    this.kind = this.kinds[pos + 1]!
+    this.kind = this.kindAt(pos + 1)
     this.pos = pos + 1
   }
 
   /** Advances without writing a node, so that the token belongs directly to the enclosing node. */
   protected advance(): void {
-    this.kind = this.kinds[++this.pos]!
+    this.kind = this.kindAt(++this.pos)
   }
 
   /** Ends a node that holds everything written since `mark`. */
@@ -310,14 +320,14 @@ export abstract class Cursor {
   /** Closes the block that the token `opening` began. */
   protected closeBrace(opening: number): void {
     const { pos } = this
-    if (this.kind === K.brace_close && this.ends[pos]! > this.starts[pos]!) {
+    if (this.kind === K.brace_close && this.ends[pos]! > this.startOf(pos)) {
       this.leaf()
       return
     }
     // Trailing comments belong to the block while they are indented more than its braces. One extra column does not
     // count: it is what remains when "} // end" loses its brace.
     const inner = this.indentAt(opening) + 1
-    const limit = this.kind === K.brace_close ? this.starts[pos + 1]! : this.starts[pos]!
+    const limit = this.kind === K.brace_close ? this.startOf(pos + 1) : this.startOf(pos)
     while (this.nextTriviaStart < limit) {
       const isOnNewLine = this.lineStarts.lineAt(this.nextTriviaStart) > this.lineStarts.lineAt(this.lastEnd)
       if (isOnNewLine && indentation(this.text, this.lineStarts, this.nextTriviaStart) <= inner) break
@@ -350,7 +360,7 @@ export abstract class Cursor {
   protected skipOne(): void {
     const { kind, pos } = this
     const isOpening = kind === K.paren_open || kind === K.bracket_open || kind === K.brace_open
-    const last = (isOpening && this.partners[pos]) || pos
+    const last = (isOpening && this.partnerOf(pos)) || pos
     while (this.pos <= last && this.kind !== K.end_of_file) {
       this.leafAs(isWord(this.kind) && hasTrait(this.kind, Trait.name) ? K.identifier : this.kind)
     }
@@ -371,7 +381,7 @@ export abstract class Cursor {
 
   /** Writes pending comments and directives, so that they precede the node that begins with the next token. */
   private writeLeadingTrivia(): void {
-    const limit = this.starts[this.pos]!
+    const limit = this.startOf(this.pos)
     while (this.nextTriviaStart < limit) this.writeTrivia()
   }
 

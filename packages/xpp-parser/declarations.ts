@@ -77,7 +77,7 @@ export class XppParser extends Statements {
     const next = this.peek()
     switch (this.kind) {
       case K.bracket_open: {
-        const close = this.partners[pos]!
+        const close = this.partnerOf(pos)
         return close === 0 || !hasTrait(this.kindAt(close + 1), Trait.assignment)
       }
       case K.class:
@@ -243,7 +243,7 @@ export class XppParser extends Statements {
   /** Whether a class begins here that is not indented more than the class whose brace is the token `opening`. */
   private beginsOuterClass(opening: number): boolean {
     let at = this.pos
-    while (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
+    while (this.kindAt(at) === K.bracket_open && this.partnerOf(at)) at = this.afterBracket(at)
     while (hasTrait(this.kindAt(at), Trait.modifier)) at++
     const isClass = this.kindAt(at) === K.class || this.kindAt(at) === K.interface
     return isClass && this.startsLine(this.pos) && this.indentAt(this.pos) <= this.indentAt(opening)
@@ -268,7 +268,7 @@ export class XppParser extends Statements {
         this.close(K.enum_member, member)
         if (!this.accept(K.comma) && isWord(this.kind)) this.missing(K.comma)
       }
-      if (this.kind !== K.brace_close && this.partners[opening]! > this.pos) {
+      if (this.kind !== K.brace_close && this.partnerOf(opening) > this.pos) {
         this.skip(() => this.kind === K.brace_close)
       }
       this.closeBrace(opening)
@@ -289,7 +289,7 @@ export class XppParser extends Statements {
       const opening = this.pos
       const closing = this.openBody()
       if (closing !== undefined) {
-        const start = this.starts[this.pos]!
+        const start = this.startOf(this.pos)
         this.statements(closing)
         this.closeBody(opening)
         this.closeFrom(start, K.block, body)

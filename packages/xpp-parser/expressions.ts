@@ -80,7 +80,7 @@ export abstract class Expressions extends Cursor {
 
   /** Consumes the bracket that closes the token `opening`. Unexpected text before it becomes an error. */
   protected closeBracket(opening: number, closing: K): void {
-    const partner = this.partners[opening]!
+    const partner = this.partnerOf(opening)
     if (this.kind !== closing && partner > this.pos) this.skip(() => this.pos >= partner)
     this.expect(closing)
   }
@@ -100,7 +100,7 @@ export abstract class Expressions extends Cursor {
   /** Consumes an opening bracket. Pass the result to `leaveBracket`. */
   protected enterBracket(): number {
     const outer = this.unclosedBracket
-    this.unclosedBracket = this.partners[this.pos] ? -1 : this.pos
+    this.unclosedBracket = this.partnerOf(this.pos) ? -1 : this.pos
     this.bracketDepth++
     this.leaf()
     return outer
@@ -171,7 +171,7 @@ export abstract class Expressions extends Cursor {
   protected typeEnd(from: number): number {
     const first = this.kindAt(from)
     let at = from + 1
-    if (first === K.macro_name) return this.isMacroArguments(at) ? (this.partners[at] || at) + 1 : at
+    if (first === K.macro_name) return this.isMacroArguments(at) ? (this.partnerOf(at) || at) + 1 : at
     if (!hasTrait(first, Trait.typeName)) return 0
     if (this.hasLength(from)) return at + 1
     while (this.isQualified(at - 1)) at += 2
@@ -193,7 +193,7 @@ export abstract class Expressions extends Cursor {
     this.leaf()
     if (this.isMacroArguments(this.pos)) {
       // Macro arguments can be any text.
-      if (this.partners[this.pos]) {
+      if (this.partnerOf(this.pos)) {
         const list = this.open()
         this.skipOne()
         this.close(K.argument_list, list)
@@ -241,7 +241,7 @@ export abstract class Expressions extends Cursor {
     for (;;) {
       if ((this.kindAt(at) === K.dot || this.kindAt(at) === K.double_colon) && isWord(this.kindAt(at + 1)))
         at += 2
-      else if (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
+      else if (this.kindAt(at) === K.bracket_open && this.partnerOf(at)) at = this.afterBracket(at)
       else return at
     }
   }
@@ -436,7 +436,7 @@ export abstract class Expressions extends Cursor {
     if (!this.isLoopHeader || this.bracketDepth > 0) return false
     const { kind } = this
     if (kind === K.plus_plus || kind === K.minus_minus) return true
-    const closer = this.partners[this.pos]!
+    const closer = this.partnerOf(this.pos)
     if (kind === K.bracket_open) return this.kindAt(closer + 1) === K.equals
     return this.kindAt(closer - 2) === K.as && this.kindAt(closer + 1) === K.dot
   }
@@ -518,7 +518,7 @@ export abstract class Expressions extends Cursor {
    */
   private separator(opening: number, item: number): boolean {
     if (this.accept(K.comma)) return true
-    const partner = this.partners[opening]!
+    const partner = this.partnerOf(opening)
     if (partner <= this.pos) return false
     if (this.pos > item && this.beginsOperand()) {
       this.missing(K.comma)
@@ -568,7 +568,7 @@ export abstract class Expressions extends Cursor {
 
   /** Whether the brackets at `at` belong to a .NET array type: `[]` or `[,]`. */
   private isRank(at: number): boolean {
-    if (this.kindAt(at) !== K.bracket_open || this.firstOnLine[at] || !this.partners[at]) return false
+    if (this.kindAt(at) !== K.bracket_open || this.firstOnLine[at] || !this.partnerOf(at)) return false
     let inside = at + 1
     while (this.kindAt(inside) === K.comma) inside++
     return this.kindAt(inside) === K.bracket_close

@@ -88,7 +88,7 @@ export abstract class Statements extends Queries {
   /** Whether a class member begins here, judging by modifiers that cannot begin a statement. */
   protected beginsMember(): boolean {
     let at = this.pos
-    while (this.kindAt(at) === K.bracket_open && this.partners[at]) at = this.afterBracket(at)
+    while (this.kindAt(at) === K.bracket_open && this.partnerOf(at)) at = this.afterBracket(at)
     return hasTrait(this.kindAt(at), Trait.memberOnly) && isWord(this.kindAt(at + 1))
   }
 
@@ -99,7 +99,7 @@ export abstract class Statements extends Queries {
     if (name === 0 || !hasTrait(this.kindAt(name), Trait.name)) return false
     const after = this.kindAt(name + 1)
     if (after === K.paren_open) {
-      const close = this.partners[name + 1]!
+      const close = this.partnerOf(name + 1)
       const isBlockKeyword = this.startsLine(name) && blockKeywords.has(this.kindAt(name))
       return close > 0 && this.kindAt(close + 1) === K.brace_open && !isBlockKeyword ? 'function' : false
     }
@@ -194,7 +194,7 @@ export abstract class Statements extends Queries {
       case K.ttscommit:
       case K.ttsabort: {
         // The keyword gets no node of its own, so a hover over it shows the statement.
-        const start = this.starts[this.pos]!
+        const start = this.startOf(this.pos)
         this.advance()
         this.endStatement()
         this.closeFrom(start, K.tts_statement, mark)
