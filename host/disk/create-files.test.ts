@@ -22,6 +22,12 @@ test.each([
   expect(readFileSync(join(root, 'AxClass/Old.xml'), 'utf8')).toBe('old')
 })
 
+test('nothing is created when Windows reserves the name of a file', async () => {
+  const root = tempFolder()
+  await expect(createFiles(filesIn(root, ['AxClass/Car.xml', 'AxClass/Aux.xml']))).rejects.toThrow('reserved')
+  expect(listAll(root)).toEqual([])
+})
+
 test('a failure removes the files and folders that were created, and only those', async () => {
   const root = tempFolder({ 'Fleet/Old.xml': '' })
   const before = listAll(root)

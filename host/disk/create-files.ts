@@ -2,6 +2,7 @@ import { mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { validateName } from '@tarn-forge/common/validate-name'
 import type { FileContent } from './replace-file'
 
 export interface NewFile {
@@ -11,12 +12,17 @@ export interface NewFile {
 
 /**
  * Creates all of the files, with any missing folders, or none of them. An existing file is never replaced: the
- * error then has the code "EEXIST", also for a name that differs only in letter case.
+ * error then has the code "EEXIST", also for a name that differs only in letter case. Names that Windows can't hold
+ * are refused on every system.
  *
  * `finalStep` runs once all files exist; if it fails, they are removed too. If the rollback can't remove a file,
  * the error names it.
  */
 export async function createFiles(files: readonly NewFile[], finalStep?: () => unknown): Promise<void> {
+  for (const { path } of files) {
+    const refusal = validateName(basename(path))
+    if (refusal) throw new Error(refusal)
+  }
   await assertNamesAreFree(files.map(({ path }) => resolve(path)))
   const createdFiles: string[] = []
   const createdFolders: string[] = []

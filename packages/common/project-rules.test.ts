@@ -13,12 +13,13 @@ test.each([
   ['a\\b', 'cannot contain'],
   ['Base.', 'cannot end with a dot'],
   ['con', '"con" is a reserved'],
+  ['CON.x', '"CON.x" is a reserved'],
   [' SALES\t', 'a project named "SALES" already exists'],
 ])('the project name %j is refused', (name, reason) => {
   expect(validateProjectName(name, ['Sales'])).toContain(reason)
 })
 
-test.each(['x'.repeat(100), 'COM0', 'CON.x'])('the project name %s is valid', (name) => {
+test.each(['x'.repeat(100), 'COM0', 'x.CON'])('the project name %s is valid', (name) => {
   expect(validateProjectName(name, ['Sales'])).toBeUndefined()
 })
 

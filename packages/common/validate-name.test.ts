@@ -9,9 +9,11 @@ test.each([
   ['a\\b', 'name must be a single path segment (no / or \\)'],
   ['a\tb', 'name contains illegal characters (<>:"|?*)'],
   ['CON', '"CON" is a reserved Windows device name'],
+  ['aux.tar.gz', '"aux.tar.gz" is a reserved Windows device name'],
   ['a.', 'names must not end with a dot or space (Windows strips them)'],
   ['a ', 'names must not end with a dot or space (Windows strips them)'],
   ['x'.repeat(255), undefined],
-  ['con.xml', undefined],
+  ['console.xml', undefined],
+  ['xml.con', undefined],
   ['.git', undefined],
 ])('%j: %s', (name, refusal) => expect(validateName(name)).toBe(refusal))

@@ -1,6 +1,6 @@
 const MAX_LENGTH = 255
 const ILLEGAL = /[<>:"/\\|?*\u0000-\u001f]/
-const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9]) *(\.|$)/i
 
 /** Returns why the text is not a portable file or folder name, or undefined if it is one. */
 export function validateName(name: string): string | undefined {
@@ -14,6 +14,7 @@ export function validateName(name: string): string | undefined {
   return undefined
 }
 
+/** Windows ignores what follows the first dot: "aux.txt" is the device "aux". */
 export function isReservedDeviceName(name: string): boolean {
   return DEVICE.test(name)
 }
