@@ -1,10 +1,25 @@
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { chmodSync, linkSync, readdirSync, readFileSync, readlinkSync, statSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  constants,
+  linkSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { replaceFile, replaceFileSync } from './replace-file'
+
+/** Node's UV_FS_O_EXLOCK for Windows, which it doesn't export. */
+const OPEN_EXCLUSIVELY = 0x10000000
 
 describe.each([
   ['replaceFile', replaceFile],
@@ -33,6 +48,15 @@ describe.each([
     await expect(replace(orphan, 'new')).rejects.toThrow(`no such file or directory, open '${orphan}'`)
     expect(readFileSync(join(folder, 'Foo.xml'), 'utf8')).toBe('old')
     expect(readdirSync(folder)).toEqual(['Foo.xml'])
+  })
+
+  test.runIf(process.platform === 'win32')('reports a file that another program has open', async () => {
+    const path = join(tempFolder({ 'Foo.xml': 'old' }), 'Foo.xml')
+    const file = openSync(path, constants.O_RDWR | OPEN_EXCLUSIVELY)
+    const error = await replace(path, 'new').catch((cause: unknown) => cause)
+    closeSync(file)
+    expect(messageOf(error)).toBe('another program has it open')
+    expect(readFileSync(path, 'utf8')).toBe('old')
   })
 
   test('removes temporary files that a killed process left in the folder', async () => {

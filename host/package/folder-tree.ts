@@ -1,5 +1,6 @@
 import { copyFile, mkdir, readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { TRANSIENT_BASENAME, TRANSIENT_FILE } from './package-layout'
 
 export interface TreeEntry {
@@ -45,7 +46,9 @@ export async function copyTree(
     if (folder !== lastFolder) await mkdir(folder, { recursive: true })
     lastFolder = folder
     if (entry.isEmptyFolder) continue
-    await copyFile(join(source, entry.name), path)
+    await copyFile(join(source, entry.name), path).catch((error) => {
+      throw new Error(`could not copy ${entry.name}: ${messageOf(error)}`, { cause: error })
+    })
     files++
   }
   return files

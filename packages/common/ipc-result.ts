@@ -48,6 +48,13 @@ export async function toErrorResult<T>(work: () => T | Promise<T>): Promise<Erro
   }
 }
 
+/** Returns the text for the user. It doesn't name a locked file, so callers that work on several files must do that. */
 export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
+  const message = error instanceof Error ? error.message : String(error)
+  if (message.startsWith('EBUSY: ')) return 'another program has it open'
+  // Windows reports a folder with an open file in this way, too.
+  if (message.startsWith('EPERM: operation not permitted, rename ')) {
+    return 'another program has it open, or you may not change it'
+  }
+  return message
 }
