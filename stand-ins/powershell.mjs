@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// Stands in for `powershell -NoProfile -Command <command>` with the database sync cmdlets of d365fo.tools.
+// Stands in for `powershell -NoProfile -Command <statements>` with the database sync cmdlets of d365fo.tools.
 // Options: `installed` (false hides the module), `hangInProbe`; for a sync `delayMs`, `hang`, `exitCode`, and
 // `warning` (a text to fail with the way the cmdlets do: wrapped, and with exit code 0).
 import { print, work } from './lib/build-tool.mjs'
@@ -7,7 +7,8 @@ import { beginCall } from './lib/stand-in.mjs'
 
 const { args, options } = beginCall()
 const { installed = true, warning, exitCode = 0 } = options
-const command = args[args.indexOf('-Command') + 1] ?? ''
+// Without the statement that sets the output's encoding.
+const command = (args[args.indexOf('-Command') + 1] ?? '').replace(/^try \{.*?\} catch \{\}; /, '')
 
 if (command.includes('Get-Module -ListAvailable d365fo.tools')) {
   await work({ hang: options.hangInProbe })

@@ -1,4 +1,4 @@
-import { type RunOptions, runProcess, systemProgram } from '@tarn-forge/process-runner'
+import { runPowerShell, runProcess, systemProgram } from '@tarn-forge/process-runner'
 
 const HIGH_INTEGRITY_SID = 'S-1-16-12288'
 
@@ -17,8 +17,4 @@ export async function hasD365ToolsReal(signal?: AbortSignal): Promise<boolean> {
     { signal },
   )
   return exitCode === 0 && (stdout + stderr).includes('yes')
-}
-
-export function runPowerShell(command: string, options?: RunOptions) {
-  return runProcess('powershell', ['-NoProfile', '-Command', command], options)
 }

@@ -1,6 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { truncate } from '@tarn-forge/common/truncate'
-import { runPowerShell } from './probes'
+import { runPowerShell } from '@tarn-forge/process-runner'
 import type { ProjectSyncScope, SyncProcessResult } from './sync-types'
 
 export const FULL_SYNC_COMMAND = 'Invoke-D365DbSync'

@@ -54,8 +54,12 @@ test('runs the cmdlet of each scope and passes its output on', async () => {
   expect(await run(FULL)).toEqual({ ok: true })
   expect(await run({ model: 'Fleet', scope: project({ tables: ['T'] }) })).toEqual({ ok: true })
   expect(powershell.calls().map(({ args }) => args)).toEqual([
-    ['-NoProfile', '-Command', 'Invoke-D365DbSync'],
-    ['-NoProfile', '-Command', "Invoke-D365DbSyncPartial -SyncMode PartialList -SyncList 'T'"],
+    ['-NoProfile', '-Command', expect.stringMatching(/; Invoke-D365DbSync$/)],
+    [
+      '-NoProfile',
+      '-Command',
+      expect.stringMatching(/; Invoke-D365DbSyncPartial -SyncMode PartialList -SyncList 'T'$/),
+    ],
   ])
   expect(output).toContain('Sync finished')
 })

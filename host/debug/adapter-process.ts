@@ -1,5 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { type ProcessExit, startProcess } from '@tarn-forge/process-runner'
+import { decodeOutput, type ProcessExit, startProcess } from '@tarn-forge/process-runner'
 import type { DebugProtocol } from '@vscode/debugprotocol'
 import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { ResolvedAdapter } from './adapter-spec'
@@ -47,7 +47,7 @@ export function startAdapterProcess(
   /** The sequence number of the "disconnect" that `stop` sent. */
   let stopSeq: number | undefined
 
-  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+  decodeOutput(child.stderr, (text) => {
     stderrTail = (stderrTail + text).slice(-LOGGED_STDERR_LENGTH)
     for (const line of text.split(/\r?\n/)) if (line.trim()) log(`[dap][stderr] ${line}`)
   })

@@ -1,10 +1,9 @@
 import { type IncomingMessage, request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import type { Readable } from 'node:stream'
-import { text } from 'node:stream/consumers'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { startProcess, systemProgram } from '@tarn-forge/process-runner'
+import { decodeOutput, startProcess, systemProgram } from '@tarn-forge/process-runner'
 
 export interface ReportHttpRequest {
   method: 'GET' | 'POST'
@@ -89,12 +88,12 @@ async function sendWithCurl(
   ]
   const child = startProcess(curl, args, { signal })
   child.stdin.end(body)
+  let errorText = ''
+  decodeOutput(child.stderr, (text) => {
+    errorText += text
+  })
   try {
-    const [output, errorText, exit] = await Promise.all([
-      readLimited(child.stdout),
-      text(child.stderr),
-      child.finished,
-    ])
+    const [output, exit] = await Promise.all([readLimited(child.stdout), child.finished])
     if (exit.exitCode !== 0) throw new Error(errorText.trim().split(/\r?\n/)[0] || exit.reason)
     return parseCurlOutput(output)
   } finally {

@@ -3,7 +3,7 @@ import { readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { childEnvironment, killProcessTree } from '@tarn-forge/process-runner'
+import { childEnvironment, killProcessTreeSync } from '@tarn-forge/process-runner'
 import { connectDevtools, type Devtools } from './devtools'
 
 export interface BrowserOptions {
@@ -40,10 +40,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const child = spawn(options.program, browserArguments(options), {
     // A separate process group: Ctrl+C in the terminal reaches only the host, and the group can be killed as one.
     detached: process.platform !== 'win32',
-    env: { ...childEnvironment(), ...options.environment },
+    env: { ...childEnvironment(options.program), ...options.environment },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
-  const kill = () => killProcessTree(child)
+  const kill = () => killProcessTreeSync(child)
   let stderrTail = ''
   child.stderr?.on('data', (text: Buffer) => {
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)

@@ -54,7 +54,7 @@ function startTool(
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
-      env: childEnvironment(),
+      env: childEnvironment(program),
       stdio: 'ignore',
       detached: true,
       windowsVerbatimArguments: verbatim,

@@ -39,8 +39,8 @@ case "$XPP_RECYCLE_PATH" in
 esac`
 
 test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and reports errors', async () => {
-  const folder = tempFolder({ 'powershell.exe': POWERSHELL, 'a & b/x': '', 'x.locked': '' })
-  chmodSync(join(folder, 'powershell.exe'), 0o755)
+  const folder = tempFolder({ powershell: POWERSHELL, 'a & b/x': '', 'x.locked': '' })
+  chmodSync(join(folder, 'powershell'), 0o755)
   symlinkSync(folder, join(folder, 'link'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -49,5 +49,5 @@ test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and r
   await remove('a & b')
   await expect(remove('x.locked')).rejects.toThrow(/^Größe is in use$/)
   await expect(remove('link')).rejects.toThrow('it takes no links')
-  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell.exe', 'x.locked'])
+  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell', 'x.locked'])
 })

@@ -2,7 +2,7 @@ import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
-import { type RunOptions, runProcess } from '@tarn-forge/process-runner'
+import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
 
 /** Moves a file or folder to the system's recycle bin. */
 export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
@@ -13,13 +13,12 @@ export async function moveToRecycleBin(path: string, platform = process.platform
     if (isLink) throw new Error('it takes no links')
     await recycleOnWindows(item)
   } else if (platform === 'darwin')
-    await runTool('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item])
+    assertSuccess(await runProcess('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item]))
   else await moveToTrash(item)
 }
 
-// The path is passed in an environment variable to avoid injection. The script uses no cmdlets, because Windows
-// PowerShell started from PowerShell 7 inherits a module path that it can't load from. It rejects drives without a
-// recycle bin, where Windows would silently delete for good.
+// The path is passed in an environment variable to avoid injection. The script rejects drives without a recycle bin,
+// where Windows would silently delete for good.
 const WINDOWS_SCRIPT = String.raw`
 try {
   $path = $env:XPP_RECYCLE_PATH
@@ -33,19 +32,15 @@ try {
     $fileSystem::DeleteFile($path, 'OnlyErrorDialogs', 'SendToRecycleBin')
   }
 } catch {
-  [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)
   [Console]::Error.Write($_.Exception.GetBaseException().Message)
   exit 1
 }`
 
 async function recycleOnWindows(path: string) {
-  await runTool('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT], {
-    env: { XPP_RECYCLE_PATH: path },
-  })
+  assertSuccess(await runPowerShell(WINDOWS_SCRIPT, { env: { XPP_RECYCLE_PATH: path } }))
 }
 
-async function runTool(program: string, args: string[], options?: RunOptions) {
-  const { exitCode, stderr, reason } = await runProcess(program, args, options)
+function assertSuccess({ exitCode, stderr, reason }: ProcessResult) {
   if (exitCode !== 0) throw new Error(stderr.trim() || reason)
 }
 

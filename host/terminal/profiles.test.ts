@@ -24,7 +24,7 @@ test.each<[NodeJS.Platform, Record<string, string>, string[][]]>([
     { kimi: 'C:\\kimi.CMD' },
     [
       ['cmd', 'cmd.exe'],
-      ['kimi-cli', 'cmd.exe', '/c', 'C:\\kimi.CMD'],
+      ['kimi-cli', 'cmd.exe', '/c', 'call', 'C:\\kimi.CMD'],
     ],
   ],
 ])('on %s, finding %j gives the profiles %j', (platform, found, expected) => {

@@ -21,9 +21,10 @@ export function detectProfiles(
 
   const kimi = resolveOnPath('kimi')
   if (kimi) {
-    // A batch file can't be spawned directly.
+    // A batch file can't be spawned directly. Without "call", cmd.exe would remove the quotes around some paths, such
+    // as those in "Program Files (x86)".
     const command = /\.(cmd|bat)$/i.test(kimi)
-      ? { program: 'cmd.exe', args: ['/c', kimi] }
+      ? { program: 'cmd.exe', args: ['/c', 'call', kimi] }
       : { program: kimi, args: [] }
     profiles.push({ id: 'kimi-cli', label: 'Kimi CLI', ...command })
   }

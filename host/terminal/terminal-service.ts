@@ -1,7 +1,7 @@
 import type { IPty } from '@lydell/node-pty'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { PTY_MODULE } from '@tarn-forge/common/pty-module'
-import { childEnvironment, killGroupTree } from '@tarn-forge/process-runner'
+import { childEnvironment, killGroupTree, systemProgram } from '@tarn-forge/process-runner'
 import type { Router } from '../bridge/router'
 import type { TerminalCreateRequest, TerminalProfile } from './channels'
 import { createInputWriter } from './input-writer'
@@ -92,12 +92,14 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
 
     const sessionId = `term-${++lastSessionNumber}`
     try {
-      const pty = spawn(profile.program, profile.args, {
+      // The profile has no path for it when System32 is missing from PATH, where the pseudo-terminal would search.
+      const program = profile.program === 'cmd.exe' ? systemProgram('cmd.exe') : profile.program
+      const pty = spawn(program, profile.args, {
         name: 'xterm-256color',
         cols: DEFAULT_COLS,
         rows: DEFAULT_ROWS,
         cwd: cwd || deps.getRoot(),
-        env: childEnvironment(),
+        env: childEnvironment(profile.program),
       })
       const output = relayOutput(pty, (data) => deps.broadcast('term:data', sessionId, data))
       pty.onExit(({ exitCode, signal }) => {

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import { createLineSplitter, startProcess } from '@tarn-forge/process-runner'
+import { createLineSplitter, decodeOutput, startProcess } from '@tarn-forge/process-runner'
 
 interface TestRunnerOptions {
   exePath: string
@@ -38,9 +38,13 @@ export async function runSysTestConsole(options: TestRunnerOptions): Promise<Tes
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
   }
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', onOutput).on('data', createLineSplitter(onLine).write)
+    const lines = createLineSplitter(onLine)
+    decodeOutput(stream, (text) => {
+      onOutput(text)
+      lines.write(text)
+      if (stream === child.stderr) appendToTail(text)
+    })
   }
-  child.stderr.on('data', appendToTail)
 
   const { outcome, exitCode, reason } = await child.finished
   if (outcome === 'not-started' || outcome === 'signalled') appendToTail(`\n${reason}`)

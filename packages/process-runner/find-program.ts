@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, lstatSync, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 
 const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD'
@@ -14,13 +14,14 @@ export function findProgram(
 ): string | undefined {
   const isWindows = platform === 'win32'
   const fileNames = isWindows ? withWindowsExtensions(name, env.PATHEXT || DEFAULT_PATHEXT) : [name]
-  if (/[\\/]/.test(name)) return fileNames.find(isExecutable)
+  const canRun = (path: string) => isExecutable(path, isWindows)
+  if (/[\\/]/.test(name)) return fileNames.find(canRun)
   return (env.PATH ?? env.Path ?? '')
     .split(isWindows ? ';' : ':')
     .map((folder) => (isWindows ? folder.replaceAll('"', '') : folder))
     .filter(Boolean)
     .flatMap((folder) => fileNames.map((fileName) => join(folder, fileName)))
-    .find(isExecutable)
+    .find(canRun)
 }
 
 function withWindowsExtensions(name: string, pathExt: string): string[] {
@@ -33,10 +34,11 @@ function withWindowsExtensions(name: string, pathExt: string): string[] {
   return extensions.map((extension) => name + extension)
 }
 
-function isExecutable(path: string): boolean {
+function isExecutable(path: string, isWindows: boolean): boolean {
   try {
     accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
+    // Programs from the Microsoft Store, often pwsh.exe, are on PATH as links that Node can't follow.
+    return isWindows ? !lstatSync(path).isDirectory() : statSync(path).isFile()
   } catch {
     return false
   }

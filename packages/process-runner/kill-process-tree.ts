@@ -1,32 +1,50 @@
-import { type ChildProcess, spawnSync } from 'node:child_process'
+import { type ChildProcess, execFile, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { systemProgram } from './windows-command'
 
-const TASKKILL_TIMEOUT_MS = 1500
+/** If taskkill exceeds its limit, only the child itself is killed. On a busy machine it can take seconds. */
+const TASKKILL_TIMEOUT_MS = 30_000
+/** The user or the system is waiting for this process to exit. */
+const TASKKILL_SYNC_TIMEOUT_MS = 10_000
 
 /**
- * Kills a child process and its descendants. It is synchronous, so it also works in an exit handler.
- * Outside Windows the child must have been spawned `detached`, which gives it its own process group.
+ * Kills a child process and its descendants. Outside Windows this happens synchronously, and the child must have been
+ * spawned `detached`, which gives it its own process group.
  */
-export function killProcessTree(child: ChildProcess): void {
+export async function killProcessTree(child: ChildProcess): Promise<void> {
+  if (process.platform !== 'win32') return killProcessTreeSync(child)
+  if (!isRunning(child)) return
+  const options = { windowsHide: true, timeout: TASKKILL_TIMEOUT_MS }
+  const failed = await new Promise((resolve) => {
+    execFile(systemProgram('taskkill.exe'), taskkillArguments(child), options, resolve)
+  })
+  if (failed) child.kill()
+}
+
+/** Like `killProcessTree`, for exit handlers: it blocks until the processes are killed. */
+export function killProcessTreeSync(child: ChildProcess): void {
   const { pid } = child
   if (pid === undefined) return
-  // The id of a process that has exited may already belong to another one.
-  const isRunning = child.exitCode === null && child.signalCode === null
-
-  if (process.platform === 'win32') {
-    if (!isRunning) return
-    const { status } = spawnSync(systemProgram('taskkill.exe'), ['/pid', String(pid), '/T', '/F'], {
+  if (process.platform !== 'win32') {
+    if (isRunning(child)) killGroupTree(pid)
+    else killGroup(pid)
+  } else if (isRunning(child)) {
+    const { status } = spawnSync(systemProgram('taskkill.exe'), taskkillArguments(child), {
       windowsHide: true,
       stdio: 'ignore',
-      timeout: TASKKILL_TIMEOUT_MS,
+      timeout: TASKKILL_SYNC_TIMEOUT_MS,
     })
     if (status !== 0) child.kill()
-    return
   }
+}
 
-  if (isRunning) killGroupTree(pid)
-  else killGroup(pid)
+/** The id of a process that has exited may already belong to another one. */
+function isRunning({ pid, exitCode, signalCode }: ChildProcess): boolean {
+  return pid !== undefined && exitCode === null && signalCode === null
+}
+
+function taskkillArguments({ pid }: ChildProcess): string[] {
+  return ['/pid', String(pid), '/T', '/F']
 }
 
 /** Kills a running process that leads a process group, and its descendants. Not for Windows. */

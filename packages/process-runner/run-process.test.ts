@@ -5,6 +5,7 @@ import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { childEnvironment } from './child-environment'
 import { type RunOptions, runProcess } from './run-process'
 import { startProcess } from './start-process'
 
@@ -36,6 +37,16 @@ test('a child inherits the environment, except for the client secret', async () 
   const script = 'console.log(process.env.XPP_UDE_CLIENT_SECRET, process.env.XPP_OTHER)'
   const { stdout } = await runProcess(process.execPath, ['-e', script]).finally(vi.unstubAllEnvs)
   expect(stdout.trim()).toBe('undefined kept')
+})
+
+test.each([
+  ['C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\PowerShell.EXE', false],
+  ['powershell', false],
+  ['pwsh', true],
+])('%s inherits the module path of PowerShell 7: %s', (program, inherits) => {
+  vi.stubEnv('PSModulePath', 'C:\\Program Files\\PowerShell\\7\\Modules')
+  expect('PSModulePath' in childEnvironment(program)).toBe(inherits)
+  vi.unstubAllEnvs()
 })
 
 test('output is streamed without splitting a character across chunks', async () => {

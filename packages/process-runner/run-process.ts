@@ -1,3 +1,4 @@
+import { decodeOutput } from './decode-output'
 import { type ProcessExit, type StartOptions, startProcess } from './start-process'
 
 export interface RunOptions extends StartOptions {
@@ -12,7 +13,7 @@ export interface ProcessResult extends ProcessExit {
   stderr: string
 }
 
-/** Runs a program to its end and collects its output as UTF-8 text. It never rejects: check `exitCode` or `outcome`. */
+/** Runs a program to its end and collects its output as text. It never rejects: check `exitCode` or `outcome`. */
 export async function runProcess(
   program: string,
   args: readonly string[],
@@ -21,7 +22,7 @@ export async function runProcess(
   const child = startProcess(program, args, options)
   const output = { stdout: '', stderr: '' }
   for (const stream of ['stdout', 'stderr'] as const) {
-    child[stream].setEncoding('utf8').on('data', (text: string) => {
+    decodeOutput(child[stream], (text) => {
       output[stream] += text
       onOutput?.(text, stream)
     })

@@ -2,12 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { childEnvironment } from './child-environment'
-import { killProcessTree } from './kill-process-tree'
+import { killProcessTree, killProcessTreeSync } from './kill-process-tree'
 import { type Command, windowsCommand } from './windows-command'
 
 export interface StartOptions {
   cwd?: string
-  /** Added to `childEnvironment()`. A value of undefined removes the variable. */
+  /** Added to `childEnvironment`. A value of undefined removes the variable. */
   env?: NodeJS.ProcessEnv
   /** Aborting kills the process tree. If it is already aborted, nothing is started. */
   signal?: AbortSignal
@@ -32,9 +32,9 @@ export interface RunningProcess {
   /** Read or `resume()` both output streams: a process blocks when its pipe is full. */
   stdout: Readable
   stderr: Readable
-  /** Resolves once the output has been delivered, at most 2 s after the exit or a kill. It never rejects. */
+  /** Resolves once the output has been delivered, at most 2 s after the process exited or was killed. It never rejects. */
   finished: Promise<ProcessExit>
-  /** Kills the process tree synchronously; the outcome is "cancelled". Does nothing once finished. */
+  /** Kills the process tree; the outcome is "cancelled". Does nothing once finished. */
   kill(): void
 }
 
@@ -46,7 +46,7 @@ const CANCELLED = abnormalExit('cancelled', 'cancelled')
 
 /** Children have their own process groups, so they would outlive this process unless it kills them. */
 const liveChildren = new Set<ChildProcess>()
-process.on('exit', () => liveChildren.forEach(killProcessTree))
+process.on('exit', () => liveChildren.forEach(killProcessTreeSync))
 
 /**
  * Starts a program without a shell and exposes its raw byte streams: for long-lived children and binary output.
@@ -67,7 +67,7 @@ export function startProcess(
 
 function spawnChild(program: string, args: readonly string[], { cwd, env }: StartOptions): ChildProcess {
   const isWindows = process.platform === 'win32'
-  const fullEnv = { ...childEnvironment(), ...env }
+  const fullEnv = { ...childEnvironment(program), ...env }
   const command: Command = isWindows ? windowsCommand(program, args, fullEnv) : { file: program, args }
   return spawn(command.file, command.args, {
     cwd,
@@ -97,6 +97,7 @@ function supervise(
 
   /** The first cause decides the outcome: the exit that follows a kill doesn't replace it. */
   function recordExit(cause: ProcessExit) {
+    if (!liveChildren.has(child)) return
     exit ??= cause
     // setImmediate lets a busy event loop read what is still in the pipes before they are destroyed.
     graceTimer ??= setTimeout(() => setImmediate(settle), PIPE_GRACE_MS)
@@ -104,8 +105,8 @@ function supervise(
 
   function stop(cause: ProcessExit) {
     if (!liveChildren.has(child)) return
-    recordExit(cause)
-    killProcessTree(child)
+    exit ??= cause
+    void killProcessTree(child).then(() => recordExit(cause))
   }
 
   function settle() {
