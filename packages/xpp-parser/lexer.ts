@@ -368,7 +368,7 @@ function numberKind(text: string, start: number, end: number): K {
     if (c === BACKSLASH) return K.date_literal
     if (c === 45 && at === start + 4) return K.datetime_literal
     // Any non-digit other than the "x" of "0x" and the suffixes "u" and "l" makes it a real number.
-    return 'xXuUlL'.includes(text[at]!) ? K.integer_literal : K.real_literal
+    return 'xXuUlL'.includes(text.charAt(at)) ? K.integer_literal : K.real_literal
   }
   return K.integer_literal
 }
@@ -390,7 +390,7 @@ function stringEnd(text: string, at: number): number {
 
 /** Returns the end of the verbatim string whose quote is at `at`, or -1. A doubled quote is an escape. */
 function verbatimEnd(text: string, at: number, search: ForwardSearch): number {
-  const quote = text[at]!
+  const quote = text.charAt(at)
   let end = search.find(quote, at + 1)
   while (end >= 0 && text[end + 1] === quote) end = search.find(quote, end + 2)
   return end < 0 ? -1 : end + 1

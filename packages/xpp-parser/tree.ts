@@ -43,7 +43,8 @@ export class XppTree {
     if (this.errorCount === 0) return
     const { infos } = this.columns
     for (let at = 0; at < infos.length; at++) {
-      if (infos[at]! & MISSING || (infos[at]! & KIND_MASK) === K.ERROR) yield new XppNode(this, at)
+      const info = infos[at]!
+      if (info & MISSING || (info & KIND_MASK) === K.ERROR) yield new XppNode(this, at)
     }
   }
 

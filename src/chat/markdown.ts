@@ -33,14 +33,14 @@ export function parseMarkdownBlocks(text: string): Block[] {
     const line = lines[index++]!
     if (!line.trim()) continue
     const fence = FENCE.exec(line)
-    const heading = HEADING.exec(line)
+    const [, marks, title = ''] = HEADING.exec(line) ?? []
     const marker = [BULLET_ITEM, ORDERED_ITEM].find((item) => item.test(line))
     if (fence) {
       const code = takeWhile((next) => !FENCE.test(next)).join('\n')
       blocks.push({ kind: 'code', lang: fence[1] || null, code })
       index++
-    } else if (heading) {
-      blocks.push({ kind: 'heading', level: heading[1]!.length, spans: parseMarkdownInline(heading[2]!) })
+    } else if (marks) {
+      blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
       const itemLines = [line, ...takeWhile((next) => marker.test(next))]
       const items = itemLines.map((item) => parseMarkdownInline(item.replace(marker, '')))
