@@ -21,8 +21,9 @@ test.each<[NodeJS.Platform, Record<string, string>, string[][]]>([
   ],
   [
     'win32',
-    { kimi: 'C:\\kimi.CMD' },
+    { kimi: 'C:\\kimi.CMD', pwsh: 'C:\\pwsh.cmd' },
     [
+      ['pwsh', 'cmd.exe', '/c', 'call', 'C:\\pwsh.cmd'],
       ['cmd', 'cmd.exe'],
       ['kimi-cli', 'cmd.exe', '/c', 'call', 'C:\\kimi.CMD'],
     ],

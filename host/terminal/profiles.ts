@@ -16,17 +16,19 @@ export function detectProfiles(
   for (const shell of SHELLS) {
     const fallback = shell.id === 'cmd' && platform === 'win32' ? 'cmd.exe' : undefined
     const program = resolveOnPath(shell.id) ?? fallback
-    if (program) profiles.push({ ...shell, program, args: [] })
+    if (program) profiles.push({ ...shell, ...commandFor(program) })
   }
-
   const kimi = resolveOnPath('kimi')
-  if (kimi) {
-    // A batch file can't be spawned directly. Without "call", cmd.exe would remove the quotes around some paths, such
-    // as those in "Program Files (x86)".
-    const command = /\.(cmd|bat)$/i.test(kimi)
-      ? { program: 'cmd.exe', args: ['/c', 'call', kimi] }
-      : { program: kimi, args: [] }
-    profiles.push({ id: 'kimi-cli', label: 'Kimi CLI', ...command })
-  }
+  if (kimi) profiles.push({ id: 'kimi-cli', label: 'Kimi CLI', ...commandFor(kimi) })
   return profiles
+}
+
+/**
+ * A batch file can't be spawned directly. Without "call", cmd.exe would remove the quotes around some paths, such as
+ * those in "Program Files (x86)".
+ */
+function commandFor(program: string): Pick<TerminalProfile, 'program' | 'args'> {
+  return /\.(cmd|bat)$/i.test(program)
+    ? { program: 'cmd.exe', args: ['/c', 'call', program] }
+    : { program, args: [] }
 }
