@@ -18,6 +18,7 @@ const OLD_DATA = {
   'settings.json': '{}',
   'aot-index/x.db': 'old index',
   'browser/Local State': 'old profile',
+  'pending-update/setup.exe': 'old installer',
 }
 
 test.each([
@@ -30,5 +31,7 @@ test.each([
   expect(readFileSync(join(localDataFolder, 'aot-index/x.db'), 'utf8')).toBe(index)
   expect(readFileSync(join(localDataFolder, 'browser/Local State'), 'utf8')).toBe(profile)
   expect(existsSync(join(dataFolder, 'settings.json'))).toBe(true)
-  await vi.waitFor(() => expect(existsSync(join(dataFolder, 'aot-index'))).toBe(false))
+  await vi.waitFor(() => {
+    for (const name of ['aot-index', 'pending-update']) expect(existsSync(join(dataFolder, name))).toBe(false)
+  })
 })

@@ -11,8 +11,8 @@ export interface DataFolders {
   /** Holds the settings and everything else that belongs to the user. */
   dataFolder: string
   /**
-   * Holds the index and the browser's profile. It differs from `dataFolder` only on Windows, where companies copy that
-   * one at every logon or keep it on a network share, on which SQLite's write-ahead log fails.
+   * Holds the index, the browser's profile and downloaded updates. It differs from `dataFolder` only on Windows, where
+   * companies copy that one at every logon or keep it on a network share, on which SQLite's write-ahead log fails.
    */
   localDataFolder: string
 }
@@ -56,6 +56,8 @@ export async function moveToLocalFolder({ dataFolder, localDataFolder }: DataFol
   const oldIndex = join(dataFolder, 'aot-index')
   // An index that can't be moved is built again.
   await rename(oldIndex, join(localDataFolder, 'aot-index')).catch(() => removeInBackground(oldIndex))
+  // Installers of earlier versions. One that is still running is locked, and is removed at the next start.
+  removeInBackground(join(dataFolder, 'pending-update'))
 
   const oldProfile = join(dataFolder, 'browser')
   if (existsSync(profile) || !existsSync(oldProfile)) return profile

@@ -39,7 +39,7 @@ function startCopy(files: Record<string, string>, settings = {}) {
   const host: ReturnType<typeof testHost> = testHost(settings, { quit })
   startUpdateService(host, tempFolder(files))
   const state = () => host.request('update:state')
-  const downloads = join(host.shell.dataFolder, 'pending-update')
+  const downloads = join(host.shell.localDataFolder, 'pending-update')
   return {
     ...host,
     quit,

@@ -32,10 +32,10 @@ const RELAUNCH = '/relaunch'
 
 export async function createUpdater(
   configPath: string,
-  shell: Pick<DesktopShell, 'version' | 'dataFolder' | 'quit' | 'onWillQuit'>,
+  shell: Pick<DesktopShell, 'version' | 'localDataFolder' | 'quit' | 'onWillQuit'>,
 ): Promise<UpdateBackend> {
   const { feedUrl, publicKey } = await readUpdaterConfig(configPath)
-  const folder = join(shell.dataFolder, 'pending-update')
+  const folder = join(shell.localDataFolder, 'pending-update')
   const installer = join(folder, 'tarn-forge-setup.exe')
   const events = createEmitter<[UpdaterEvent]>()
   let found: Release | undefined
