@@ -7,7 +7,9 @@ import { projectRoot } from './project.mjs'
 const development = process.argv.includes('--dev')
 await prepare(development ? { page: false } : undefined)
 
-const environment = { ...process.env }
+// Companies add their own certificates to the system's store, such as an AOS's or a proxy's. Node 22.19 and later can
+// read it; earlier versions ignore the variable and trust only their built-in list.
+const environment = { NODE_USE_SYSTEM_CA: '1', ...process.env }
 if (development) {
   const { createServer } = await import('vite')
   const server = await createServer()
