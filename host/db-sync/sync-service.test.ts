@@ -74,6 +74,10 @@ test.each([
     'Stopping because of Exit Code.',
   ],
   [{ warning: "The K:\\x path wasn't found. Please check it." }, "The K:\\x path wasn't found."],
+  [
+    { warning: "Kein Satzende WARNUNG: [09:15:05][Test-PathExists] The K:\\x path wasn't found." },
+    "The K:\\x path wasn't found.",
+  ],
   [{ exitCode: 3 }, 'exit code 3'],
 ])('a sync with %j fails', async (options, reason) => {
   const { run, powershell } = setUp()
