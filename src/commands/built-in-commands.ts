@@ -43,18 +43,14 @@ export function registerBuiltinCommands(
     run: () => void,
     options?: Pick<CommandSpec, 'keybinding' | 'enabled'>,
   ) {
-    registry.register({ id, title, category: CATEGORIES[id.split('.')[0]!], run, ...options })
+    registry.register({ id, title, category: categoryOf(id), run, ...options })
   }
 }
 
-/** The category of a command, by the prefix of its id. */
-const CATEGORIES: Record<string, string> = {
-  file: 'File',
-  edit: 'Edit',
-  view: 'View',
-  run: 'Run',
-  xpp: 'X++',
-  debug: 'Debug',
-  editor: 'Go',
-  model: 'Model',
+/** The categories that aren't simply the capitalised first part of the command's id. */
+const CATEGORY_NAMES: Record<string, string> = { xpp: 'X++', editor: 'Go' }
+
+function categoryOf(id: string): string {
+  const area = id.slice(0, id.indexOf('.'))
+  return CATEGORY_NAMES[area] ?? area.charAt(0).toUpperCase() + area.slice(1)
 }
