@@ -1,4 +1,3 @@
-import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
@@ -104,7 +103,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   async function buildRun(request: BuildRequest): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
     const begun = operation.begin(modules.join(', '))
-    if (!begun.ok) return { ...snapshot(), unavailableReason: BUILD_ALREADY_RUNNING, refused: true }
+    if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
     const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
     operation.finish(handle, outcome, summary)

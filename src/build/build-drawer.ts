@@ -1,5 +1,4 @@
 import './build-drawer.css'
-import { BUILD_ALREADY_RUNNING } from '@tarn-forge/common/build-refusal'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
 import { bridge } from '../bridge'
@@ -73,7 +72,7 @@ export function createBuildDrawer({
     const finishedBefore = finishedBuilds
     const state = await bridge.build.start(request)
     if (state.refused) {
-      appendBuildOutput(`build not started: ${BUILD_ALREADY_RUNNING} — wait for it or cancel it first`)
+      appendBuildOutput(`build not started: ${state.unavailableReason} — wait for it or cancel it first`)
       return
     }
     if (!state.available) {

@@ -78,7 +78,9 @@ test('a running build shows the OUTPUT tab, and a double click on "Output" hides
 test('a refused build says so and keeps the output of the running one', async () => {
   await pushState(buildState({ building: true }))
   await page.evaluate(() => push('build.onOutput', { text: 'compiling\n', heartbeat: false }))
-  await buildFromDialog(buildState({ building: true, refused: true }))
+  await buildFromDialog(
+    buildState({ building: true, refused: true, unavailableReason: 'a build is already running' }),
+  )
   await expect.poll(output).toContain('compiling\nbuild not started: a build is already running')
   expect(await rows()).toEqual([])
 })
