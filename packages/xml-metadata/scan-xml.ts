@@ -106,8 +106,9 @@ function scanElement(text: string, from: number, onDeclaration?: OnDeclaration):
     if (parent && mark === SLASH) {
       at = parent.end = skipCloseTag(text, at, parent.tag)
       open.pop()
-      if (open.length === 0) return parent
-      parent = open[open.length - 1]!
+      const outer = open[open.length - 1]
+      if (!outer) return parent
+      parent = outer
     } else if (mark === EXCLAMATION || mark === QUESTION) {
       at = skipMarkup(text, at, onDeclaration)
     } else {

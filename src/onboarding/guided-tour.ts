@@ -46,8 +46,8 @@ export function runGuidedTour(markDone: () => void): TourHandle {
   }
 
   function showStep() {
-    const step = tourSteps[index]!
-    const box = targetBox(step)
+    const step = tourSteps[index]
+    const box = step && targetBox(step)
     if (!box) return
     caption.textContent = step.caption
     progress.textContent = `${index + 1} of ${tourSteps.length}`

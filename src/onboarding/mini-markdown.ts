@@ -15,7 +15,8 @@ export function renderMiniMarkdown(container: HTMLElement, text: string): void {
   for (const rawLine of text.split(/\r?\n/)) {
     const line = rawLine.trimEnd()
     const [, item] = /^[-*]\s+(.*)/.exec(line) ?? []
-    const [, marks, title = ''] = /^(#{1,4})\s+(.*)/.exec(line) ?? []
+    const [, marks = '', title = ''] = /^(#{1,4})\s+(.*)/.exec(line) ?? []
+    const headingTag = HEADING_TAGS[marks.length - 1]
     if (item === undefined) list = null
 
     if (line.startsWith('```')) codeBlock = codeBlock ? null : container.appendChild(h('pre'))
@@ -23,7 +24,7 @@ export function renderMiniMarkdown(container: HTMLElement, text: string): void {
     else if (item !== undefined) {
       list ??= container.appendChild(h('ul'))
       list.append(h('li', {}, ...inlineSpans(item)))
-    } else if (marks) container.append(h(HEADING_TAGS[marks.length - 1]!, {}, ...inlineSpans(title)))
+    } else if (headingTag) container.append(h(headingTag, {}, ...inlineSpans(title)))
     else if (line) container.append(h('p', {}, ...inlineSpans(line)))
   }
 }

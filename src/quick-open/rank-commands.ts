@@ -83,14 +83,18 @@ function isWordBreak(code: number): boolean {
 }
 
 /** Returns the first `limit` items in sort order without sorting the whole list. */
-function sortedPrefix<T>(items: readonly T[], limit: number, compareItems: (a: T, b: T) => number): T[] {
+function sortedPrefix<T extends object>(
+  items: readonly T[],
+  limit: number,
+  compareItems: (a: T, b: T) => number,
+): T[] {
   if (items.length <= limit) return items.toSorted(compareItems)
   const first: T[] = []
   for (const item of items) {
-    if (first.length === limit && compareItems(first[limit - 1]!, item) <= 0) continue
-    let insertAt = first.length
-    while (insertAt > 0 && compareItems(first[insertAt - 1]!, item) > 0) insertAt--
-    first.splice(insertAt, 0, item)
+    const last = first[limit - 1]
+    if (last && compareItems(last, item) <= 0) continue
+    const previous = first.findLastIndex((other) => compareItems(other, item) <= 0)
+    first.splice(previous + 1, 0, item)
     if (first.length > limit) first.pop()
   }
   return first
