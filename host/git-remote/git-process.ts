@@ -15,8 +15,16 @@ const GIT_CANDIDATES = [
   'C:\\Program Files (x86)\\Git\\cmd\\git.exe',
 ]
 
-/** Git must fail instead of prompting, and write English because failures are classified by their text. */
-const GIT_ENV = { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'never', LANGUAGE: 'en' }
+/**
+ * Git must fail instead of prompting, and write English because failures are classified by their text. On Windows, ssh
+ * would ask for a passphrase or about an unknown host in a hidden console, so it may only use the user's askpass program.
+ */
+const GIT_ENV = {
+  GIT_TERMINAL_PROMPT: '0',
+  GCM_INTERACTIVE: 'never',
+  SSH_ASKPASS_REQUIRE: 'force',
+  LANGUAGE: 'en',
+}
 
 export function resolveGitExe(): string | null {
   if (process.platform !== 'win32') return findProgram('git') ?? null
