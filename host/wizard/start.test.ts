@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { withoutLayout } from '@tarn-forge/testing/without-layout'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
 import { expect, test, vi } from 'vitest'
 import { indexInThread } from '../testing/index-in-thread'
@@ -145,7 +146,8 @@ test('grid columns get the types of own, inherited, added and system fields', as
   )
   if (!result.ok) throw new Error(result.reason)
   const controls = gridFields.map(
-    (name) => new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(result.files[0]!.xml)?.[1],
+    (name) =>
+      new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
   )
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
 })

@@ -1,7 +1,6 @@
 import { isRecord } from '@tarn-forge/common/is-record'
-import { toPrettyXml } from '@tarn-forge/scaffolding/pretty-xml'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
-import { findXmlError, parseXml, XMLNS_I } from '@tarn-forge/xml-metadata/object-tree'
+import { findXmlError, XMLNS_I } from '@tarn-forge/xml-metadata/object-tree'
 import { rootOf } from '@tarn-forge/xml-metadata/write-xml'
 import { overlayList, overlayNode } from './overlay'
 import { checkValue, type ValueOf } from './schema'
@@ -80,8 +79,7 @@ export function proposeText(current: string | null, fields: unknown): string {
   const proposed = writeMetadata(record)
   const error = findXmlError(proposed)
   if (error) throw new Error(`the result would not be valid XML: ${error.message}`)
-  // The writer puts a new document on one line, which can't be reviewed.
-  return current === null ? toPrettyXml(parseXml(proposed)) : proposed
+  return proposed
 }
 
 /** Returns undefined for a record that was read from broken text. */

@@ -1,5 +1,5 @@
 import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
-import { toPrettyXml } from './pretty-xml'
+import { serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
 import { methodNameOf } from './signature'
 
 export interface GeneratedFile {
@@ -87,7 +87,7 @@ export function generateTableExtension({
   extensionName = tableExtensionName(tableName),
   fields,
 }: TableExtensionOptions): GeneratedFile {
-  const xml = toPrettyXml({
+  const xml = serializeDocument({
     AxTableExtension: {
       '@_xmlns:i': XMLNS_I,
       Name: extensionName,
@@ -111,7 +111,7 @@ function generateClass(name: string, header: string, methodSources: string[]): G
     Name: methodNameOf(source),
     Source: { __cdata: indentMethod(source) },
   }))
-  const xml = toPrettyXml({
+  const xml = serializeDocument({
     AxClass: {
       '@_xmlns:i': XMLNS_I,
       Name: name,

@@ -30,6 +30,9 @@ const ONE_LINE: Layout = { newline: '\n', indent: undefined, unit: '', hasAttrib
 /** One child per line, for XML that is shown to the user. */
 export const INDENTED: Layout = { ...ONE_LINE, indent: '', unit: '\t' }
 
+/** The layout of the platform's own files: like `INDENTED`, with `i:type` on a line of its own. */
+const PLATFORM_LAYOUT: Layout = { ...INDENTED, hasAttributeLines: () => true }
+
 /** An element's content, with its children grouped by tag. */
 export interface Content {
   attributes: [name: string, value: string][]
@@ -44,11 +47,11 @@ export interface SiblingGroup {
   values: XmlValue[]
 }
 
-/** Serializes a new document without indentation; only line breaks inside text content are kept. */
+/** Serializes a new document as the platform does. Separate lines let source control merge separate edits. */
 export function serializeDocument(tree: XmlNode): string {
   const root = rootOf(tree)
   if (!root) throw new Error('an XML document needs exactly one root element')
-  return `${XML_DECLARATION}\n${writeElement(root.tag, root.value)}\n`
+  return `${XML_DECLARATION}\n${writeElement(root.tag, root.value, PLATFORM_LAYOUT)}`
 }
 
 /** The one root element of a tree, or undefined when there are none or several. */

@@ -12,7 +12,7 @@ import {
 const declaration = '<?xml version="1.0" encoding="utf-8"?>\n'
 const i = 'xmlns:i="http://www.w3.org/2001/XMLSchema-instance"'
 
-test('a new class is written on one line except for its code', () => {
+test('a new class is indented except for its code', () => {
   const record = {
     type: 'AxClass',
     name: 'A&B',
@@ -20,10 +20,19 @@ test('a new class is written on one line except for its code', () => {
     methods: [{ name: 'm', source: ']]>' }],
   }
   const text = writeMetadata(record)
-  expect(text).toBe(
-    `${declaration}<AxClass ${i}><Name>A&amp;B</Name><SourceCode><Declaration><![CDATA[class\nA]]></Declaration>` +
-      '<Methods><Method><Name>m</Name><Source><![CDATA[]]]]><![CDATA[>]]></Source></Method></Methods></SourceCode></AxClass>\n',
-  )
+  expect(text).toBe(`${declaration}<AxClass ${i}>
+	<Name>A&amp;B</Name>
+	<SourceCode>
+		<Declaration><![CDATA[class
+A]]></Declaration>
+		<Methods>
+			<Method>
+				<Name>m</Name>
+				<Source><![CDATA[]]]]><![CDATA[>]]></Source>
+			</Method>
+		</Methods>
+	</SourceCode>
+</AxClass>`)
   expect(readMetadata(text).methods).toEqual(record.methods)
 })
 
@@ -32,10 +41,19 @@ test('a new document has its children in the order that the platform reads', () 
   const tree = {
     AxEnum: { IsExtensible: 'true', EnumValues: { AxEnumValue: [value] }, Label: 'E\r\n', Name: 'E' },
   }
-  expect(emitDocument(tree)).toBe(
-    `${declaration}<AxEnum><Name>E</Name><Label>E&#xD;\n</Label><EnumValues><AxEnumValue><Name>N</Name><Label>L</Label>` +
-      '<Value>1</Value></AxEnumValue></EnumValues><IsExtensible>true</IsExtensible></AxEnum>\n',
-  )
+  expect(emitDocument(tree)).toBe(`${declaration}<AxEnum>
+	<Name>E</Name>
+	<Label>E&#xD;
+</Label>
+	<EnumValues>
+		<AxEnumValue>
+			<Name>N</Name>
+			<Label>L</Label>
+			<Value>1</Value>
+		</AxEnumValue>
+	</EnumValues>
+	<IsExtensible>true</IsExtensible>
+</AxEnum>`)
 })
 
 test('a class keeps the children that its record does not model', () => {

@@ -1,3 +1,4 @@
+import { withoutLayout } from '@tarn-forge/testing/without-layout'
 import { expect, test } from 'vitest'
 import type { ResolvedTypes } from './builder'
 import { mergeMenuItemIntoMenu } from './menu-builder'
@@ -122,7 +123,7 @@ test.each<[string, Params, ...string[]]>([
     '<Grant><Create>Allow</Create><Read>Allow</Read><Update>Allow</Update></Grant>',
   ],
 ])('%s builds %j', (wizardId, params, ...excerpts) => {
-  expect(build(wizardId, params).map(({ xml }) => xml)).toEqual(
+  expect(build(wizardId, params).map(({ xml }) => withoutLayout(xml))).toEqual(
     excerpts.map((text) => expect.stringContaining(text)),
   )
 })

@@ -1,6 +1,6 @@
 import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import { serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
 import type { GeneratedFile } from '../generators'
-import { toPrettyXml } from '../pretty-xml'
 import { elementFile, type ResolvedTypes } from './builder'
 import { buildMenuItemModel } from './menu-item-tree'
 import type { Params } from './params'
@@ -80,7 +80,7 @@ function buildReportXml({ name, dataProvider, designName, tables }: ReportSuite)
     Designs: { AxReportDesign: design },
     EmbeddedImages: '',
   }
-  return `${toPrettyXml({ AxReport: report })}\n`
+  return serializeDocument({ AxReport: report })
 }
 
 function dataSet(table: TempTable, dataProvider: string): XmlNode {
