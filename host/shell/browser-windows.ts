@@ -125,7 +125,9 @@ export function createBrowserWindows(
 
   /** Closes a window that the shell didn't open, such as one from a link or a browser shortcut. */
   function closeForeignWindow({ devtools }: Browser, { targetId, url }: Target) {
-    if (!/^(https?|file|blob|data|chrome:\/\/new)/.test(url) || closingTargets.has(targetId)) return
+    // The address of a new window is known only after its first navigation.
+    const isUndecided = url === '' || url === 'about:blank' || url.startsWith('devtools:')
+    if (isUndecided || closingTargets.has(targetId)) return
     closingTargets.add(targetId)
     devtools.send('Target.closeTarget', { targetId }).catch(() => {
       // The window may have closed before the event arrived.

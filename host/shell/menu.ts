@@ -1,6 +1,6 @@
 import type { MenuRole } from '@tarn-forge/common/menus'
 import type { MenuRow, MenuRowState } from './desktop-shell'
-import type { MenuKey, OverlayMenuRow } from './overlay-messages'
+import type { OverlayMenuRow } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
 
 type Row = Exclude<MenuRow, { separator: true }>
@@ -35,11 +35,8 @@ export function createApplicationMenu(
 
   const keysOf = (row: Row) => (row.accelerator ? [row.accelerator] : row.role ? ROLE_KEYS[row.role] : [])
 
-  function currentKeys(): MenuKey[] {
-    return [...rows].flatMap(([number, row]) =>
-      row.enabled === false ? [] : keysOf(row).map((chord) => ({ chord, row: number })),
-    )
-  }
+  const enabledRows = () => [...rows.values()].filter(({ enabled }) => enabled !== false)
+  const currentKeys = () => [...new Set(enabledRows().flatMap(keysOf))]
 
   function view(entries: MenuRow[]): OverlayMenuRow[] {
     const numbers = new Map([...rows].map(([number, row]) => [row, number]))
@@ -68,8 +65,7 @@ export function createApplicationMenu(
     })
   }
 
-  function choose(number: number, window: BrowserWindow) {
-    const row = rows.get(number)
+  function choose(row: Row | undefined, window: BrowserWindow) {
     if (!row || row.enabled === false) return
     if (row.checkbox) row.checked = !row.checked
     if (row.role) runRole(row.role, window)
@@ -113,7 +109,12 @@ export function createApplicationMenu(
       window.onOverlayReady(() => window.sendToOverlay({ kind: 'keys', keys: currentKeys() }))
       window.onOverlayMessage((message) => {
         if (message.kind === 'menu-requested') window.sendToOverlay({ kind: 'menu', menus: view(menus) })
-        if (message.kind === 'row-chosen') choose(message.row, window)
+        if (message.kind === 'row-chosen') choose(rows.get(message.row), window)
+        if (message.kind === 'accelerator-pressed')
+          choose(
+            enabledRows().find((row) => keysOf(row).includes(message.chord)),
+            window,
+          )
       })
     },
   }

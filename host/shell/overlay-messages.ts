@@ -14,8 +14,9 @@ export type OverlayMessage =
   | { kind: 'resized' }
   | { kind: 'title-changed'; title: string }
   | { kind: 'menu-requested' }
-  /** A row of the menu was clicked, or its key pressed. */
   | { kind: 'row-chosen'; row: number }
+  /** An accelerator was pressed. Not sent as a row, whose number may have changed when the message arrives. */
+  | { kind: 'accelerator-pressed'; chord: string }
   | { kind: 'link-followed'; address: string }
   | DialogMessage
 
@@ -31,7 +32,8 @@ export type DialogMessage =
 export type ShellMessage =
   /** Turns the page's `beforeunload` guard on or off. */
   | { kind: 'guard'; on: boolean }
-  | { kind: 'keys'; keys: MenuKey[] }
+  /** The accelerators of the enabled menu rows. */
+  | { kind: 'keys'; keys: string[] }
   | { kind: 'menu'; menus: OverlayMenuRow[] }
   | { kind: 'message-box'; dialog: number; options: MessageOptions }
   | { kind: 'file-dialog'; dialog: number; options: FileDialogView }
@@ -40,11 +42,6 @@ export type ShellMessage =
   | { kind: 'folder-created'; dialog: number; path: string }
   | { kind: 'folder-refused'; dialog: number; reason: string }
   | { kind: 'close-dialog'; dialog: number }
-
-export interface MenuKey {
-  chord: string
-  row: number
-}
 
 export interface OverlayMenuRow {
   row: number

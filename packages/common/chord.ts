@@ -26,7 +26,9 @@ const NAMED_KEYS: Record<string, string> = {
   up: 'arrowup',
 }
 
-const runsOnMac = /^Mac/.test((globalThis as { navigator?: { platform?: string } }).navigator?.platform ?? '')
+export const runsOnMac = /^Mac/.test(
+  (globalThis as { navigator?: { platform?: string } }).navigator?.platform ?? '',
+)
 const parsed = new Map<string, Chord>()
 
 /** Whether the key press is this chord, for example "Ctrl+Shift+S". Ctrl is the Command key on macOS. */

@@ -1,15 +1,12 @@
 import { matchesChord } from '@tarn-forge/common/chord'
-import type { MenuKey } from '../overlay-messages'
+import { isBrowserCommand } from './browser-keys'
 import { isLayerOpen, redirectKeyToLayer } from './layer'
 import { send } from './shell-connection'
 
-/** The elements that need Escape's default action, which closes or clears them. */
-const USES_ESCAPE = 'dialog[open], :popover-open, input[type="search"]:focus'
-
 /** The accelerators of the menu; null in a window without a menu. */
-let menuKeys: MenuKey[] | null = null
+let menuKeys: string[] | null = null
 
-export function setMenuKeys(keys: MenuKey[]): void {
+export function setMenuKeys(keys: string[]): void {
   menuKeys = keys
 }
 
@@ -20,7 +17,7 @@ export function watchKeys(): void {
   const beforePage = (event: KeyboardEvent) => {
     if (isLayerOpen()) {
       // The layer needs Escape's default action to close.
-      if (event.key !== 'Escape' && isBrowserCommand(event)) event.preventDefault()
+      if (isBrowserCommand(event, true)) event.preventDefault()
       return redirectKeyToLayer(event)
     }
     if (event.type === 'keydown') isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey
@@ -45,19 +42,7 @@ export function watchKeys(): void {
 }
 
 function runAccelerator(event: KeyboardEvent) {
-  const found = menuKeys?.find(({ chord }) => matchesChord(event, chord))
-  if (found) send({ kind: 'row-chosen', row: found.row })
-  if (found || isBrowserCommand(event)) event.preventDefault()
-}
-
-/** Returns true for keys with which a browser would print, search, reload, stop loading, open windows or navigate. */
-function isBrowserCommand({ key, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  // Alt+F4 (close the window) and Shift+F10 (context menu) keep their default action.
-  if (/^F\d+$/.test(key)) return !altKey && !(shiftKey && key === 'F10')
-  if (key.startsWith('Browser')) return true
-  if (altKey && !ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key)
-  if (metaKey) return !/^[acvxzqhm]$/i.test(key) && key.length === 1
-  if (ctrlKey)
-    return key.length === 1 ? !/^[acvxyz]$/i.test(key) : ['Tab', 'PageUp', 'PageDown'].includes(key)
-  return key === 'Escape' && (shiftKey || !document.querySelector(USES_ESCAPE))
+  const chord = menuKeys?.find((chord) => matchesChord(event, chord))
+  if (chord) send({ kind: 'accelerator-pressed', chord })
+  if (chord || isBrowserCommand(event)) event.preventDefault()
 }
