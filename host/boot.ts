@@ -100,7 +100,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace, setWorkspaceFolder } = workspace
-  const { autoSave } = startFilesService(host, { getAotRoot, reindexFiles })
+  const { autoSave } = startFilesService(host, { getCurrentWorkspace, getAotRoot, reindexFiles })
   const menu = startMenuService(host, {
     workspace,
     autoSave,

@@ -12,8 +12,11 @@ export interface FilesRequests {
    * last read or wrote, the save is refused if the file has changed since. Without it the file is overwritten.
    */
   'file:save': (uri: string, text: string, expectedHash?: string) => { fsPath: string; reindexed: number }
-  /** Null when the user dismisses the dialog. */
-  'files:open-dialog': () => { fsPath: string; content: string } | null
+  /**
+   * Starts in the folder of `activePath`, the document that the user is working on, or else in the workspace folder.
+   * Null when the user dismisses the dialog.
+   */
+  'files:open-dialog': (activePath?: string) => { fsPath: string; content: string } | null
   /** Writes nothing; a relative name is proposed inside the metadata root. */
   'files:save-as-dialog': (defaultFileName: string) => string | null
   /** Returns null if the file's `textHash` still equals `knownHash`. */

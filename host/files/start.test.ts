@@ -13,7 +13,11 @@ function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> 
   const root = tempFolder(files)
   const host = testHost({}, shell)
   const reindexFiles = vi.fn(async (relPaths: string[]) => ({ indexed: relPaths.length }))
-  const { autoSave } = startFilesService(host, { getAotRoot: () => join(root, 'AOT/'), reindexFiles })
+  const { autoSave } = startFilesService(host, {
+    getCurrentWorkspace: () => ({ root: join(root, 'workspace') }),
+    getAotRoot: () => join(root, 'AOT/'),
+    reindexFiles,
+  })
   const save = (path: string, ...args: unknown[]) =>
     host.request('file:save', fsPathToCanonicalUri(join(root, path)), ...args)
   return {
@@ -96,6 +100,15 @@ test('a file that another program has changed is not overwritten', async () => {
   expect(textOf('Foo.xml')).toBe('mine')
   await save('Foo.xml', 'mine again')
   expect(textOf('Foo.xml')).toBe('mine again')
+})
+
+test('Open File starts beside the active document, or else in the workspace folder', async () => {
+  const chooseFile = vi.fn<DesktopShell['chooseFile']>(async () => null)
+  const { root, request } = setUp({}, { chooseFile })
+  await request('files:open-dialog', join(root, 'AOT', 'Foo.xml'))
+  await request('files:open-dialog')
+  const starts = chooseFile.mock.calls.map(([{ defaultPath }]) => defaultPath)
+  expect(starts).toEqual([join(root, 'AOT'), join(root, 'workspace')])
 })
 
 test('a byte-order mark survives an open and a save; non-UTF-8 and huge files are not opened', async () => {

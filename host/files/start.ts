@@ -1,4 +1,4 @@
-import { isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -12,8 +12,8 @@ import { guardUnsavedText } from './leave-guard'
 import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
 
-/** The file service's dependencies on the metadata index. */
-interface Index {
+interface Dependencies {
+  getCurrentWorkspace(): { root: string | null }
   /** "" while there is no metadata root. */
   getAotRoot(): string
   /** Paths relative to the metadata root; fails while there is no index. */
@@ -36,7 +36,7 @@ const OPEN_FILTERS = [
 /** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
-  { getAotRoot, reindexFiles }: Index,
+  { getCurrentWorkspace, getAotRoot, reindexFiles }: Dependencies,
 ): { autoSave: AutoSave } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
@@ -65,9 +65,11 @@ export function startFilesService(
     }
   }
 
-  router.handle('files:open-dialog', async (from) => {
+  router.handle('files:open-dialog', async (from, activePath) => {
     if (selfTest) return openForSelfTest()
-    const fsPath = await shell.chooseFile({ title: 'Open File', filters: OPEN_FILTERS }, from)
+    const active = optionalString(activePath)
+    const defaultPath = active ? dirname(active) : (getCurrentWorkspace().root ?? undefined)
+    const fsPath = await shell.chooseFile({ title: 'Open File', defaultPath, filters: OPEN_FILTERS }, from)
     return fsPath ? { fsPath: withRootCasing(fsPath), content: await readTextFile(fsPath) } : null
   })
 

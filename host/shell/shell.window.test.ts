@@ -182,7 +182,7 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await dialogShows(page, 'Foundation', 'New Folder…')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
-  await dialogShows(page, 'Cancel', 'Create')
+  await dialogShows(page, 'Create', 'Cancel')
   await page.keyboard.type('Found\n')
   await dialogShows(page, '..', 'New Folder…')
   await page.keyboard.press('Enter')
@@ -195,6 +195,14 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Enter')
   expect(await saved).toBe(join(models, 'Sales.xml'))
+
+  // The proposed name hides nothing, and stays while the user goes to another folder.
+  const moved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'New.xml'), filters }, window)
+  await dialogShows(page, '..', 'Found', 'Foundation', 'Sales.xml', 'Elements')
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
+  await dialogShows(page, 'Save', join(models, 'Found', 'New.xml'), '..', 'Elements')
+  await page.keyboard.press('Enter')
+  expect(await moved).toBe(join(models, 'Found', 'New.xml'))
 
   const dismissed = shell.chooseFile({ title: 'Open' }, window)
   await dialogShows(page, 'Open')

@@ -9,7 +9,7 @@ import { menuKey } from '../commands/menu-rows'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { CodeEditor, TextModel } from '../editor/editor-types'
-import { fileBaseName, languageIdForFile, pathToFileUri } from '../editor/file-uri'
+import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
@@ -140,7 +140,9 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   async function openFile() {
-    const file = await readOrShowError(bridge.files.openDialog())
+    const model = editorGroups.activeEditor().getModel()
+    const activePath = model && hasFile(model) ? fileUriToPath(model.uri.toString()) : undefined
+    const file = await readOrShowError(bridge.files.openDialog(activePath ?? undefined))
     if (file) openAndRemember(file.fsPath, file.content)
   }
 

@@ -41,7 +41,10 @@ export function showFileDialog(
     autofocus: true,
     spellcheck: false,
     ariaLabel: 'Path',
-    oninput: () => onPathChanged(),
+    oninput: () => {
+      if (typedName() !== knownName) knownName = nameFilter = typedName()
+      onPathChanged()
+    },
   })
   const rows = h('div', { className: 'rows', role: 'listbox', ariaLabel: 'Folder content' })
   const problem = h('p', { className: 'problem', role: 'alert' })
@@ -70,13 +73,13 @@ export function showFileDialog(
           namePrompt = promptForFolderName(typedName(), (name) => createFolder(typedFolder(), name))
         },
       }),
-      h('button', { type: 'button', className: 'button', textContent: 'Cancel', onclick: dismiss }),
       h('button', {
         type: 'button',
         className: 'button primary',
         textContent: CHOOSE_LABELS[purpose],
         onclick: () => choose(input.value, false),
       }),
+      h('button', { type: 'button', className: 'button', textContent: 'Cancel', onclick: dismiss }),
     ),
   )
 
@@ -85,26 +88,44 @@ export function showFileDialog(
   /** The visible rows, and the index of the selected one. */
   let shown: FolderEntry[] = []
   let active = -1
+  /** The index of the first row that begins with what the user typed; -1 if there is none. */
+  let firstMatch = -1
+  /** What the user typed after the folder. A name that was proposed or taken from the list filters nothing. */
+  let nameFilter = ''
+  let knownName = view.name
   let namePrompt: FolderNamePrompt | undefined
 
   input.addEventListener('keydown', (event) => {
     if (event.isComposing) return
     if (event.key === 'ArrowDown') activate((active + 1) % shown.length)
     else if (event.key === 'ArrowUp') activate(active <= 0 ? shown.length - 1 : active - 1)
-    else if (event.key === 'Enter') openEntry(shown[active], true)
-    else if (event.key === 'Tab' && !event.shiftKey && typedName() && shown[0])
-      openEntry(shown[Math.max(active, 0)], false)
+    else if (event.key === 'Enter') openEntry(shown[active])
+    else if (event.key === 'Tab' && !event.shiftKey && firstMatch >= 0) completeName()
     else return
     event.preventDefault()
   })
   const close = openLayer(view.title, box, dismiss)
   onPathChanged()
-  input.setSelectionRange(view.folder.length, selectionEnd())
+  selectName()
   return { close, receive }
 
-  function selectionEnd() {
-    const dot = view.name.lastIndexOf('.')
-    return view.folder.length + (dot > 0 ? dot : view.name.length)
+  /** Selects the name without its extension, so that typing replaces it. */
+  function selectName() {
+    const dot = typedName().lastIndexOf('.')
+    const start = typedFolder().length
+    input.setSelectionRange(start, dot > 0 ? start + dot : input.value.length)
+  }
+
+  function setPath(path: string) {
+    input.value = path
+    knownName = typedName()
+  }
+
+  function enterFolder(path: string, name = '') {
+    setPath(path + name)
+    nameFilter = ''
+    selectName()
+    onPathChanged()
   }
 
   function typedFolder() {
@@ -128,7 +149,7 @@ export function showFileDialog(
   }
 
   function showRows() {
-    const typed = typedName().toLowerCase()
+    const typed = nameFilter.toLowerCase()
     const extensions = filters[filter.selectedIndex]?.extensions ?? ['*']
     const matchesFilter = ({ name, isFolder }: FolderEntry) =>
       isFolder ||
@@ -136,11 +157,16 @@ export function showFileDialog(
         extensions.some(
           (extension) => extension === '*' || name.toLowerCase().endsWith(`.${extension.toLowerCase()}`),
         ))
-    const matchesPrefix = ({ name }: FolderEntry) =>
-      name.toLowerCase().startsWith(typed) && (typed.startsWith('.') || !name.startsWith('.'))
-    const found = entries.filter((entry) => matchesFilter(entry) && matchesPrefix(entry))
-    const hasParent = LAST_FOLDER.test(typedFolder())
-    shown = [...(hasParent && !typed ? [PARENT] : []), ...found.slice(0, MAX_ROWS)]
+    const matchesPrefix = ({ name }: FolderEntry) => name.toLowerCase().startsWith(typed)
+    const visible = entries.filter(
+      (entry) => matchesFilter(entry) && (typed.startsWith('.') || !entry.name.startsWith('.')),
+    )
+    const matching = visible.filter(matchesPrefix)
+    // Typing hides only files: the folders that don't match follow, so that the user can still go elsewhere.
+    const found = [...matching, ...visible.filter((entry) => entry.isFolder && !matchesPrefix(entry))]
+    const parents = LAST_FOLDER.test(typedFolder()) ? [PARENT] : []
+    shown = [...parents, ...found.slice(0, MAX_ROWS)]
+    firstMatch = typed && matching.length > 0 ? parents.length : -1
     rows.replaceChildren(
       ...shown.map(createRow),
       ...(found.length > MAX_ROWS
@@ -148,7 +174,7 @@ export function showFileDialog(
         : []),
     )
     // When saving, select nothing, so that Enter doesn't replace the typed name with an existing one.
-    activate(typed && purpose !== 'save' && shown.length > 0 ? 0 : -1)
+    activate(purpose === 'save' ? -1 : firstMatch)
   }
 
   function createRow(entry: FolderEntry, index: number) {
@@ -158,14 +184,14 @@ export function showFileDialog(
         className: entry.isFolder ? 'row folder' : 'row',
         role: 'option',
         onclick: () => {
-          if (entry.isFolder) openEntry(entry, false)
+          if (entry.isFolder) openEntry(entry)
           else {
-            input.value = typedFolder() + entry.name
+            setPath(typedFolder() + entry.name)
             activate(index)
           }
           input.focus()
         },
-        ondblclick: () => !entry.isFolder && openEntry(entry, true),
+        ondblclick: () => !entry.isFolder && openEntry(entry),
       },
       entry.name,
     )
@@ -179,12 +205,22 @@ export function showFileDialog(
     row?.scrollIntoView({ block: 'nearest' })
   }
 
-  /** Enters a folder, or puts a file's name into the field. With `finish`, the file is also chosen. */
-  function openEntry(entry: FolderEntry | undefined, finish: boolean) {
-    if (entry === PARENT) input.value = typedFolder().replace(LAST_FOLDER, '')
-    else if (entry) input.value = typedFolder() + entry.name + (entry.isFolder ? separator : '')
-    if (entry?.isFolder) onPathChanged()
-    else if (finish) choose(input.value, false)
+  /** Enters a folder, keeping the name under which a file is to be saved, or chooses a file. */
+  function openEntry(entry: FolderEntry | undefined) {
+    const name = purpose === 'save' ? typedName() : ''
+    if (entry === PARENT) enterFolder(typedFolder().replace(LAST_FOLDER, ''), name)
+    else if (entry?.isFolder) enterFolder(typedFolder() + entry.name + separator, name)
+    else {
+      if (entry) setPath(typedFolder() + entry.name)
+      choose(input.value, false)
+    }
+  }
+
+  /** Replaces what the user typed with the selected entry, or with the first one that begins with it. */
+  function completeName() {
+    const entry = shown[active < 0 ? firstMatch : active]!
+    if (entry.isFolder) enterFolder(typedFolder() + entry.name + separator)
+    else setPath(typedFolder() + entry.name)
   }
 
   function receive(message: ShellMessage) {
@@ -196,8 +232,7 @@ export function showFileDialog(
     if (message.kind === 'folder-refused') namePrompt?.showProblem(message.reason)
     if (message.kind === 'folder-created') {
       namePrompt?.close()
-      input.value = message.path + separator
-      onPathChanged()
+      enterFolder(message.path + separator)
       input.focus()
     }
     if (message.kind === 'path-refused') {

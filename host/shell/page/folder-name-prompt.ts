@@ -26,8 +26,8 @@ export function promptForFolderName(proposal: string, create: (name: string) => 
   const footer = h(
     'footer',
     {},
-    h('button', { type: 'button', className: 'button', textContent: 'Cancel', onclick: () => close() }),
     h('button', { type: 'button', className: 'button primary', textContent: 'Create', onclick: submit }),
+    h('button', { type: 'button', className: 'button', textContent: 'Cancel', onclick: () => close() }),
   )
   const box = h('div', { className: 'box raised name-prompt' }, h('h2', {}, title), input, problem, footer)
   const close = openLayer(title, box, () => close())
