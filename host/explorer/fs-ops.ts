@@ -91,7 +91,10 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
 
   return {
     async list(folder) {
-      const entries = await readdir(await resolveFollowingLinks(folder), { withFileTypes: true })
+      const path = await resolveFollowingLinks(folder)
+      const entries = await readdir(path, { withFileTypes: true }).catch((error: unknown) => {
+        throw isMissing(error) ? new Error(`the folder ${path} does not exist`, { cause: error }) : error
+      })
       const visible = entries
         .filter(({ name }) => !name.startsWith('.'))
         .map((entry): FsEntry => ({ name: entry.name, kind: entry.isDirectory() ? 'dir' : 'file' }))

@@ -24,6 +24,12 @@ function setUp(files: Record<string, string>) {
   return { ...host, root, moveToRecycleBin, reveal, reindexFiles, reindexAot }
 }
 
+test('a workspace folder that is gone is named in words', async () => {
+  const { root, request } = setUp({})
+  rmSync(root, { recursive: true })
+  expect(await request('fsops:list', '')).toEqual({ ok: false, error: `the folder ${root} does not exist` })
+})
+
 test('folders come first, then files by name; hidden ones stay hidden', async () => {
   const { root, request } = setUp({
     'b/x': '',

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { dataFolderPaths, moveToLocalFolder } from './data-folder'
+import { dataFolderPaths, moveToLocalFolder, openDataFolders } from './data-folder'
 
 const [roaming, local, own] = [resolve('roaming'), resolve('local'), resolve('own')]
 
@@ -13,6 +13,14 @@ test.each([
 ] as const)('on %s with %o', (platform, environment, dataFolder, localDataFolder) =>
   expect(dataFolderPaths('app', environment, platform)).toEqual({ dataFolder, localDataFolder }),
 )
+
+test('a data folder that cannot be used is named, with a way out', () => {
+  vi.stubEnv('XPP_DATA_FOLDER', join(tempFolder({ file: '' }), 'file', 'data'))
+  expect(() => openDataFolders('app')).toThrow(
+    /^Tarnforge can't write to its data folder .*file.data .*XPP_DATA_FOLDER\.$/,
+  )
+  vi.unstubAllEnvs()
+})
 
 const OLD_DATA = {
   'settings.json': '{}',

@@ -1,7 +1,9 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { cp, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 
@@ -17,10 +19,25 @@ export interface DataFolders {
   localDataFolder: string
 }
 
-/** Returns the application's per-user folders, creating them if needed. `XPP_DATA_FOLDER` overrides both. */
+/**
+ * Returns the application's per-user folders, creating them if needed. `XPP_DATA_FOLDER` overrides both. Throws a
+ * message for the user if a folder can't be created or written to.
+ */
 export function openDataFolders(applicationName: string): DataFolders {
   const folders = dataFolderPaths(applicationName)
-  for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  for (const folder of Object.values(folders)) {
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      accessSync(folder, constants.W_OK)
+    } catch (error) {
+      const isDenied = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
+      const reason = isDenied ? 'permission denied' : messageOf(error)
+      throw new Error(
+        `Tarnforge can't write to its data folder ${folder} (${reason}). Change the folder's permissions, or name another one in XPP_DATA_FOLDER.`,
+        { cause: error },
+      )
+    }
+  }
   return folders
 }
 
