@@ -18,6 +18,7 @@ import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
 import { startEventsService } from './events/start'
+import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
@@ -87,7 +88,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
 
   splash.showStatus('Indexing metadata…')
   const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
-  const { getAotRoot, aotIndexRequest, reindexFiles, reindexAot } = aot
+  const { getAotRoot, aotIndexRequest, reindexFiles, reindexChanged, reindexAot } = aot
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
   const firstIndexRun = aot.setAotRoot(metadataRoot).then(announceIndex)
   firstIndexRun.catch(reportUnexpected)
@@ -118,6 +119,17 @@ export async function boot(shell: DesktopShell): Promise<void> {
     reindexFiles,
     reindexAot,
   })
+  const startFollowing = () =>
+    followDisk(host, {
+      getAotRoot,
+      getCurrentWorkspace,
+      reindexChanged,
+      reindexAot,
+      reportFileChanges,
+      onWorkspaceChanged: workspace.onChanged,
+    })
+  // Listing all folders would slow the first index down.
+  firstIndexRun.finally(startFollowing).catch(() => {})
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)

@@ -23,6 +23,8 @@ export interface AotService {
   currentIndexDbPath(): string
   /** Reindexes these files (paths relative to the root) and notifies every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
+  /** Reindexes those of the files that differ from the index, and notifies every window if there are any. */
+  reindexChanged(relPaths: string[]): Promise<void>
   /** Rescans the root for added, changed and removed files, and notifies every window if there are any. */
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
   /** Sends a request to the worker. Rejects with "index not ready" until the index is usable. */
@@ -241,6 +243,11 @@ export function createAotService({
       const result = await worker.request('indexFiles', { paths: relPaths })
       pushIndexed()
       return result
+    },
+    async reindexChanged(relPaths) {
+      if (!ready) return
+      const { total } = await worker.request('indexFiles', { paths: relPaths, onlyChanged: true })
+      if (total > 0) pushIndexed()
     },
     async reindexAot() {
       const stats = await worker.request('reindex')

@@ -119,8 +119,11 @@ export interface IndexWorkerMethods {
     result: { ready: boolean; hits: SourceSearchHit[] }
   }
   names: { args: { search?: string; limit?: number }; result: { ready: boolean; hits: IndexElementRow[] } }
-  /** Reindexes these files. The paths are relative to the root. */
-  indexFiles: { args: { paths?: string[] }; result: { indexed: number; total: number } }
+  /** Reindexes these files, or those of them that have changed. The paths are relative to the root. */
+  indexFiles: {
+    args: { paths?: string[]; onlyChanged?: boolean }
+    result: { indexed: number; total: number }
+  }
   /** Closes the index and ends the thread. */
   shutdown: { args: object; result: { closed: true } }
 }

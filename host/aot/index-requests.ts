@@ -13,6 +13,7 @@ import {
   type IndexHandle,
   indexFile,
   indexFolderTiered,
+  isUpToDate,
   listElementDelegates,
   listElements,
   listModelReferences,
@@ -152,10 +153,11 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       requireIndex()
       return { ready, hits: whenReady((index) => listElements(index, { search, limit })) }
     },
-    indexFiles: ({ paths = [] }) => {
+    indexFiles: ({ paths = [], onlyChanged = false }) => {
       const index = requireIndex()
-      const indexed = paths.filter((path) => indexFile(index, root, path) !== null).length
-      return { indexed, total: paths.length }
+      const wanted = onlyChanged ? paths.filter((path) => !isUpToDate(index, root, path)) : paths
+      const indexed = wanted.filter((path) => indexFile(index, root, path) !== null).length
+      return { indexed, total: wanted.length }
     },
     shutdown: () => {
       close()

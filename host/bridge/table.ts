@@ -78,6 +78,7 @@ export const bridgeTable = {
   },
   designer: {
     open: request('designer:open'),
+    refresh: request('designer:refresh'),
     inspector: request('designer:inspector'),
     command: request('designer:command'),
     undo: request('designer:undo'),

@@ -113,6 +113,11 @@ interface NodeRequest extends SessionRequest {
 export interface DesignerRequests {
   /** Opening a file that already has a session returns that session, with its edits and history. */
   'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
+  /**
+   * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, the
+   * session stays as it is and `conflict` says why.
+   */
+  'designer:refresh': (request: SessionRequest) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>
   'designer:inspector': (request: NodeRequest) => IpcResult<{ inspector: DesignerInspector }>
   'designer:command': (request: SessionRequest & { intent: DesignerIntent }) => IpcResult<DesignerSnapshot>
   'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>

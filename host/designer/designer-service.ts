@@ -84,6 +84,23 @@ export function createDesignerService(io: DesignerServiceIo) {
     return openReply(entry)
   }
 
+  async function refresh(
+    entry: HostedDesignerSession,
+  ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
+    if (!hasChangedOnDisk(entry)) return { ok: true }
+    if (historyOf(entry).dirty) {
+      return {
+        ok: true,
+        conflict: `${entry.relPath} changed on disk — undo your edits to load the new version`,
+      }
+    }
+    const diskText = await readTextFile(entry.absPath)
+    const opened = await openDesigner(io, entry.relPath, diskText)
+    if (!opened.ok) return opened
+    Object.assign(entry, { designer: opened.value, savedPoint: 0, diskText })
+    return { ok: true, reloaded: describeSession(entry) }
+  }
+
   async function write(entry: HostedDesignerSession) {
     const saved = await entry.designer.serialize()
     if (!saved.ok) return saved
@@ -110,6 +127,8 @@ export function createDesignerService(io: DesignerServiceIo) {
 
   return {
     open: (relPath: string) => enqueue(() => open(relPath)),
+
+    refresh: (sessionId: string) => withEntry(sessionId, refresh),
 
     inspector: (sessionId: string, nodeId: string) =>
       withEntry(sessionId, ({ designer }) => {
@@ -157,8 +176,12 @@ export function createDesignerService(io: DesignerServiceIo) {
 }
 
 function openReply(entry: HostedDesignerSession): IpcResult<OpenedDesigner> {
+  return { ok: true, ...describeSession(entry) }
+}
+
+function describeSession(entry: HostedDesignerSession): OpenedDesigner {
   const { sessionId, relPath, designer } = entry
-  return { ok: true, sessionId, relPath, ...designer.content(historyOf(entry)) }
+  return { sessionId, relPath, ...designer.content(historyOf(entry)) }
 }
 
 function editReply(entry: HostedDesignerSession, result: DesignerResult): IpcResult<DesignerSnapshot> {

@@ -188,6 +188,21 @@ test('a file has one session until it is closed, or changes on disk while the se
   expect(await call('undo')).toEqual({ ok: false, reason: 'unknown designer session "d2"' })
 })
 
+test('a clean session follows its file, and edits keep a changed file from being loaded', async () => {
+  const { open } = start()
+  const { edit, call, path } = await open()
+  expect(await call('refresh')).toEqual({ ok: true })
+  await edit(set('f0', 'Label', 'mine'))
+  writeFileSync(path, TABLE.replace('<Name>T<', '<Name>U<'))
+  expect(await call('refresh')).toEqual({
+    ok: true,
+    conflict: expect.stringContaining('T.xml changed on disk'),
+  })
+  await call('undo')
+  expect(await call('refresh')).toMatchObject({ ok: true, reloaded: { sessionId: 'd1', name: 'U' } })
+  expect(await call('refresh')).toEqual({ ok: true })
+})
+
 test("closing a session doesn't drop the edits that another window has made since", async () => {
   const { host, open } = start()
   const { edit, call } = await open()

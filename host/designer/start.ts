@@ -70,6 +70,9 @@ export function startDesignerService(
     viewers.set(result.sessionId, (viewers.get(result.sessionId) ?? new Set<ShellWindow>()).add(from))
     return result
   })
+  router.handle('designer:refresh', (_from, request) =>
+    call((service) => service.refresh(sessionIdOf(request))),
+  )
   router.handle('designer:command', (from, request) =>
     edit(from, request, (service, sessionId) => service.command(sessionId, fieldsOf(request).intent)),
   )

@@ -3,6 +3,7 @@ export {
   indexFile,
   indexFolder,
   indexFolderTiered,
+  isUpToDate,
   reindexChangedAsync,
   type TieredIndexOptions,
 } from './indexing'

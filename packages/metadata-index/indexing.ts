@@ -1,4 +1,5 @@
-import { relative, resolve, sep } from 'node:path'
+import { statSync } from 'node:fs'
+import { posix, relative, resolve, sep } from 'node:path'
 import { indexAllTiers, isDescriptorFolder } from './file-contents'
 import { isIndexedFolderName } from './metadata-tree'
 import type { ReindexStats, TieredIndexResult, TierProgress } from './rows'
@@ -97,6 +98,18 @@ export function indexFolder(index: IndexHandle, root: string): ReindexStats {
   const stats = runSync(inBatches(run, sweep(run, { readNew: true, readPending: true })))
   writeMeta(index, 'hasAllNames', 'true')
   return stats
+}
+
+/** Whether the index has this version of the file, or rightly nothing if the file doesn't exist. */
+export function isUpToDate(index: IndexHandle, root: string, path: string): boolean {
+  const stored = index.db
+    .prepare<[string, string], { size: number | null; modified: number | null }>(
+      `SELECT size, modified FROM files JOIN folders f ON f.id = folder_id
+       WHERE f.path = ? ${COLLATION} AND name = ? ${COLLATION}`,
+    )
+    .get(posix.dirname(path), posix.basename(path))
+  const now = statSync(resolve(root, path), { throwIfNoEntry: false })
+  return now ? stored?.size === now.size && stored.modified === now.mtimeMs : !stored
 }
 
 /** Reindexes one file. Returns its id, or null if it is missing or contains nothing to index. */

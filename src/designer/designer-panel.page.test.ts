@@ -150,3 +150,17 @@ test('the keyboard reaches rows that are not rendered yet, and their actions', a
   ])
   expect(await page.$('.selected[data-key=E499] [title="Move up"]:focus')).not.toBeNull()
 })
+
+test('a file changed by another program is loaded again with the same node selected, or reported', async () => {
+  const { answer, push, texts } = await openPanel()
+  await page.click('.designer-nodes .row:nth-child(3)')
+  const file = { sessionId: 'Fuel', kind: 'enum', name: 'Fuel', relPath: 'AxEnum/Fuel.xml' } as const
+  await answer('designer.refresh', { ok: true, reloaded: { ...file, state: stateWith(['New', 'B']) } })
+  await push('fsops.onChanged', { parent: 'AxEnum' })
+  await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(['Fuel (enum)', 'New', 'B'])
+  expect(await texts('.designer-nodes .selected .row-text')).toEqual(['B'])
+
+  await answer('designer.refresh', { ok: true, conflict: 'changed on disk' })
+  await push('fsops.onChanged', { parent: 'AxEnum' })
+  await expect.poll(() => texts(ISSUES)).toEqual(['⚠ changed on disk'])
+})

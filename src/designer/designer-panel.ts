@@ -1,10 +1,13 @@
 import './designer-panel.css'
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { OpenedDesigner } from '../../host/designer/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
 import { askAboutChanges, showSaveFailure } from '../files/saving'
@@ -22,6 +25,9 @@ export interface DesignerPanel extends View {
   openDocument(uri: string): Promise<void>
 }
 
+/** Several changes are often reported at once. */
+const DISK_CHECK_DELAY_MS = 100
+
 /** Shows one designer session at a time, and tracks the unsaved edits of those it showed before. */
 export function createDesignerPanel({ layout, documents, saving, editorGroups }: Workbench): DesignerPanel {
   const element = h('div', { className: 'designer-panel' })
@@ -29,6 +35,10 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   /** By file URI: the shown session, and earlier ones that were left with unsaved edits. */
   const sessions = new Map<string, DesignerPanelSession>()
   let shown: { uri: string; session: DesignerPanelSession; view: SessionView } | undefined
+
+  const diskCheck = createDebounce(() => void followDisk().catch(reportUnexpected), DISK_CHECK_DELAY_MS)
+  bridge.fsops.onChanged(diskCheck.schedule)
+  listen(window, 'focus', diskCheck.schedule)
 
   showDesignerMessage('Open a table, enum, EDT or form and choose “Open Designer”.')
   saving.addUnsavedWork(() => {
@@ -79,13 +89,33 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       if (!opened.ok) throw new Error(opened.reason || 'The designer could not open this file.')
       if (!isCurrent()) return
       const view = showSession(uri, opened)
+      layout.raisePanel()
       if (document.activeElement === focusedBefore || document.activeElement === document.body) view.focus()
     } catch (error) {
       if (isCurrent()) showDesignerMessage(messageOf(error))
     }
   }
 
-  function showSession(uri: string, opened: OpenedDesigner) {
+  /** Loads the shown element again if another program has changed its file. */
+  async function followDisk() {
+    if (!shown || shown.session.isBusy()) return
+    const { uri, session, view } = shown
+    const version = session.version()
+    const result = await bridge.designer.refresh({ sessionId: session.sessionId })
+    // An edit made meanwhile ends with a check of its own.
+    if (!result.ok || shown?.session !== session || session.version() !== version) return
+    if (result.reloaded) {
+      const hadFocus = view.element.contains(document.activeElement)
+      const reloaded = showSession(uri, result.reloaded, view.selectedNodeId())
+      if (hadFocus) reloaded.focus()
+    } else if (session.conflict !== result.conflict) {
+      session.conflict = result.conflict
+      view.draw()
+      if (result.conflict && !view.element.checkVisibility()) showToast(result.conflict, 'error')
+    }
+  }
+
+  function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
     const session = createPanelSession(opened, {
       saveObstacle: () => editorConflict(uri, session.relPath),
       onSaved() {
@@ -94,10 +124,9 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       },
       onSettled: (outcome) => report(session, outcome),
     })
-    const view = createSessionView(session, () => close(uri, session))
+    const view = createSessionView(session, () => close(uri, session), nodeId)
     sessions.set(uri, session)
     shown = { uri, session, view }
-    layout.raisePanel()
     element.replaceChildren(view.element)
     view.draw()
     return view
@@ -106,6 +135,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   function report(session: DesignerPanelSession, outcome: Outcome) {
     const view = shown?.session === session ? shown.view : undefined
     view?.draw(outcome)
+    if (session.conflict && !session.isUnsaved()) diskCheck.schedule()
     const { failure } = outcome
     if (!failure || view?.element.checkVisibility()) return
     if (failure.request === 'save') showSaveFailure(fileBaseName(session.relPath), failure.reason)

@@ -21,6 +21,8 @@ export interface DesignerPanelSession {
   isBusy(): boolean
   /** Whether the session has unsaved edits, or may have once its requests have finished. */
   isUnsaved(): boolean
+  /** Set while the file has changes on disk that the session's unsaved edits keep from being loaded. */
+  conflict: string | undefined
   /** Increases with every request. */
   version(): number
   whenIdle(): Promise<unknown>
@@ -59,6 +61,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     kind,
     name,
     palette: opened.kind === 'form' ? opened.palette : [],
+    conflict: undefined,
     snapshot: () => snapshot,
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,

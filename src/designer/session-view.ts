@@ -14,6 +14,7 @@ export interface SessionView {
   /** Sends the value that is still being typed. */
   commit(): void
   focus(): void
+  selectedNodeId(): string | undefined
 }
 
 const MAX_ISSUES = 50
@@ -21,8 +22,14 @@ const MAX_ISSUES = 50
 /** A refusal that is replaced sooner than this can't have been read. */
 const READING_TIME_MS = 1000
 
-export function createSessionView(session: DesignerPanelSession, close: () => Promise<void>): SessionView {
-  let selectedNodeId = stateOf(session.snapshot()).nodeIds[0]
+export function createSessionView(
+  session: DesignerPanelSession,
+  close: () => Promise<void>,
+  /** The node to select; the first one if it doesn't exist. */
+  initialNodeId?: string,
+): SessionView {
+  const { nodeIds } = stateOf(session.snapshot())
+  let selectedNodeId = nodeIds.find((id) => id === initialNodeId) ?? nodeIds[0]
   let refusal: { reason: string; shownAt: number } | undefined
 
   const inspector = createInspectorView(session)
@@ -39,7 +46,13 @@ export function createSessionView(session: DesignerPanelSession, close: () => Pr
     issueList.element,
   )
 
-  return { element, draw, commit: inspector.commit, focus: body.focus }
+  return {
+    element,
+    draw,
+    commit: inspector.commit,
+    focus: body.focus,
+    selectedNodeId: () => selectedNodeId,
+  }
 
   function select(nodeId: string) {
     selectedNodeId = nodeId
@@ -54,7 +67,9 @@ export function createSessionView(session: DesignerPanelSession, close: () => Pr
 
     inspector.show(selectedNodeId)
     toolbar.draw()
-    issueList.show(issues.slice(0, MAX_ISSUES))
+    const { conflict } = session
+    const conflicts = conflict ? [{ severity: 'warning' as const, message: conflict }] : []
+    issueList.show([...conflicts, ...issues].slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
   }

@@ -33,8 +33,8 @@ const PREFETCH_MS = 100
 const RELOAD_DEBOUNCE_MS = 100
 /** The host scans the metadata at startup, so focusing the window doesn't rescan during this time. */
 const FIRST_RESCAN_MS = 30_000
-/** Throttles rescans: the next one waits this many times the duration of the previous one. */
-const RESCAN_COOLDOWN_FACTOR = 50
+/** Throttles rescans, which find what the host's file watcher has missed. */
+const RESCAN_PAUSE_MS = 5_000
 
 /**
  * The AOT explorer: indexed metadata by model and type, or the results of the search field. While a
@@ -135,12 +135,10 @@ export function createAotExplorer(host: ExplorerHost) {
   /** Picks up changes that other programs made while the window was in the background. */
   async function refreshOnFocus() {
     if (workspaceTree.ownsTree()) void render()
-    const start = performance.now()
-    if (start < nextRescanAt) return
+    if (performance.now() < nextRescanAt) return
     nextRescanAt = Number.POSITIVE_INFINITY
     await rescan()
-    const end = performance.now()
-    nextRescanAt = end + (end - start) * RESCAN_COOLDOWN_FACTOR
+    nextRescanAt = performance.now() + RESCAN_PAUSE_MS
   }
 
   async function rescan() {

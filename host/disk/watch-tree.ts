@@ -1,0 +1,154 @@
+import { type FSWatcher, watch } from 'node:fs'
+import { readdir, realpath, stat } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+
+export interface DiskChange {
+  path: string
+  /** A folder is reported when it was created or renamed, with everything in it. */
+  kind: 'file' | 'folder' | 'removed'
+}
+
+interface TreeWatchOptions {
+  /** Whether a subfolder of this name belongs to the tree. Nothing in other folders is reported. */
+  includesFolder(name: string): boolean
+  /** Receives undefined if the system has lost track, or if too much has changed for a list. */
+  onChanged(changes: DiskChange[] | undefined): void
+}
+
+/** Changes are reported once they pause, but not later than MAX_DELAY_MS after the first. */
+const QUIET_MS = 200
+const MAX_DELAY_MS = 1000
+/** A branch switch changes thousands of files; a rescan is then cheaper than a list. */
+const MAX_PATHS = 500
+/** Linux has no recursive watches, so every folder is watched on its own. */
+const IS_RECURSIVE = process.platform === 'win32' || process.platform === 'darwin'
+/** Packages and models, the levels at which developers link folders of their repositories into the metadata. */
+const LINK_DEPTH = 2
+
+/**
+ * Watches everything below a folder, linked folders included, until the returned function is called. It doesn't keep
+ * the process alive. Where the system refuses to watch, changes go unreported.
+ */
+export function watchTree(root: string, { includesFolder, onChanged }: TreeWatchOptions): () => void {
+  /** By real path, so that a link can't lead in circles. */
+  const watchers = new Map<string, FSWatcher | undefined>()
+  let isClosed = false
+  let refused = 0
+  const changes = collectChanges(onChanged)
+
+  void addFolder(root, 0, true)
+    .then(() => {
+      if (refused > 0) console.warn(`changes in ${refused} folders below ${root} will not be noticed`)
+    })
+    .catch(reportUnexpected)
+
+  return () => {
+    isClosed = true
+    changes.cancel()
+    forget('')
+  }
+
+  async function addFolder(folder: string, depth: number, isTop: boolean): Promise<void> {
+    const real = await realFolder(folder)
+    if (isClosed || real === undefined || watchers.has(real)) return
+    watchers.set(real, isTop || !IS_RECURSIVE ? open(folder, real, depth) : undefined)
+    if (IS_RECURSIVE && depth >= LINK_DEPTH) return
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      if (isClosed) return
+      const isLink = entry.isSymbolicLink()
+      if ((entry.isDirectory() || isLink) && includesFolder(entry.name))
+        await addFolder(join(folder, entry.name), depth + 1, isLink)
+    }
+  }
+
+  function open(folder: string, real: string, depth: number): FSWatcher | undefined {
+    try {
+      const watcher = watch(folder, { persistent: false, recursive: IS_RECURSIVE }, (event, name) => {
+        if (name === null) return changes.lost()
+        if (!name.split(sep).slice(0, -1).every(includesFolder)) return
+        changes.add(join(folder, name), event === 'rename')
+        if (event === 'rename' && !IS_RECURSIVE && includesFolder(name)) {
+          // A folder may have been removed, added or replaced.
+          forget(join(real, name))
+          void addFolder(join(folder, name), depth + 1, false).catch(reportUnexpected)
+        }
+      })
+      // The folder may be deleted while it is watched.
+      watcher.on('error', () => forget(real))
+      return watcher
+    } catch (error) {
+      if (refused++ === 0) console.warn(`cannot watch ${folder}: ${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  function forget(folder: string) {
+    if (folder !== '' && !watchers.has(folder)) return
+    for (const [real, watcher] of watchers) {
+      if (folder !== '' && real !== folder && !real.startsWith(folder + sep)) continue
+      watcher?.close()
+      watchers.delete(real)
+    }
+  }
+}
+
+/** Undefined for a file and for a folder that is gone. */
+async function realFolder(path: string): Promise<string | undefined> {
+  try {
+    return (await stat(path)).isDirectory() ? await realpath(path) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function collectChanges(report: TreeWatchOptions['onChanged']) {
+  /** Each path with whether it was created, removed or renamed. */
+  let paths = new Map<string, boolean>()
+  let isLost = false
+  let firstAt = 0
+  let timer: NodeJS.Timeout | undefined
+
+  function schedule() {
+    const now = performance.now()
+    if (!timer) firstAt = now
+    clearTimeout(timer)
+    timer = setTimeout(
+      () => void flush().catch(reportUnexpected),
+      Math.min(QUIET_MS, Math.max(0, firstAt + MAX_DELAY_MS - now)),
+    )
+    timer.unref()
+  }
+
+  async function flush() {
+    timer = undefined
+    const found = isLost || paths.size > MAX_PATHS ? undefined : [...paths]
+    paths = new Map()
+    isLost = false
+    if (!found) return report(undefined)
+    const changes = await Promise.all(found.map(([path, isRename]) => describe(path, isRename)))
+    const known = changes.filter((change) => change !== undefined)
+    if (known.length > 0) report(known)
+  }
+
+  return {
+    add(path: string, isRename: boolean) {
+      if (paths.size <= MAX_PATHS) paths.set(path, isRename || paths.get(path) === true)
+      schedule()
+    },
+    lost() {
+      isLost = true
+      schedule()
+    },
+    cancel: () => clearTimeout(timer),
+  }
+}
+
+async function describe(path: string, isRename: boolean): Promise<DiskChange | undefined> {
+  const entry = await stat(path).catch(() => undefined)
+  if (!entry) return { path, kind: 'removed' }
+  if (!entry.isDirectory()) return { path, kind: 'file' }
+  // Windows also reports a folder when something in it has changed.
+  return isRename ? { path, kind: 'folder' } : undefined
+}

@@ -1,0 +1,59 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { followDisk } from './follow-disk'
+
+const TIMEOUT = { timeout: 10_000 }
+
+test('changes by other programs are indexed and reported', async () => {
+  const folder = tempFolder({
+    'aot/Fleet/Fleet/AxClass/Car.xml': '',
+    'aot/Fleet/bin/Fleet.dll': '',
+    'outside/Van/AxClass/Van.xml': '',
+    'project/Fleet.rnrproj': '',
+  })
+  const host = testHost()
+  const events: unknown[][] = []
+  const record = (name: string) => async (detail?: unknown) => void events.push([name, detail])
+  followDisk(host, {
+    getAotRoot: () => join(folder, 'aot'),
+    getCurrentWorkspace: () => ({ root: join(folder, 'project') }),
+    reindexChanged: record('index'),
+    reindexAot: record('rescan'),
+    reportFileChanges: record('report'),
+    onWorkspaceChanged: () => {},
+  })
+  onTestFinished(host.emitWillQuit)
+
+  async function expectAfter(change: () => void, ...expected: unknown[][]) {
+    events.length = 0
+    change()
+    await vi.waitFor(() => expect(events).toEqual(expect.arrayContaining(expected)), TIMEOUT)
+  }
+
+  const car = join(folder, 'aot', 'Fleet', 'Fleet', 'AxClass', 'Car.xml')
+  const van = join(folder, 'aot', 'Fleet', 'Van')
+  const project = join(folder, 'project', 'Fleet.rnrproj')
+  // The watches are opened in the background, so the first change is repeated until it is noticed.
+  await vi.waitFor(
+    () => {
+      writeFileSync(car, 'written by a script')
+      expect(events).toContainEqual(['index', [join('Fleet', 'Fleet', 'AxClass', 'Car.xml')]])
+    },
+    { ...TIMEOUT, interval: 500 },
+  )
+  await expectAfter(() => rmSync(car), ['report', { changed: [], removed: [car] }])
+  await expectAfter(
+    () => renameSync(join(folder, 'outside', 'Van'), van),
+    ['rescan', undefined],
+    ['report', { changed: [van], removed: [] }],
+  )
+  await expectAfter(() => {
+    writeFileSync(join(folder, 'aot', 'Fleet', 'bin', 'Fleet.dll'), 'compiled')
+    mkdirSync(join(folder, 'project', '.git'))
+    writeFileSync(project, '<Project />')
+  }, ['report', { changed: [project], removed: [] }])
+  expect(events).toHaveLength(1)
+})

@@ -1,0 +1,85 @@
+import { basename, extname } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { isInside, relativeInside } from '../disk/inside'
+import { type DiskChange, watchTree } from '../disk/watch-tree'
+import type { HostContext } from '../host-context'
+import type { ReportFileChanges } from './report-file-changes'
+
+interface Dependencies {
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  getCurrentWorkspace(): { root: string | null }
+  /** Reindexes those of the files that differ from the index. The paths are relative to the metadata root. */
+  reindexChanged(relPaths: string[]): Promise<unknown>
+  /** Rescans the metadata root for added, changed and removed files. */
+  reindexAot(): Promise<unknown>
+  reportFileChanges: ReportFileChanges
+  onWorkspaceChanged(listener: () => void): void
+}
+
+/** Compiler output and npm packages: many files, and none that a view shows. */
+const SKIPPED_FOLDERS = new Set(['bin', 'node_modules', 'xppmetadata'])
+/** With more changes, the views reload everything at once. */
+const MAX_REPORTED = 50
+
+/**
+ * Makes changes by other programs visible: watches the metadata root and the workspace folder, indexes the elements
+ * that have changed, and notifies every window.
+ */
+export function followDisk(
+  { shell, rootSwitch }: Pick<HostContext, 'shell' | 'rootSwitch'>,
+  deps: Dependencies,
+): void {
+  const watches = new Map<string, () => void>()
+  watchFolders()
+  rootSwitch.addStep(watchFolders)
+  deps.onWorkspaceChanged(watchFolders)
+  shell.onWillQuit(() => {
+    for (const unwatch of watches.values()) unwatch()
+  })
+
+  function watchFolders() {
+    const { root: workspace } = deps.getCurrentWorkspace()
+    const aotRoot = deps.getAotRoot()
+    const folders = new Set<string>()
+    if (aotRoot && !(workspace && isInside(workspace, aotRoot))) folders.add(aotRoot)
+    if (workspace && !(aotRoot && isInside(aotRoot, workspace, true))) folders.add(workspace)
+    for (const [folder, unwatch] of watches) {
+      if (folders.has(folder)) continue
+      unwatch()
+      watches.delete(folder)
+    }
+    for (const folder of folders) {
+      if (watches.has(folder)) continue
+      const onChanged = (changes?: DiskChange[]) => void accept(changes).catch(reportUnexpected)
+      watches.set(folder, watchTree(folder, { includesFolder, onChanged }))
+    }
+  }
+
+  async function accept(all: DiskChange[] | undefined) {
+    // Files that begin with a dot are temporary, or settings that no view lists.
+    const changes = all?.filter(({ path }) => !basename(path).startsWith('.'))
+    if (changes?.length === 0) return
+    await updateIndex(changes)
+    if (!changes || changes.length > MAX_REPORTED) return deps.reportFileChanges()
+    const pathsOf = (isRemoved: boolean) =>
+      changes.filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
+    deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true) })
+  }
+
+  async function updateIndex(changes: DiskChange[] | undefined) {
+    const aotRoot = deps.getAotRoot()
+    if (!aotRoot) return
+    const metadata = changes?.filter(({ path }) => isInside(aotRoot, path))
+    // A removed folder can only be recognised by its name.
+    const mayBeFolder = ({ path, kind }: DiskChange) =>
+      kind === 'folder' || (kind === 'removed' && extname(path) === '')
+    if (!metadata || metadata.some(mayBeFolder)) return deps.reindexAot()
+    const elements = metadata.flatMap(({ path }) =>
+      /\.xml$/i.test(path) ? relativeInside(aotRoot, path)! : [],
+    )
+    if (elements.length > 0) await deps.reindexChanged(elements)
+  }
+}
+
+const includesFolder = (name: string) => !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
