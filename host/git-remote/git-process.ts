@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { devNull } from 'node:os'
 import { findProgram, runProcess } from '@tarn-forge/process-runner'
 import { createRedactingStream, redactUrls } from './git-output'
 
@@ -26,9 +27,33 @@ const GIT_ENV = {
   LANGUAGE: 'en',
 }
 
+/**
+ * Queries run without a click, in folders from anywhere, and a repository's settings can name programs. These options
+ * override all settings that make a query start one: to verify signatures, to look for changed files, as a hook, or to
+ * fetch the missing objects of a partial clone. Git before 2.45 doesn't know GIT_NO_LAZY_FETCH, but finds no protocol.
+ */
+const QUERY_OPTIONS = [
+  '--no-pager',
+  ...['log.showSignature=false', 'core.fsmonitor=false', `core.hooksPath=${devNull}`].flatMap((setting) => [
+    '-c',
+    setting,
+  ]),
+]
+const QUERY_ENV = { GIT_NO_LAZY_FETCH: '1', GIT_ALLOW_PROTOCOL: 'none', GIT_OPTIONAL_LOCKS: '0' }
+
 export function resolveGitExe(): string | null {
   if (process.platform !== 'win32') return findProgram('git') ?? null
   return findProgram('git.exe') ?? GIT_CANDIDATES.find(existsSync) ?? null
+}
+
+/** Runs a command that only reads the repository. Nothing that the repository's settings name is started. */
+export function runGitQuery(
+  gitExe: string,
+  args: string[],
+  timeoutMs: number,
+  onOutput?: (text: string) => void,
+): Promise<GitRunResult> {
+  return runGit(gitExe, [...QUERY_OPTIONS, ...args], timeoutMs, onOutput, QUERY_ENV)
 }
 
 /** Runs git and never rejects. URLs in its output, streamed or returned, carry no credentials. */
@@ -37,10 +62,11 @@ export async function runGit(
   args: string[],
   timeoutMs: number,
   onOutput: (text: string) => void = () => {},
+  env: NodeJS.ProcessEnv = {},
 ): Promise<GitRunResult> {
   const streams = { stdout: createRedactingStream(onOutput), stderr: createRedactingStream(onOutput) }
   const { outcome, exitCode, reason, stdout, stderr } = await runProcess(gitExe, args, {
-    env: GIT_ENV,
+    env: { ...GIT_ENV, ...env },
     timeoutMs,
     onOutput: (text, stream) => streams[stream].write(text),
   })

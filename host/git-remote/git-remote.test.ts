@@ -1,8 +1,11 @@
-import { join } from 'node:path'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createGitService } from '../git/git-service'
+import { runGitMethod } from '../git/worker/git-methods'
 import { repoAt, tempRepo } from '../testing/git-repo'
 import { testHost } from '../testing/test-host'
 import { AUTO_FETCH_INTERVAL_MS, startAutoFetch } from './auto-fetch'
@@ -10,6 +13,7 @@ import { createRedactingStream, withoutUserInfo } from './git-output'
 import { resolveGitExe, runGit } from './git-process'
 import { createRemoteOps } from './remote-ops'
 import { startGitRemoteService } from './start'
+import { createUsedRemotes } from './used-remotes'
 
 vi.stubEnv('GIT_CONFIG_GLOBAL', '')
 vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1')
@@ -88,6 +92,63 @@ test('a git that hangs is killed with its children', async () => {
   expect(await result).toMatchObject({ code: -1, stderr: '\n[git-remote] timed out after 300s — killed' })
   vi.useRealTimers()
   await expectProcessGone(...pids)
+})
+
+test('reading a repository starts no program that its settings name', async () => {
+  const { repo, remote } = repoWithRemote()
+  remote.git('config', 'uploadpack.allowFilter', 'true')
+  await ops.publish(repo.root)
+  const marker = join(tempFolder(), 'started')
+  const program = join(dirname(marker), 'program')
+  writeFileSync(program, `#!/bin/sh\necho > '${marker}'`, { mode: 0o755 })
+  // A signed commit, of which HEAD's parent is missing as in a partial clone.
+  const [tree, parent] = repo.git('rev-parse', 'HEAD^{tree}', 'HEAD').split('\n')
+  const who = 'x <x> 0 +0000'
+  const signature = 'gpgsig -----BEGIN PGP SIGNATURE-----\n \n -----END PGP SIGNATURE-----'
+  repo.write({
+    commit: `tree ${tree}\nparent ${parent}\nauthor ${who}\ncommitter ${who}\n${signature}\n\nx\n`,
+  })
+  repo.git('reset', '--soft', repo.git('hash-object', '-t', 'commit', '-w', 'commit').trim())
+  const settings = [
+    ...['core.fsmonitor', 'core.sshCommand', 'core.pager', 'core.editor', 'core.askPass', 'core.gitProxy'],
+    ...['core.alternateRefsCommand', 'pager.log', 'gpg.program', 'gpg.ssh.program', 'gpg.x509.program'],
+    ...['diff.external', 'diff.x.command', 'diff.x.textconv', 'filter.x.clean', 'filter.x.smudge'],
+    ...['filter.x.process', 'merge.x.driver', 'remote.origin.uploadpack', 'remote.origin.receivepack'],
+  ]
+  for (const name of settings) repo.git('config', name, program)
+  for (const name of ['alias.log', 'alias.rev-parse', 'credential.helper'])
+    repo.git('config', name, `!${program}`)
+  repo.git('config', 'log.showSignature', 'true')
+  repo.git('config', 'remote.origin.promisor', 'true')
+  repo.write({ '.gitattributes': '* filter=x diff=x merge=x', a: 'changed' })
+
+  const readAll = async () => {
+    const local = createGitService(runGitMethod)
+    await Promise.all([local.gitStatus(repo.root), local.gitBranches(repo.root), local.gitLog(repo.root)])
+    return ops.remoteState(repo.root)
+  }
+  expect(await readAll()).toMatchObject({ ahead: 1, outgoing: [{ message: 'x' }] })
+  expect(existsSync(marker)).toBe(false)
+  rmSync(join(repo.root, '.git/objects', parent!.slice(0, 2), parent!.slice(2)))
+  await readAll()
+  expect(existsSync(marker)).toBe(false)
+
+  await ops.fetch(repo.root)
+  expect(existsSync(marker)).toBe(true)
+})
+
+test('auto-fetch contacts only remotes that the user has used', async () => {
+  const { repo, remote } = repoWithRemote()
+  const dataFolder = tempFolder()
+  const withMemory = () => createRemoteOps(resolveGitExe(), { usedRemotes: createUsedRemotes(dataFolder) })
+  repo.git('push', '-u', 'origin', 'main')
+  expect(await withMemory().fetchUsedRemotes(repo.root)).toBeNull()
+  await withMemory().push(repo.root)
+  expect(await withMemory().fetchUsedRemotes(join(repo.root, '.git/..'))).toMatchObject({ ok: true })
+
+  const copy = repoAt(tempFolder())
+  copy.git('clone', remote.root, '.')
+  expect(await withMemory().fetchUsedRemotes(copy.root)).toBeNull()
 })
 
 test('auto-fetch is remembered, and its fetches never overlap', async () => {

@@ -1,12 +1,16 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
-import { runGit } from './git-process'
+import { runGit, runGitQuery } from './git-process'
+import type { UsedRemotes } from './used-remotes'
 
 export type RemoteOps = ReturnType<typeof createRemoteOps>
 
 interface Dependencies {
   /** Receives git's output as it arrives; `op` is "git" for the queries around the network command. */
   onProgress?(op: RemoteOp | 'git', text: string): void
+  /** Learns which remotes an operation has reached. */
+  usedRemotes?: UsedRemotes
 }
 
 const STATE_TIMEOUT_MS = 15_000
@@ -16,20 +20,33 @@ const UNAVAILABLE_REASON =
   'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
 
 /** Remote operations through the system's git. None of them rejects: every failure is a result. */
-export function createRemoteOps(gitExe: string | null, { onProgress }: Dependencies = {}) {
+export function createRemoteOps(gitExe: string | null, { onProgress, usedRemotes }: Dependencies = {}) {
   const pull = (folder: string) => run('pull', folder, async () => ['pull', '--ff-only'])
   const push = (folder: string) => run('push', folder, async () => ['push'])
+  const fetch = (folder: string) =>
+    run('fetch', folder, async (root) => {
+      const { remoteName } = await stateOfRoot(root)
+      return remoteName ? ['fetch', '--prune', '--', remoteName] : ['fetch', '--all', '--prune']
+    })
 
   return {
     remoteState,
     pull,
     push,
-    fetch: (folder: string) =>
-      run('fetch', folder, async (root) => {
-        const { remoteName } = await stateOfRoot(root)
-        return remoteName ? ['fetch', '--prune', '--', remoteName] : ['fetch', '--all', '--prune']
-      }),
+    fetch,
     publish: (folder: string) => run('publish', folder, publishCommand),
+
+    /**
+     * Fetches without having been asked to. That may run programs which the repository's settings name, so it returns
+     * null and does nothing unless the user has used these remotes of this repository before.
+     */
+    async fetchUsedRemotes(folder: string): Promise<RemoteOpResult | null> {
+      const root = gitExe && (await repoRoot(folder))
+      if (!root) return fetch(folder)
+      const addresses = await remoteAddresses(root, await stateOfRoot(root), 'fetch')
+      const areUsed = addresses.length > 0 && addresses.every((address) => usedRemotes?.has(root, address))
+      return areUsed ? fetch(root) : null
+    },
 
     async sync(folder: string): Promise<RemoteSyncResult> {
       const pulled = await pull(folder)
@@ -64,13 +81,25 @@ export function createRemoteOps(gitExe: string | null, { onProgress }: Dependenc
       onProgress?.(op, text),
     )
     const ok = result.code === 0
-    return {
-      ok,
-      op,
-      kind: ok ? null : classify(op, result.stderr),
-      ...result,
-      state: await stateOfRoot(root),
+    const state = await stateOfRoot(root)
+    if (ok && usedRemotes)
+      await usedRemotes.add(root, await remoteAddresses(root, state, op)).catch(reportUnexpected)
+    return { ok, op, kind: ok ? null : classify(op, result.stderr), ...result, state }
+  }
+
+  /** Returns the addresses of the remotes that the operation contacts, without user names and passwords. */
+  async function remoteAddresses(root: string, { branch, remoteName }: RemoteState, op: RemoteOp) {
+    let names = remoteName ? [remoteName] : await remoteNames(root)
+    if (op === 'push') {
+      const pushRemote = ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`]
+      names = nonEmptyLines((await query(root, pushRemote)) ?? '')
     }
+    const addresses = await Promise.all(names.map((name) => readRemoteUrl(root, name)))
+    return addresses.filter((address) => address !== null)
+  }
+
+  async function remoteNames(root: string) {
+    return nonEmptyLines((await query(root, ['remote'])) ?? '')
   }
 
   async function publishCommand(root: string) {
@@ -82,7 +111,7 @@ export function createRemoteOps(gitExe: string | null, { onProgress }: Dependenc
         'no current branch (detached HEAD or unborn) — nothing to publish',
         state,
       )
-    const remotes = nonEmptyLines((await query(root, ['remote'])) ?? '')
+    const remotes = await remoteNames(root)
     const remote = remotes.includes('origin') ? 'origin' : remotes[0]
     if (!remote) {
       const reason = 'no remotes configured — add one first (git remote add origin <url>) in a terminal'
@@ -149,7 +178,7 @@ export function createRemoteOps(gitExe: string | null, { onProgress }: Dependenc
     onOutput = (text: string) => onProgress?.('git', text),
   ) {
     if (!gitExe) return null
-    const { code, stdout } = await runGit(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS, onOutput)
+    const { code, stdout } = await runGitQuery(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS, onOutput)
     return (code === 0 && stdout.trim()) || null
   }
 }

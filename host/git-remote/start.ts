@@ -6,6 +6,7 @@ import { startAutoFetch } from './auto-fetch'
 import type { GitRemoteEvent, RemoteDoneType } from './channels'
 import { resolveGitExe } from './git-process'
 import { createRemoteOps, emptyState, type RemoteOps, refusal } from './remote-ops'
+import { createUsedRemotes } from './used-remotes'
 
 interface Dependencies {
   /** A folder of the repository to work on. */
@@ -20,9 +21,10 @@ export function startGitRemoteService(
 ): void {
   let gitExe: string | null | undefined
   const emit = (event: GitRemoteEvent) => router.broadcast('gitremote:event', event)
+  const usedRemotes = createUsedRemotes(shell.dataFolder)
   const autoFetch = startAutoFetch(shell.dataFolder, async () => {
-    const { ok } = await createRemoteOps(locateGit()).fetch(defaultRoot())
-    emit({ type: 'auto-fetched', ok, at: new Date().toISOString() })
+    const result = await createRemoteOps(locateGit(), { usedRemotes }).fetchUsedRemotes(defaultRoot())
+    if (result) emit({ type: 'auto-fetched', ok: result.ok, at: new Date().toISOString() })
   })
 
   router.handle('gitremote:state', () => createRemoteOps(locateGit()).remoteState(defaultRoot()))
@@ -51,6 +53,7 @@ export function startGitRemoteService(
   ) {
     const ops = createRemoteOps(locateGit(), {
       onProgress: (op, text) => emit({ type: 'progress', op, text }),
+      usedRemotes,
     })
     const result = await work(ops)
     emit({ type, ok: result.ok })

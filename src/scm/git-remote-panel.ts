@@ -45,6 +45,7 @@ export function createGitRemotePanel(): GitRemotePanel {
     onchange: () => void gitRemote.setAutoFetch(autoFetch.control.checked).then(showPrefs, reportUnexpected),
   })
   autoFetch.element.id = 'git-remote-autofetch'
+  autoFetch.element.title = 'Starts once you have fetched, pulled or pushed here yourself'
   const incoming = createCommitList('git-remote-incoming', 'Incoming (would come down on pull)')
   const outgoing = createCommitList('git-remote-outgoing', 'Outgoing (would go up on push)')
   const progress = h('p', { id: 'git-remote-progress', className: 'status-line text-dim', role: 'status' })
