@@ -124,7 +124,7 @@ export function nodeInfoAt(tree: XppTree, line: number, character: number): stri
 }
 
 /** Wraps text in a Markdown code span that backticks in the text cannot close. */
-function codeSpan(text: string): string {
+export function codeSpan(text: string): string {
   const longestRun = Math.max(0, ...(text.match(/`+/g) ?? []).map((run) => run.length))
   const fence = '`'.repeat(longestRun + 1)
   const padding = text.startsWith('`') || text.endsWith('`') ? ' ' : ''

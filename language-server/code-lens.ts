@@ -1,7 +1,7 @@
 import { isTestMethodName } from '@tarn-forge/metadata-index'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { CodeLens, Command, Range } from 'vscode-languageserver/node'
-import { classAndBases } from './definition'
+import { classAndBases } from './members'
 import { findReferencesIndexed } from './references'
 import type { VirtualXppDocument } from './virtual-document'
 import type { WorkspaceIndex } from './workspace'

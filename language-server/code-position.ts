@@ -1,119 +1,111 @@
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
+import type { Location } from 'vscode-languageserver/node'
 import type { XppParser } from './analyze'
-import { extractXppRegions, regionAtPosition, virtualSource } from './cdata'
+import { extractXppRegions, regionAtPosition, virtualSource, type XppRegion } from './cdata'
 import type { OpenDocument, ParsedDocuments } from './parsed-documents'
-import { wordStart } from './words'
 
-/** A position in parsed X++ code, independent of the kind of document. */
-export interface CodePosition {
+/** Parsed X++ that is a part, or all, of a document. */
+export interface CodeText {
   tree: XppTree
+  /** The difference between an offset in the document and the same offset in the tree's text. */
+  shift: number
+}
+
+/** A position in the X++ code of any kind of document. */
+export interface CodePosition extends CodeText {
   /** The offset in the tree's text. */
   offset: number
   /** The class declaration, if it is a separate region. It declares the fields that the methods use. */
-  header: XppTree | null
+  header: CodeText | null
+  document: { uri: string; text: string }
 }
 
-/** Returns the code position in an X++ or AxClass document. Returns null on markup and in other documents. */
+/** Returns the position in the X++ of a class, a table, a form or plain X++; null on markup. */
 export function codePositionAt(
+  parser: XppParser,
   parsed: ParsedDocuments,
   document: OpenDocument,
-  { line, character }: Position,
+  position: Position,
 ): CodePosition | null {
+  const text = document.getText()
+  const place = { uri: document.uri, text }
   const tree = parsed.treeFor(document)
-  if (tree) return { tree, offset: tree.lines.offsetAt(line, character), header: null }
-  const virtual = parsed.virtualDocumentFor(document)
-  const found = virtual?.mapPositionToVirtual(line, character)
-  if (!virtual || !found) return null
-  const { parsed: region, position } = found
-  return {
-    tree: region.tree,
-    offset: region.tree.lines.offsetAt(position.line, position.character),
-    header: virtual.regions.find((other) => other.region.kind === 'declaration')?.tree ?? null,
+  if (tree) {
+    const offset = tree.lines.offsetAt(position.line, position.character)
+    return { tree, shift: 0, offset, header: null, document: place }
   }
-}
-
-/**
- * Returns the code position in the source of any element file, such as a table or a form, or null on markup.
- * Parses only the region at the position and the class declaration, since a form can have thousands of methods.
- */
-export function codePositionInElement(
-  parser: XppParser,
-  xml: string,
-  { line, character }: Position,
-): CodePosition | null {
-  const regions = extractXppRegions(xml).map((region) => ({ region }))
-  const match = regionAtPosition(new LineStarts(xml), regions, line, character)
+  // Only an AxClass document is parsed as a whole, for its diagnostics. A form can have thousands of methods, so
+  // only the one at the position is parsed, with the class declaration.
+  const regions =
+    parsed.virtualDocumentFor(document)?.regions ?? extractXppRegions(text).map((region) => ({ region }))
+  const match = regionAtPosition(new LineStarts(text), regions, position.line, position.character)
   if (!match) return null
-  const { text, rowOffset } = virtualSource(match.found.region)
-  const tree = parser.parse(text)
-  // Forms and queries store their class declaration as the first method.
-  const header = parser.parse(regions[0]!.region.text)
+  const code = codeTextOf(parser, match.found)
   return {
-    tree,
-    offset: tree.lines.offsetAt(match.position.line + rowOffset, match.position.character),
-    header,
+    ...code,
+    offset:
+      match.found.region.start +
+      match.found.region.lines.offsetAt(match.position.line, match.position.character) -
+      code.shift,
+    // Forms and queries store their class declaration as the first method.
+    header: codeTextOf(parser, regions[0]!),
+    document: place,
   }
 }
 
-/** For `receiver.prefix` ending at the offset, returns both parts; otherwise null. */
-export function receiverBeforeDot(
-  source: string,
-  offset: number,
-): { receiver: string; prefix: string } | null {
-  const start = wordStart(source, offset)
-  if (source[start - 1] !== '.' || source[start - 2] === '.') return null
-  const receiver = source.slice(wordStart(source, start - 1), start - 1)
-  return receiver === '' || /^\d/.test(receiver) ? null : { receiver, prefix: source.slice(start, offset) }
+function codeTextOf(parser: XppParser, { region, tree }: { region: XppRegion; tree?: XppTree }): CodeText {
+  const { text, rowOffset } = virtualSource(region)
+  const wrapperLength = rowOffset === 0 ? 0 : text.indexOf('\n') + 1
+  return { tree: tree ?? parser.parse(text), shift: region.start - wrapperLength }
 }
 
-/** The type whose member is named at the offset, as in `CustTable::find`, `custTable.find` and `this.find`. */
-export function ownerTypeAt({ tree, offset, header }: CodePosition): string | null {
-  const source = tree.text
-  const start = wordStart(source, offset)
-  if (source.slice(start - 2, start) === '::') return source.slice(wordStart(source, start - 2), start - 2)
-  const receiver = receiverBeforeDot(source, offset)?.receiver
-  if (receiver === undefined) return null
-  if (receiver.toLowerCase() !== 'this') return variableTypeAt({ tree, offset, header }, receiver)
-  const [ownClass] = (header ?? tree).root.descendants('class_declaration')
-  return ownClass?.field('name')?.text ?? null
-}
-
-/** The declared type of a variable, parameter or field; null for a primitive one. */
-export function variableTypeAt({ tree, offset, header }: CodePosition, name: string): string | null {
-  const declaration = declarationOf(tree, name, offset) ?? (header && declarationOf(header, name, Infinity))
-  return declaration?.child('type')?.child('type_identifier')?.text ?? null
+/** Returns the location of a node in the document that contains its code. */
+export function locationInDocument(
+  { document }: CodePosition,
+  { shift }: CodeText,
+  node: Pick<XppNode, 'startOffset' | 'endOffset'>,
+): Location {
+  const lines = new LineStarts(document.text)
+  return {
+    uri: document.uri,
+    range: {
+      start: lines.positionAt(node.startOffset + shift),
+      end: lines.positionAt(node.endOffset + shift),
+    },
+  }
 }
 
 /**
- * Returns the nearest declaration before the offset: in the same method, otherwise a field, otherwise in another
- * method, because a syntax error may have split the current method in two.
+ * Returns the identifier that declares the name: the nearest one before the offset in the same method, otherwise a
+ * field, otherwise one in another method if a syntax error may have split the current method in two.
  */
-function declarationOf(tree: XppTree, name: string, offset: number): XppNode | null {
+export function findDeclaration(tree: XppTree, name: string, offset: number): XppNode | null {
   const method = enclosingMethod(tree, offset)
   const wanted = name.toLowerCase()
   let nearest: XppNode | null = null
-  let nearestRank = 0
+  let nearestRank = tree.errorCount > 0 ? 0 : 1
   for (const node of tree.root.descendants('variable_declaration', 'parameter', 'field_declaration')) {
-    if (node.startOffset > offset) break
-    if (!declaredNames(node).some((declared) => declared.toLowerCase() === wanted)) continue
-    const isOwn = method !== null && node.closest('method_declaration')?.index === method.index
-    const rank = isOwn ? 2 : node.is('field_declaration') ? 1 : 0
+    const isField = node.is('field_declaration')
+    if (node.startOffset > offset && !isField) continue
+    const declared = declaredNames(node).find(({ text }) => text.toLowerCase() === wanted)
+    if (!declared) continue
+    const isOwn = !isField && node.closest('method_declaration')?.index === method?.index
+    const rank = isOwn ? 2 : isField ? 1 : 0
     if (rank < nearestRank) continue
-    nearest = node
+    nearest = declared
     nearestRank = rank
   }
   return nearest
 }
 
-/** Returns the names declared by a variable declaration, a parameter or a field declaration. */
-export function declaredNames(declaration: XppNode): string[] {
-  const identifiers = declaration.is('variable_declaration')
+/** Returns the identifiers in a declaration of variables or fields, or in a parameter. */
+export function declaredNames(declaration: XppNode): XppNode[] {
+  return declaration.is('variable_declaration')
     ? declaration
         .childrenOfType('init_declarator')
         .flatMap((declarator) => declarator.child('identifier') ?? [])
     : declaration.childrenOfType('identifier')
-  return identifiers.map((identifier) => identifier.text)
 }
 
 export function enclosingMethod(tree: XppTree, offset: number): XppNode | null {

@@ -1,23 +1,15 @@
-import type { XppTree } from '@tarn-forge/xpp-parser'
-import {
-  type CodePosition,
-  declaredNames,
-  enclosingMethod,
-  receiverBeforeDot,
-  variableTypeAt,
-} from './code-position'
-import {
-  type CompletionRow,
-  completionMembers,
-  completionNames,
-  MAX_COMPLETION_NAMES,
-} from './completion-names'
+import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
+import { type CodePosition, declaredNames, enclosingMethod } from './code-position'
+import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
+import { intrinsicArgumentAfter } from './intrinsic-functions'
+import { isClassField, type Member } from './members'
+import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
 
 export interface XppCompletionItem {
   label: string
-  kind: 'keyword' | 'variable' | CompletionRow['kind']
+  kind: 'keyword' | 'variable' | 'method' | 'field' | 'enumMember' | CompletionRow['kind']
   detail?: string
   /** Determines the order in the suggestion list. */
   sortText: string
@@ -40,23 +32,20 @@ const XPP_KEYWORDS = (
   'boolean date utcdatetime timeofday guid anytype container'
 ).split(' ')
 
-/** Returns the members of a variable's type after a dot, and otherwise locals, keywords and type names. */
-export function computeCompletionItems(
-  position: CodePosition,
-  workspace: WorkspaceIndex | null,
-): XppCompletions {
-  const { tree, offset } = position
-  const member = receiverBeforeDot(tree.text, offset)
-  if (member) {
-    const type = workspace && variableTypeAt(position, member.receiver)
-    const members = type ? completionMembers(workspace, type) : []
-    return {
-      items: members.filter(({ name }) => beginsWith(name, member.prefix)).map(toItem(1)),
-      isIncomplete: false,
-    }
+/** Returns the names that can be written at the position. */
+export function computeCompletionItems(code: CodePosition, workspace: WorkspaceIndex | null): XppCompletions {
+  const { tree, offset } = code
+  const start = wordStart(tree.text, offset)
+  const prefix = tree.text.slice(start, offset)
+  const previous = tokenBefore(tree, start)
+  if (previous === 'text') return { items: [], isIncomplete: false }
+  const resolver = createNameResolver(code, workspace)
+  const members = membersAfter(resolver, previous)
+  if (members) {
+    const rows = uniqueByName([...members], ({ name }) => name).filter(({ name }) => beginsWith(name, prefix))
+    return { items: rows.map(toRow).map(toItem(1)), isIncomplete: false }
   }
-  const prefix = tree.text.slice(wordStart(tree.text, offset), offset)
-  const locals = localsInScope(tree, offset).map((name) => ({ name, kind: 'variable' as const }))
+  const locals = namesInScope(code, resolver).map((name) => ({ name, kind: 'variable' as const }))
   const keywords = XPP_KEYWORDS.filter((keyword) => beginsWith(keyword, prefix))
   const names = workspace ? completionNames(workspace, prefix) : []
   return {
@@ -66,6 +55,36 @@ export function computeCompletionItems(
       ...names.map(toItem(3)),
     ],
     isIncomplete: names.length === MAX_COMPLETION_NAMES,
+  }
+}
+
+/** Returns the last token before the offset, or 'text' inside a comment or a string. */
+function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
+  const end = tree.text.slice(0, offset).trimEnd().length
+  if (end === 0) return null
+  const node = tree.nodeAtOffset(end - 1)
+  const isOpen = node.endOffset > offset || (end === offset && !/(\*\/|["'])$/.test(node.text))
+  if ((node.is('comment') || node.is('string_literal') || node.is('string_text')) && isOpen) return 'text'
+  return tree.isToken(node.index) ? node : node.previousToken
+}
+
+/** Returns the members that can follow the token; null where a new expression or statement begins. */
+function membersAfter(resolver: NameResolver, token: XppNode | null): Iterable<Member> | null {
+  if (token?.text === '.' || token?.text === '::') {
+    const isStatic = token.text === '::'
+    const type = isStatic ? (token.previousToken?.text ?? null) : resolver.typeOf(token.previousToken)
+    const members = type === null ? [] : [...resolver.membersOf(type)]
+    return members.filter((member) => member.kind !== 'part' && member.isStatic === isStatic)
+  }
+  const argument = intrinsicArgumentAfter(token)
+  return argument && argument.arguments.length > 0 ? resolver.membersFor(argument) : null
+}
+
+function toRow({ name, kind, declaration }: Member) {
+  return {
+    name,
+    kind: kind === 'part' ? ('field' as const) : kind,
+    ...(kind === 'method' && declaration && { detail: declaration }),
   }
 }
 
@@ -84,8 +103,8 @@ function sortText(group: number, at: number): string {
   return `${group}_${String(at).padStart(4, '0')}`
 }
 
-/** Returns the parameters and earlier variables inside a method, and the fields of the class outside one. */
-function localsInScope(tree: XppTree, offset: number): string[] {
+/** Returns the parameters and earlier variables of the method, and the fields of the class and its base classes. */
+function namesInScope({ tree, offset }: CodePosition, { ownType, membersOf }: NameResolver): string[] {
   const method = enclosingMethod(tree, offset)
   const declarations = method
     ? [
@@ -93,7 +112,12 @@ function localsInScope(tree: XppTree, offset: number): string[] {
         ...[...method.descendants('variable_declaration')].filter(({ endOffset }) => endOffset <= offset),
       ]
     : [...tree.root.descendants('field_declaration')]
-  return uniqueByName(declarations.flatMap(declaredNames), (name) => name)
+  const fields = ownType ? [...membersOf(ownType.name)].filter(isClassField) : []
+  const names = [
+    ...declarations.flatMap(declaredNames).map(({ text }) => text),
+    ...fields.map(({ name }) => name),
+  ]
+  return uniqueByName(names, (name) => name)
 }
 
 function beginsWith(name: string, prefix: string): boolean {

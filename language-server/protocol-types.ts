@@ -33,6 +33,7 @@ export const COMPLETION_KIND: Record<XppCompletionItem['kind'], CompletionItemKi
   class: CompletionItemKind.Class,
   table: CompletionItemKind.Struct,
   enum: CompletionItemKind.Enum,
+  enumMember: CompletionItemKind.EnumMember,
   edt: CompletionItemKind.TypeParameter,
 }
 

@@ -8,12 +8,14 @@ import { describe, expect, onTestFinished, test } from 'vitest'
 import { StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
 import {
   type CodeLens,
+  CompletionItemKind,
   type CompletionList,
   createConnection,
   type DocumentSymbol,
   type Location,
   type SymbolInformation,
 } from 'vscode-languageserver/node'
+import { RECORD_FIELDS, RECORD_METHODS } from './record-members'
 import { startServer } from './server'
 import { startClient } from './testing/client'
 import { axClass, FLEET } from './testing/fleet'
@@ -30,13 +32,21 @@ async function startInProcess(root = tempFolder(FLEET), overrides = {}) {
 const method = (body: string) =>
   `class Demo\n{\n    void run(Vehicle _vehicle)\n    {\n        ${body}\n    }\n}\n`
 const tableMethod = (body: string) => `<AxTable><Source><![CDATA[void run() { ${body} }]]></Source></AxTable>`
-const VEHICLE = ['find', 'insert', 'Rate', 'VehicleId']
+// `insert` is both built in and overridden by the tables.
+const RECORD_MEMBERS = new Set([...RECORD_METHODS.filter((name) => name !== 'insert'), ...RECORD_FIELDS])
+const VEHICLE = ['insert', 'Rate', 'VehicleId', 'park']
+
+async function complete(text: string) {
+  const { open, request } = await startInProcess()
+  await open(text, text.startsWith('<') ? 'Demo.xml' : 'Demo.xpp')
+  return request<CompletionList>('textDocument/completion')
+}
 
 describe('completion', () => {
   test.each([
     ['a local table variable', method('Vehicle vehicle; vehicle.|'), VEHICLE],
     ['in front of another statement', method('Vehicle vehicle;\n vehicle.|\n int i = 1;'), VEHICLE],
-    ['the beginning of a member', method('Vehicle vehicle; vehicle.r|'), ['Rate']],
+    ['the beginning of a member', method('Vehicle vehicle; vehicle.ra|'), ['Rate']],
     ['a parameter, in another letter case', method('_Vehicle.|'), VEHICLE],
     [
       'a field of the class',
@@ -48,22 +58,40 @@ describe('completion', () => {
       axClass('D', 'class D { Vehicle car; }', 'void a() { car.| }'),
       VEHICLE,
     ],
-    ['a class', method('Pricing pricing; pricing.|'), ['price', 'vehicle']],
+    ['a class', method('Pricing pricing; pricing.|'), ['price', 'vehicle', 'a', 'b']],
+    ['an inherited member', method('NightPricing pricing; pricing.|'), ['run', 'price', 'vehicle', 'a', 'b']],
+    ['the result of a call', method('Vehicle::find("1").|'), VEHICLE],
+    ['a cast', method('(a as Pricing).pr|'), ['price']],
     ['a method without its closing brace', 'void run() { Driver driver;\n\n driver.|', ['insert']],
+    ['a method in a table', tableMethod('Driver driver; driver.|'), ['insert']],
     ['a primitive type', method('int i; i.|'), []],
-    ['this', method('this.|'), []],
+    ['this', method('this.|'), ['run']],
+    [
+      'this, in a subclass',
+      axClass('D', 'class D extends Pricing { int own; }', 'void a() { this.| }'),
+      ['a', 'own', 'price', 'vehicle', 'b'],
+    ],
+    ['super', 'class D extends Pricing { void a() { super.| } }', ['price', 'vehicle', 'a', 'b']],
+    ['the values of an enum', method('a = NoYes::|'), ['No', 'Yes']],
+    ['the static methods of a table', method('Vehicle::|'), ['find']],
+    ['an argument of an intrinsic function', method('fieldNum(Vehicle, |)'), ['Rate', 'VehicleId']],
     ['an undeclared variable', method('car.|'), []],
-  ])('offers only members after a dot: %s', async (_name, text, expected) => {
-    const { open, request } = await startInProcess()
-    await open(text, text.startsWith('<?xml') ? 'Demo.xml' : 'Demo.xpp')
-    const { items } = await request<CompletionList>('textDocument/completion')
-    expect(items.map(({ label }) => label)).toEqual(expected)
+    ['a class that is not indexed', method('QueryRun queryRun; queryRun.|'), []],
+    ['a comment', method('// see vehicle.|'), []],
+    ['a string', method('info("Vehicle |");'), []],
+  ])('offers only what can follow: %s', async (_name, text, expected) => {
+    const { items } = await complete(text)
+    const ownMembers = items.map(({ label }) => label).filter((label) => !RECORD_MEMBERS.has(label))
+    expect(ownMembers).toEqual(expected)
+  })
+
+  test('records have system fields and methods', async () => {
+    const { items } = await complete(method('_vehicle.|'))
+    expect(items.map(({ label }) => label)).toEqual(expect.arrayContaining(['RecId', 'update', 'insert']))
   })
 
   test('offers locals, then keywords, then type names when not after a dot', async () => {
-    const { open, request } = await startInProcess()
-    await open(method('int vat; if (vat) { str late; } v| int value;'))
-    const { items, isIncomplete } = await request<CompletionList>('textDocument/completion')
+    const { items, isIncomplete } = await complete(method('int vat; if (vat) { str late; } v| int value;'))
     expect(isIncomplete).toBe(false)
     expect(items.map(({ sortText, label, detail }) => [sortText, label, detail])).toEqual([
       ['1_0001_vat', 'vat', undefined],
@@ -71,47 +99,117 @@ describe('completion', () => {
       ['2_0001', 'void', undefined],
       ['3_0000_Vehicle', 'Vehicle', 'Table — Fleet'],
       ['3_0001_VehicleId', 'VehicleId', 'Edt — Fleet'],
-      ['3_0002_Driver', 'Driver', 'Table — Fleet'],
+      ['3_0002_Vehicle_Fleet_Extension', 'Vehicle_Fleet_Extension', 'Class — Fleet'],
+      ['3_0003_Driver', 'Driver', 'Table — Fleet'],
     ])
+  })
+
+  test('offers the fields of the class and of its base classes in a method', async () => {
+    const { items } = await complete('class D extends Pricing { int own; void run(int _first) { | } }')
+    const variables = items.filter(({ kind }) => kind === CompletionItemKind.Variable)
+    expect(variables.map(({ label }) => label)).toEqual(['_first', 'own', 'vehicle', 'a', 'b'])
   })
 })
 
 describe('definition', () => {
   const vehicleInsert = 'AxTable/Vehicle.xml <Name>[insert]</Name>'
-  const driverInsert = 'AxTable/Driver.xml <Name>[insert]</Name>'
+  const price = 'AxClass/Pricing.xml <Name>[price]</Name>'
+  const rate = 'AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>'
   test.each([
     [
-      'a type: the table before the form',
+      'a type: not the form of that name',
       '|Vehicle vehicle;',
+      ['AxTable/Vehicle.xml <Name>[Vehicle]</Name>'],
+    ],
+    [
+      'markup: the table before the form',
+      '<Name>Vehi|cle</Name>',
       ['AxTable/Vehicle.xml <Name>[Vehicle]</Name>', 'AxForm/Vehicle.xml <Name>[Vehicle]</Name>'],
     ],
-    ['markup', '<Name>Vehi|cleId</Name>', ['AxEdt/VehicleId.xml <Name>[VehicleId]</Name>']],
-    ['a method', method('ins|ert();'), [driverInsert, vehicleInsert]],
-    ['a method: the receiver’s first', method('_vehicle.insert|();'), [vehicleInsert, driverInsert]],
-    ['an inherited method', method('NightPricing::pri|ce()'), ['AxClass/Pricing.xml <Name>[price]</Name>']],
+    ['a method of a variable', method('_vehicle.insert|();'), [vehicleInsert]],
+    ['an inherited method', method('NightPricing night; night.pri|ce();'), [price]],
+    ['a method of the result of a call', method('Vehicle::find("(").inse|rt();'), [vehicleInsert]],
+    ['a method of a new object', method('new NightPricing().pri|ce(a);'), [price]],
+    ['a method of a cast', method('(a as NightPricing).pri|ce();'), [price]],
     [
-      'a field',
-      method('_vehicle.Rat|e'),
-      ['AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>'],
+      'a method of a variable that is declared with var',
+      method('var night = new NightPricing(); night.pri|ce();'),
+      [price],
+    ],
+    ['a method in a chain over several lines', method('Vehicle::find(a)\n    .inse|rt();'), [vehicleInsert]],
+    [
+      'an inherited field',
+      'class D extends Pricing { void a() { vehi|cle.insert(); } }',
+      ['AxClass/Pricing.xml Vehicle [vehicle];'],
     ],
     [
-      'an enum value: the named enum’s first',
-      method('NoYes::Ye|s'),
-      ['AxEnum/NoYes.xml <Name>[Yes]</Name>', 'AxEnum/Answer.xml <Name>[Yes]</Name>'],
+      'the wrapped method',
+      '[ExtensionOf(classStr(Pricing))] final class P_Extension { void price() { next pri|ce(); } }',
+      [price],
     ],
+    ['the overridden method', 'class D extends Pricing { void price() { supe|r(); } }', [price]],
+    [
+      'a method that an extension adds',
+      method('_vehicle.pa|rk();'),
+      ['AxClass/Vehicle_Fleet_Extension.xml <Name>[park]</Name>'],
+    ],
+    ['a field', method('_vehicle.Rat|e'), [rate]],
+    ['a field in an intrinsic function', method('fieldNum(Vehicle, Ra|te)'), [rate]],
+    ['a field in a query', method('select Rat|e from _vehicle;'), [rate]],
+    ['a method in an intrinsic function', method('methodStr(NightPricing, pri|ce)'), [price]],
+    [
+      'a form in an intrinsic function',
+      method('formStr(Vehi|cle)'),
+      ['AxForm/Vehicle.xml <Name>[Vehicle]</Name>'],
+    ],
+    ['an enum value', method('NoYes::Ye|s'), ['AxEnum/NoYes.xml <Name>[Yes]</Name>']],
+    [
+      'a static call in a table',
+      tableMethod('Vehicle::fi|nd();'),
+      ['AxTable/Vehicle.xml <Name>[find]</Name>'],
+    ],
+    ['a call on a variable in a table', tableMethod('Vehicle v; v.ins|ert();'), [vehicleInsert]],
     ['no word', method('a = | 1;'), undefined],
     ['an unknown word', method('nob|ody();'), undefined],
-    ['a static call in a table', tableMethod('Vehicle::ins|ert();'), [vehicleInsert, driverInsert]],
-    [
-      'a call on a variable in a table',
-      tableMethod('Vehicle v; v.ins|ert();'),
-      [vehicleInsert, driverInsert],
-    ],
+    ['a method of a class that is not indexed', method('QueryRun run; run.pri|ce();'), undefined],
+    ['a method that the table inherits from the platform', method('_vehicle.upda|te();'), undefined],
+    ['a method that only other classes have', method('ins|ert();'), undefined],
   ])('%s', async (_name, text, expected) => {
     const { open, request, formatLocations } = await startInProcess()
     await open(text, text.startsWith('<') ? 'Some.xml' : 'Demo.xpp')
     expect(formatLocations(await request<Location[] | null>('textDocument/definition'))).toEqual(expected)
   })
+
+  test.each([
+    ['a local variable', method('int rate; if (a) { ra|te = 1; }'), 'rate;'],
+    ['a parameter, in another letter case', method('_VEHI|CLE.insert();'), '_vehicle)'],
+    ['a field of the class', axClass('D', 'class D { int rate; }', 'void a() { ra|te = 1; }'), 'rate;'],
+    ['a variable of a loop', method('for (int i = 0; i < 5; i|++) { }'), 'i = 0'],
+    ['a local function', method('void help() { } he|lp();'), 'help() { }'],
+    ['a macro', 'class D { #define.Size(3)\n void a() { a = #Si|ze; } }', 'Size(3)'],
+  ])('%s is found in the document itself', async (_name, text, declaration) => {
+    const { open, request } = await startInProcess()
+    await open(text, text.startsWith('<') ? 'Some.xml' : 'Demo.xpp')
+    const [found] = await request<Location[]>('textDocument/definition')
+    const { line, character } = found!.range.start
+    expect(text.replace('|', '').split('\n')[line]!.slice(character)).toMatch(declaration)
+  })
+})
+
+test.each([
+  ['a local variable', method('Vehicle car; ca|r.insert();'), '`Vehicle car`'],
+  ['a method', method('Pricing p; p.pri|ce(a);'), '`public real price(Vehicle _vehicle)` — `Pricing`'],
+  ['a table field', method('_vehicle.Vehicle|Id'), '`VehicleId VehicleId` — `Vehicle`'],
+  ['a type', method('Vehic|le car;'), '`Table Vehicle` — `Fleet`'],
+  ['a keyword', method('ttsBe|gin;'), '`tts_statement` — `ttsBegin;`'],
+  ['an unknown name', method('nob|ody();'), undefined],
+  ['punctuation', method('if (a) {| }'), undefined],
+  ['a comment', method('// i|f'), undefined],
+])('hover over %s', async (_name, text, expected) => {
+  const { open, request } = await startInProcess()
+  await open(text)
+  const hover = await request<{ contents: { value: string } } | null>('textDocument/hover')
+  expect(hover?.contents.value).toBe(expected)
 })
 
 test('references match whole words, case-sensitively, and include the definition', async () => {

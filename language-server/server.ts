@@ -15,13 +15,7 @@ import {
   TextDocuments,
 } from 'vscode-languageserver/node'
 import { TextDocument } from 'vscode-languageserver-textdocument'
-import {
-  computeDiagnostics,
-  computeFoldingRanges,
-  extractSymbols,
-  nodeInfoAt,
-  tryCreateXppParser,
-} from './analyze'
+import { computeDiagnostics, computeFoldingRanges, extractSymbols, tryCreateXppParser } from './analyze'
 import { bestPracticeDiagnostics } from './best-practices'
 import {
   type CodeLensData,
@@ -29,9 +23,10 @@ import {
   computeXppCodeLenses,
   resolveCodeLensCommand,
 } from './code-lens'
-import { codePositionAt, codePositionInElement, ownerTypeAt } from './code-position'
+import { codePositionAt } from './code-position'
 import { computeCompletionItems } from './completion'
-import { findDefinition } from './definition'
+import { findDeclarations, findElementsNamed } from './definition'
+import { hoverAt } from './hover'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import { findReferencesIndexed } from './references'
@@ -128,13 +123,13 @@ export function startServer(connection: Connection): void {
     ({ textDocument: { uri } }) => analyzeDocument(uri, computeFoldingRanges, foldingFromVirtual) ?? [],
   )
 
-  connection.onHover((params) => {
-    const code = codeAtCursor(params)
-    if (!code) return null
-    const { line, character } = code.tree.lines.positionAt(code.offset)
-    const value = nodeInfoAt(code.tree, line, character)
-    return value ? { contents: { kind: 'markdown', value } } : null
-  })
+  connection.onHover((params) =>
+    withFallback('hover', null, () => {
+      const code = codeAtCursor(params)
+      const value = code && hoverAt(code, workspace)
+      return value ? { contents: { kind: 'markdown', value } } : null
+    }),
+  )
 
   connection.onCompletion((params) =>
     withFallback('completion', { isIncomplete: false, items: [] }, () => {
@@ -147,9 +142,11 @@ export function startServer(connection: Connection): void {
 
   connection.onDefinition((params) =>
     withFallback('definition', null, () => {
+      const code = codeAtCursor(params)
+      const declarations = code && findDeclarations(code, workspace)
+      if (declarations) return nullIfEmpty(declarations)
       const word = wordAtPosition(params)
-      if (!workspace || !word) return null
-      return nullIfEmpty(findDefinition(workspace, word, ownerAtCursor(params)))
+      return workspace && word ? nullIfEmpty(findElementsNamed(workspace, word)) : null
     }),
   )
 
@@ -219,14 +216,7 @@ export function startServer(connection: Connection): void {
 
   function codeAtCursor({ textDocument, position }: TextDocumentPositionParams) {
     const document = documents.get(textDocument.uri)
-    return document ? codePositionAt(parsed, document, position) : null
-  }
-
-  /** Returns the type whose member is named at the position. Works in the source of every element type. */
-  function ownerAtCursor(params: TextDocumentPositionParams): string | null {
-    const text = documents.get(params.textDocument.uri)?.getText() ?? ''
-    const code = codeAtCursor(params) ?? (parser && codePositionInElement(parser, text, params.position))
-    return code && ownerTypeAt(code)
+    return document && parser ? codePositionAt(parser, parsed, document, position) : null
   }
 
   /** Reads the word from the raw text, so that names in markup resolve like names in code. */

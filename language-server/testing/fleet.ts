@@ -32,7 +32,7 @@ export const FLEET: Record<string, string> = {
 <FieldGroups><AxTableFieldGroup><Name>Overview</Name></AxTableFieldGroup></FieldGroups>
 <Fields>
 <AxTableField><Name>Rate</Name></AxTableField>
-<AxTableField><Name>VehicleId</Name></AxTableField>
+<AxTableField><Name>VehicleId</Name><ExtendedDataType>VehicleId</ExtendedDataType></AxTableField>
 </Fields>`,
   ),
   'Fleet/Fleet/AxTable/Driver.xml': xml(
@@ -53,6 +53,12 @@ export const FLEET: Record<string, string> = {
     'NightPricing',
     'public class NightPricing extends Pricing\n{\n}',
     '    public void run()\n    {\n        this.price(null); // the price by night\n    }',
+  ),
+  'Fleet/Fleet/AxClass/Vehicle_Fleet_Extension.xml': axClass(
+    'Vehicle_Fleet_Extension',
+    '[ExtensionOf(tableStr(Vehicle))]\nfinal class Vehicle_Fleet_Extension\n{\n}',
+    '    public void park()\n    {\n    }',
+    '    public void update()\n    {\n        next update();\n    }',
   ),
   'Fleet/Fleet/AxClass/FleetTestCase.xml': axClass(
     'FleetTestCase',

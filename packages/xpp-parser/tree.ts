@@ -60,6 +60,15 @@ export class XppTree {
     return new XppNode(this, node)
   }
 
+  /** Whether the node at the index is a token of the text. */
+  isToken(index: number): boolean {
+    const { infos, starts, ends, sizes } = this.columns
+    const kind = infos[index]! & KIND_MASK
+    return (
+      sizes[index] === 1 && ends[index]! > starts[index]! && kind !== K.comment && kind !== K.macro_directive
+    )
+  }
+
   nodeAt(line: number, character: number): XppNode {
     return this.nodeAtOffset(this.lines.offsetAt(line, character))
   }
@@ -148,6 +157,19 @@ export class XppNode {
     for (let at = this.index; at >= 0; at = parents[at]!) {
       if ((infos[at]! & KIND_MASK) === K[type]) return new XppNode(this.tree, at)
     }
+    return null
+  }
+
+  /** The token before this node. Comments, directives and missing tokens are skipped. */
+  get previousToken(): XppNode | null {
+    for (let at = this.index - 1; at > 0; at--) if (this.tree.isToken(at)) return new XppNode(this.tree, at)
+    return null
+  }
+
+  /** The token after this one, by the same rules. */
+  get nextToken(): XppNode | null {
+    const end = this.tree.columns.infos.length
+    for (let at = this.index + 1; at < end; at++) if (this.tree.isToken(at)) return new XppNode(this.tree, at)
     return null
   }
 

@@ -1,0 +1,61 @@
+import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import { LineStarts } from '@tarn-forge/common/line-starts'
+import { readElementFile } from '@tarn-forge/metadata-index/element-file'
+import { keywords } from '@tarn-forge/xpp-parser/kinds'
+import { codeSpan, nodeInfoAt } from './analyze'
+import type { CodePosition } from './code-position'
+import { createNameResolver, type NameDeclaration, nameTokenAt } from './name-resolution'
+import { wordAt, wordStart } from './words'
+import type { WorkspaceIndex } from './workspace'
+
+const PRIMITIVE_FIELDS: Record<string, string> = {
+  Container: 'container',
+  Date: 'date',
+  Guid: 'guid',
+  Int: 'int',
+  Int64: 'int64',
+  Real: 'real',
+  String: 'str',
+  Time: 'timeofday',
+  UtcDateTime: 'utcdatetime',
+}
+
+/** Describes a name by its declaration, and a keyword by its syntax. Returns null for anything else. */
+export function hoverAt(code: CodePosition, workspace: WorkspaceIndex | null): string | null {
+  const { tree, offset } = code
+  const token = nameTokenAt(code)
+  if (token && (token.is('identifier') || token.is('type_identifier') || token.is('macro_name'))) {
+    const [found] = createNameResolver(code, workspace).declarationsOf(token)
+    const declaration = found && (found.declaration ?? describeField(code, found, token.text))
+    if (!declaration) return null
+    return found.owner ? `${codeSpan(declaration)} — ${codeSpan(found.owner)}` : codeSpan(declaration)
+  }
+  const node = tree.nodeAtOffset(wordStart(tree.text, offset))
+  const word = wordAt(tree.text, offset)?.toLowerCase()
+  if (!word || !keywords.includes(word) || node.is('comment') || node.is('string_literal')) return null
+  const { line, character } = node.start
+  return nodeInfoAt(tree, line, character)
+}
+
+/** Reads the type of a table field from its XML, which the index doesn't store. */
+function describeField({ document }: CodePosition, field: NameDeclaration, name: string): string | null {
+  const location = field.locate()
+  if (!location) return null
+  const text = location.uri === document.uri ? document.text : readFile(location.uri)
+  if (text === null) return null
+  const start = new LineStarts(text).offsetAt(location.range.start.line, location.range.start.character)
+  const tag = text.lastIndexOf('<Ax', start)
+  const xml = text.slice(tag, text.indexOf('</Ax', start))
+  const type =
+    /<(?:ExtendedDataType|EnumType)>(\w+)</.exec(xml)?.[1] ??
+    PRIMITIVE_FIELDS[/i:type="Ax\w+Field(\w+)"/.exec(xml)?.[1] ?? '']
+  return type ? `${type} ${name}` : name
+}
+
+function readFile(uri: string): string | null {
+  try {
+    return readElementFile(canonicalUriToFsPath(uri) ?? '').text
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,288 @@
+import { LineStarts } from '@tarn-forge/common/line-starts'
+import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
+import type { Location } from 'vscode-languageserver/node'
+import { declaredNames } from './code-position'
+import { RECORD_FIELDS, RECORD_METHODS } from './record-members'
+import { locateName, locationOf, type NamedRow, readIndexedFile, type WorkspaceIndex } from './workspace'
+
+/** A member of a type, from the index, from an open document, or built into the platform. */
+export interface Member {
+  name: string
+  /** A part is one that only intrinsic functions name, such as an index or a control. */
+  kind: 'method' | 'field' | 'enumMember' | 'part'
+  /** The type of the XML element that declares a field or a part. */
+  partType?: string
+  /** The signature of a method, or the type and name of a field. Null if not known. */
+  declaration: string | null
+  /** The name of the type that declares it. */
+  owner: string
+  /** Whether it is accessed with "::". */
+  isStatic: boolean
+  /** The type of its value or of what it returns. Null for types without members, or if not known. */
+  type: string | null
+  /** Null for members that are built into the platform. */
+  locate(): Location | null
+}
+
+/** A type that is declared in the open document, whose text is newer than the index. */
+export interface OwnType {
+  /** The name by which `membersOf` finds it. */
+  name: string
+  /** The base class, or the type that an extension class extends. */
+  base: string | null
+  isRecord: boolean
+  members: Member[]
+}
+
+/** Deeper than any real hierarchy of classes. */
+const MAX_EXTENDS_HOPS = 8
+const MAX_EXTENSIONS = 200
+export const RECORD_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
+/** The types of elements that X++ can name. Forms, queries and others are named only by intrinsic functions. */
+export const XPP_TYPES = ['AxClass', 'AxEnum', 'AxEdt', ...RECORD_TYPES]
+/** The type that declares the members of every record. */
+export const RECORD_OWNER = 'Common'
+const BASE_RECORDS = new Set(['common', 'xrecord'])
+
+interface OwnerRow {
+  id: number
+  name: string
+  type: string
+  file_path: string
+  declaration: string | null
+}
+
+/** Yields the class name, then the names of its base classes as far as they are indexed. */
+export function* classAndBases(workspace: WorkspaceIndex | null, className: string | null) {
+  const baseOf = workspace?.index.db.prepare<[string], { base_class: string }>(
+    "SELECT base_class FROM elements WHERE name = ? AND type = 'AxClass' AND base_class IS NOT NULL",
+  )
+  const seen = new Set<string>()
+  let name = className
+  while (name !== null && seen.size < MAX_EXTENDS_HOPS && !seen.has(name.toLowerCase())) {
+    yield name
+    seen.add(name.toLowerCase())
+    name = baseOf?.get(name)?.base_class ?? null
+  }
+}
+
+/**
+ * Yields the members of a type: its own, those of its base types from the nearest on, those that extensions add,
+ * and those of every record. With `name`, only members with that name. A member that is overridden occurs again.
+ */
+export function* membersOf(
+  workspace: WorkspaceIndex | null,
+  own: OwnType | null,
+  typeName: string,
+  name: string | null = null,
+): Generator<Member, void, void> {
+  const seen = new Set<string>()
+  let isRecord = false
+  let type: string | null = typeName
+  while (type !== null && seen.size < MAX_EXTENDS_HOPS) {
+    const key: string = type.toLowerCase()
+    if (seen.has(key)) break
+    seen.add(key)
+    isRecord ||= BASE_RECORDS.has(key)
+    const ownType: OwnType | null = own && isSameName(own.name, type) ? own : null
+    isRecord ||= ownType?.isRecord ?? false
+    if (ownType) yield* ownType.members.filter((member) => name === null || isSameName(member.name, name))
+    const owners: OwnerRow[] = workspace ? ownersNamed(workspace, type, XPP_TYPES) : []
+    isRecord ||= owners.some((owner) => RECORD_TYPES.includes(owner.type))
+    if (workspace) {
+      for (const owner of owners) {
+        // The open document has the newer members of its own element, but not those of the element's extensions.
+        if (!ownType || !isSameName(owner.name, type)) yield* indexedMembers(workspace, owner, name)
+      }
+      yield* extensionMembers(workspace, owners, name)
+    }
+    type = ownType?.base ?? (workspace && baseOf(workspace, owners))
+  }
+  if (isRecord) yield* recordMembers(name)
+}
+
+/** Returns the elements that declare the members of a type: the element and its extensions by other models. */
+export function ownersNamed({ index }: WorkspaceIndex, name: string, types: string[]): OwnerRow[] {
+  const list = (suffix: string) => types.map((type) => `'${type}${suffix}'`).join()
+  return index.db
+    .prepare<string[], OwnerRow>(
+      `SELECT id, name, type, file_path, declaration FROM elements WHERE name = ? AND type IN (${list('')})
+       UNION ALL
+       SELECT id, name, type, file_path, NULL FROM elements
+       WHERE name > ? AND name < ? AND type IN (${list('Extension')})`,
+    )
+    .all(name, `${name}.`, `${name}/`)
+}
+
+function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
+  for (const { type, file_path, declaration } of owners) {
+    if (type === 'AxClass' && declaration) {
+      const base = /\b(?:class|interface)\s+\w+\s+extends\s+(\w+)/i.exec(headerOf(declaration))?.[1]
+      if (base) return base
+    } else if (type === 'AxTable') {
+      const text = readIndexedFile(workspace, file_path)
+      const base = text && /^\s*<Extends>(\w+)<\/Extends>/m.exec(text)?.[1]
+      if (base) return base
+    }
+  }
+  return null
+}
+
+function headerOf(declaration: string): string {
+  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?\*\//g, '')
+  return code.slice(0, code.indexOf('{') + 1 || undefined)
+}
+
+export function* indexedMembers(
+  workspace: WorkspaceIndex,
+  owner: Pick<OwnerRow, 'id' | 'name' | 'file_path' | 'declaration'>,
+  name: string | null,
+): Generator<Member, void, void> {
+  const { db } = workspace.index
+  const ownerName = owner.name.replace(/\..*/, '')
+  const select = <T>(columns: string, table: string, order: string) =>
+    db
+      .prepare<(string | number)[], NamedRow & T>(
+        `SELECT name, name_line, name_column ${columns} FROM ${table} WHERE element_id = ?
+         ${name === null ? '' : 'AND name = ?'} ORDER BY ${order}`,
+      )
+      .all(owner.id, ...(name === null ? [] : [name]))
+  const locate = (row: NamedRow) => () => locateName(workspace, { ...row, file_path: owner.file_path })
+  for (const row of select<{ signature: string | null }>(', signature', 'methods', 'name')) {
+    // Forms keep their declaration as a method of this name.
+    if (row.name !== 'classDeclaration') yield methodMember(row.name, row.signature, ownerName, locate(row))
+  }
+  for (const row of select<{ type: string }>(', type', 'subelements', 'name')) {
+    yield partMember(row.name, row.type, ownerName, locate(row))
+  }
+  for (const row of select('', 'enum_values', 'ordinal')) {
+    yield enumMember(row.name, ownerName, locate(row))
+  }
+  const { declaration } = owner
+  if (!declaration || (name !== null && !declaration.toLowerCase().includes(name.toLowerCase()))) return
+  yield* declaredFields(parseXpp(declaration), ownerName, name, (node) => {
+    const text = readIndexedFile(workspace, owner.file_path)
+    const start = text?.indexOf(declaration) ?? -1
+    if (text === null || start === -1) return null
+    const position = new LineStarts(text).positionAt(start + node.startOffset)
+    return locationOf(workspace, owner.file_path, position, node.text.length)
+  })
+}
+
+export function methodMember(
+  name: string,
+  signature: string | null,
+  owner: string,
+  locate: Member['locate'],
+): Member {
+  // "public static CustTable find": the modifiers, the type and the name.
+  const words = signature?.slice(0, signature.indexOf('(')).trim().split(/\s+/) ?? []
+  return {
+    name,
+    kind: 'method',
+    declaration: signature,
+    owner,
+    isStatic: words.some((word) => word.toLowerCase() === 'static'),
+    type: words.at(-2) ?? null,
+    locate,
+  }
+}
+
+export function partMember(name: string, partType: string, owner: string, locate: Member['locate']): Member {
+  const kind = /field/i.test(partType) ? 'field' : 'part'
+  return { name, kind, partType, declaration: null, owner, isStatic: false, type: null, locate }
+}
+
+export function enumMember(name: string, owner: string, locate: Member['locate']): Member {
+  return {
+    name,
+    kind: 'enumMember',
+    declaration: `${owner}::${name}`,
+    owner,
+    isStatic: true,
+    type: null,
+    locate,
+  }
+}
+
+/** Yields the fields that a class declaration declares. */
+export function* declaredFields(
+  tree: XppTree,
+  owner: string,
+  name: string | null,
+  locate: (node: XppNode) => Location | null,
+): Generator<Member, void, void> {
+  for (const field of tree.root.descendants('field_declaration')) {
+    const type = field.child('type')
+    const isStatic = field.child('static') !== null || field.child('const') !== null
+    for (const node of declaredNames(field)) {
+      if (name !== null && !isSameName(node.text, name)) continue
+      yield {
+        name: node.text,
+        kind: 'field',
+        declaration: `${type?.text ?? ''} ${node.text}`.trim(),
+        owner,
+        isStatic,
+        type: type?.child('type_identifier')?.text ?? null,
+        locate: () => locate(node),
+      }
+    }
+  }
+}
+
+/** Yields the methods that extension classes add to an element. The index finds these classes by their attribute. */
+function* extensionMembers(
+  workspace: WorkspaceIndex,
+  owners: OwnerRow[],
+  name: string | null,
+): Generator<Member, void, void> {
+  for (const { name: extended, type } of owners) {
+    if (type === 'AxEnum' || type === 'AxEdt' || type.endsWith('Extension')) continue
+    const attribute = `ExtensionOf(${type === 'AxClass' ? 'classStr' : 'tableStr'}(${extended}))`
+    for (const file of candidateFilesForSourceWord(workspace.index, attribute, MAX_EXTENSIONS)) {
+      const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
+      for (const element of findElements(workspace.index, className)) {
+        if (element.file_path !== file) continue
+        for (const member of indexedMembers(workspace, element, name)) {
+          if (name === null || !isWrapper(workspace, file, member)) yield member
+        }
+      }
+    }
+  }
+}
+
+/** Whether an extension's method wraps one that is declared elsewhere. */
+function isWrapper(workspace: WorkspaceIndex, file: string, { name, kind }: Member): boolean {
+  const text = readIndexedFile(workspace, file) ?? ''
+  return kind === 'method' && new RegExp(`\\bnext\\s+${name}\\s*\\(`, 'i').test(text)
+}
+
+function* recordMembers(name: string | null): Generator<Member, void, void> {
+  for (const [kind, names] of [
+    ['method', RECORD_METHODS],
+    ['field', RECORD_FIELDS],
+  ] as const) {
+    for (const member of names) {
+      if (name !== null && !isSameName(member, name)) continue
+      yield {
+        name: member,
+        kind,
+        declaration: null,
+        owner: RECORD_OWNER,
+        isStatic: false,
+        type: null,
+        locate: () => null,
+      }
+    }
+  }
+}
+
+/** Whether the member is a field that a class declares for its methods, which name it without "this". */
+export function isClassField({ kind, partType, owner }: Member): boolean {
+  return kind === 'field' && !partType && owner !== RECORD_OWNER
+}
+
+export function isSameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
+}

@@ -1,0 +1,348 @@
+import { findElements } from '@tarn-forge/metadata-index'
+import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
+import type { XppNode } from '@tarn-forge/xpp-parser'
+import type { Location } from 'vscode-languageserver/node'
+import { type CodePosition, enclosingMethod, findDeclaration, locationInDocument } from './code-position'
+import { type IntrinsicArgument, intrinsicArgumentAfter } from './intrinsic-functions'
+import {
+  indexedMembers,
+  isClassField,
+  isSameName,
+  type Member,
+  membersOf,
+  type OwnType,
+  ownersNamed,
+  RECORD_OWNER,
+  XPP_TYPES,
+} from './members'
+import { ownTypesAt } from './own-type'
+import { wordStart } from './words'
+import { locateName, type WorkspaceIndex } from './workspace'
+
+/** What a name in X++ code refers to. */
+export interface NameDeclaration {
+  /** The declaration in brief, such as `CustTable custTable` or a signature. Null if not known. */
+  declaration: string | null
+  /** The type or model that declares it. Null for local variables. */
+  owner: string | null
+  /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
+  type: string | null
+  /** Null if it is built into the platform. */
+  locate(): Location | null
+}
+
+export interface NameResolver {
+  /** Returns the declarations of the name in a token. There is more than one only for elements of equal names. */
+  declarationsOf(token: XppNode): NameDeclaration[]
+  /** Returns the type of the value that ends with the token. */
+  typeOf(end: XppNode | null): string | null
+  /** Yields the members of a type, with those of the open document up to date. */
+  membersOf(type: string, name?: string): Iterable<Member>
+  /** Yields the members that an argument of an intrinsic function can name. */
+  membersFor(argument: IntrinsicArgument, name?: string): Iterable<Member>
+  /** The class, table or form in which the position is. */
+  ownType: OwnType | null
+}
+
+/** Variables that every method can use without declaring them. */
+const GLOBAL_VARIABLES: Partial<Record<string, string>> = {
+  appl: 'Application',
+  classfactory: 'ClassFactory',
+  infolog: 'Info',
+}
+
+/** Methods of every record that return one of the same table. */
+const RETURNS_SAME_TABLE = /^(data|orig)$/i
+
+/** Variables whose types are declared by each other, or by themselves, end here. */
+const MAX_TYPE_STEPS = 40
+
+/** Returns the token of the word that the position touches; null outside code. */
+export function nameTokenAt({ tree, offset }: CodePosition): XppNode | null {
+  const node = tree.nodeAtOffset(wordStart(tree.text, offset))
+  return /^[#\w]/.test(node.text) && tree.isToken(node.index) ? node : null
+}
+
+export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
+  const { tree } = code
+  const { current, form, parts } = ownTypesAt(code)
+  let steps = 0
+
+  const members = (type: string, name?: string) =>
+    membersOf(workspace, [current, form].find((own) => own && isSameName(own.name, type)) ?? null, type, name)
+
+  function* membersFor(
+    { category, arguments: [owner, part] }: IntrinsicArgument,
+    name?: string,
+  ): Generator<Member, void, void> {
+    if (owner === undefined) return
+    const { ownerType, accepts } = category
+    if (!ownerType) {
+      for (const member of members(part ?? owner, name)) if (accepts(member)) yield member
+    } else if (workspace) {
+      for (const element of ownersNamed(workspace, owner, [ownerType])) {
+        for (const member of indexedMembers(workspace, element, name ?? null)) {
+          if (accepts(member)) yield member
+        }
+      }
+    }
+  }
+
+  function member(owner: string | null, name: string, isStatic: boolean): NameDeclaration[] {
+    if (owner === null) return []
+    let other: Member | undefined
+    for (const found of members(owner, name)) {
+      if (found.kind === 'part') continue
+      if (found.isStatic === isStatic) {
+        return [
+          found.owner === RECORD_OWNER && RETURNS_SAME_TABLE.test(name) ? { ...found, type: owner } : found,
+        ]
+      }
+      other ??= found
+    }
+    return other ? [other] : []
+  }
+
+  function elements(name: string, isWanted: (type: string) => boolean): NameDeclaration[] {
+    if (!workspace) return []
+    const named = findElements(workspace.index, name).filter(({ type }) => isWanted(type))
+    return named.map((element) => ({
+      declaration: `${element.type.replace(/^Ax/, '')} ${element.name}`,
+      owner: element.model,
+      type: element.name,
+      locate: () => locateName(workspace, element),
+    }))
+  }
+
+  const typesNamed = (name: string) => elements(name, (type) => XPP_TYPES.includes(type))
+
+  function declarationsOf(token: XppNode): NameDeclaration[] {
+    const name = token.text.replace(/^@/, '')
+    const previous = token.previousToken
+    const next = token.nextToken
+    const before = previous?.text.toLowerCase()
+    if (token.is('macro_name')) return macro(name)
+    if (before === '.') return member(typeOf(previous!.previousToken), name, false)
+    if (before === '::') return member(qualifierBefore(previous!), name, true)
+    if (isDeclaredName(token)) return [declaredHere(token)]
+    if (next?.text === '::' || isTypeName(token, before)) return typesNamed(name)
+    if (token.parent?.is('attribute') && token.parent.startOffset === token.startOffset) {
+      const types = typesNamed(name)
+      return types.length > 0 ? types : typesNamed(`${name}Attribute`)
+    }
+    const argument = intrinsicArgumentAfter(previous)
+    if (argument) {
+      if (argument.arguments.length === 0) return elements(name, argument.category.isElement)
+      const [found] = membersFor(argument, name)
+      return found ? [found] : []
+    }
+    if (next?.text === '(') return called(token, name, before)
+    const table = queriedTable(token)
+    if (table !== null) {
+      const isIndex = token.parent!.is('index_clause')
+      for (const found of members(table, name)) {
+        if (isIndex ? found.partType === 'AxTableIndex' : found.kind === 'field') return [found]
+      }
+    }
+    return variable(name)
+  }
+
+  /** Returns the declaration of the class or method whose name is the token. */
+  function declaredHere(token: XppNode): NameDeclaration {
+    const isMethod = token.parent!.is('method_declaration')
+    return {
+      declaration: isMethod
+        ? readMethodHeader(token.parent!.text).signature
+        : `${token.parent!.children.find((child) => child.is('class') || child.is('interface'))?.text} ${token.text}`,
+      owner: isMethod ? (ownMethod(token.text)[0]?.owner ?? null) : null,
+      type: null,
+      locate: () => locationInDocument(code, code, token),
+    }
+  }
+
+  function ownMethod(name: string): NameDeclaration[] {
+    const found = current?.members.find((own) => own.kind === 'method' && isSameName(own.name, name))
+    return found ? [found] : []
+  }
+
+  function called(token: XppNode, name: string, before?: string): NameDeclaration[] {
+    if (before === 'next' && current?.base) {
+      const wrapped = [...members(current.base, name)].find(({ kind }) => kind === 'method')
+      return wrapped ? [wrapped] : []
+    }
+    const method = enclosingMethod(tree, token.startOffset)
+    if (token.is('super')) return member(current?.base ?? null, method?.field('name')?.text ?? '', false)
+    for (const node of method?.descendants('local_function') ?? []) {
+      const declared = node.field('name')
+      if (!declared || !isSameName(declared.text, name)) continue
+      return [
+        {
+          declaration: `${node.child('type')?.text ?? ''} ${name}${node.child('parameter_list')?.text ?? ''}`,
+          owner: null,
+          type: node.child('type')?.child('type_identifier')?.text ?? null,
+          locate: () => locationInDocument(code, code, declared),
+        },
+      ]
+    }
+    const found = member('Global', name, true)
+    return found.length > 0 ? found : ownMethod(name)
+  }
+
+  /** Returns the local variable, parameter, field of the class or of its base classes, or part of the form. */
+  function variable(name: string): NameDeclaration[] {
+    const local = findDeclaration(tree, name, code.offset)
+    if (local) {
+      const declaration = local.parent!.is('init_declarator') ? local.parent!.parent! : local.parent!
+      const type = declaration.child('type')
+      return [
+        {
+          declaration: `${type?.text ?? ''} ${local.text}`.trim(),
+          owner: current?.members.find((own) => isClassField(own) && own.name === local.text)?.owner ?? null,
+          type: type?.text.toLowerCase() === 'var' ? typeOfInitializer(local.parent!) : typeNameOf(type),
+          locate: () => locationInDocument(code, code, local),
+        },
+      ]
+    }
+    if (form) {
+      const field = form.members.find((own) => isClassField(own) && isSameName(own.name, name))
+      return field ? [field] : formPart(name)
+    }
+    if (!current) return []
+    for (const found of members(current.name, name)) {
+      if (isClassField(found)) return [found]
+    }
+    return []
+  }
+
+  /** A form declares a variable for each data source, its table and each control. */
+  function formPart(name: string): NameDeclaration[] {
+    const part =
+      parts.find((other) => isSameName(other.name, name)) ??
+      parts.find((other) => /datasource/i.test(other.type) && isSameName(`${other.name}_ds`, name))
+    if (!part) return []
+    const found = form!.members.find((own) => own.partType === part.type && own.name === part.name)
+    const isRecord = /datasource/i.test(part.type) && isSameName(part.name, name)
+    const table = isRecord ? tableOfDataSource(part.name) : null
+    const type = table ?? (/datasource/i.test(part.type) ? 'FormDataSource' : part.type.replace(/^Ax/, ''))
+    return [
+      {
+        declaration: `${type} ${name}`,
+        owner: found?.owner ?? null,
+        type: table,
+        locate: () => found?.locate() ?? null,
+      },
+    ]
+  }
+
+  function tableOfDataSource(name: string): string | null {
+    const pattern = new RegExp(`<Name>${name}</Name>\\s*(?:<(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`)
+    return pattern.exec(code.document.text)?.[2] ?? null
+  }
+
+  function typeOfInitializer(declarator: XppNode): string | null {
+    let last: XppNode | null = null
+    for (const node of declarator.descendants()) if (tree.isToken(node.index)) last = node
+    return last && last.startOffset > declarator.child('identifier')!.startOffset ? typeOf(last) : null
+  }
+
+  function macro(name: string): NameDeclaration[] {
+    const { text } = code.document
+    const pattern = new RegExp(`#(?:define|localmacro|macro|globaldefine)\\.(${name.slice(1)})\\b.*`, 'i')
+    const found = pattern.exec(text)
+    if (!found) return elements(name.slice(1), (type) => type === 'AxMacroDictionary')
+    const start = found.index + found[0].indexOf('.') + 1 - code.shift
+    return [
+      {
+        declaration: found[0].trim(),
+        owner: null,
+        type: null,
+        locate: () => {
+          const from = { startOffset: start, endOffset: start + found[1]!.length }
+          return locationInDocument(code, code, from)
+        },
+      },
+    ]
+  }
+
+  /** Returns the type before "::", unless it is the last part of a .NET name. */
+  function qualifierBefore(separator: XppNode): string | null {
+    const type = separator.previousToken
+    return type && type.previousToken?.text !== '.' ? type.text : null
+  }
+
+  function typeOf(end: XppNode | null): string | null {
+    if (!end || ++steps > MAX_TYPE_STEPS) return null
+    const before = end.previousToken
+    if (end.text === ']') return typeOf(openingOf(end)?.previousToken ?? null)
+    if (end.text === ')') {
+      const opening = openingOf(end)
+      const called = opening?.previousToken
+      if (!opening || !called) return null
+      if (!/^\w/.test(called.text) || called.is('if') || called.is('while') || called.is('return')) {
+        const first = opening.nextToken
+        return first?.is('select') ? typeOf(recordOf(first.parent!)) : typeOf(before)
+      }
+      if (called.previousToken?.is('new')) return called.text
+      return declarationsOf(called)[0]?.type ?? null
+    }
+    const text = end.text.toLowerCase()
+    if (text === 'this') return current?.name ?? null
+    if (text === 'super') return current?.base ?? null
+    if (text === 'element' && form) return form.name
+    if (before?.is('as')) return end.text
+    if (!/^\w/.test(text)) return null
+    const [declared] = declarationsOf(end)
+    return declared ? declared.type : (GLOBAL_VARIABLES[text] ?? null)
+  }
+
+  return { declarationsOf, typeOf, membersOf: members, membersFor, ownType: current }
+
+  /** Returns the table whose fields can be named without a variable at this place of a query. */
+  function queriedTable(token: XppNode): string | null {
+    for (const type of ['field_list', 'order_clause', 'group_clause', 'set_item', 'index_clause'] as const) {
+      const clause = token.closest(type)
+      if (!clause?.parent) continue
+      if (type === 'set_item' && clause.startOffset !== token.startOffset) continue
+      const isTarget = clause.parent.is('insert_recordset_statement') && clause.text.startsWith('(')
+      return typeOf(isTarget ? clause.parent.child('identifier') : recordOf(clause.parent, clause))
+    }
+    return null
+  }
+}
+
+/** Returns the table variable of a query: the name after "from", or else the first name. */
+function recordOf(query: XppNode, after?: XppNode): XppNode | null {
+  const children = query.children.filter((child) => !after?.is('field_list') || child.index > after.index)
+  const from = children.findIndex((child) => child.is('from'))
+  return children.find((child, at) => at > from && child.is('identifier')) ?? null
+}
+
+/** Whether the token is the name of the class or method that is declared here. */
+function isDeclaredName(token: XppNode): boolean {
+  const { parent } = token
+  const isDeclaration =
+    parent?.is('class_declaration') || parent?.is('interface_declaration') || parent?.is('method_declaration')
+  return isDeclaration === true && parent!.field('name')?.index === token.index
+}
+
+function isTypeName(token: XppNode, before?: string): boolean {
+  if (before === 'new' || before === 'as' || before === 'is' || before === 'extends') return true
+  const { parent } = token
+  if (token.is('type_identifier') || parent?.is('type')) return true
+  return (parent?.is('class_declaration') || parent?.is('interface_declaration')) ?? false
+}
+
+function typeNameOf(type: XppNode | null): string | null {
+  return type?.child('type_identifier')?.text ?? null
+}
+
+/** Returns the bracket that the closing one belongs to. */
+function openingOf(closing: XppNode): XppNode | null {
+  let depth = 0
+  for (let token: XppNode | null = closing; token; token = token.previousToken) {
+    if (token.text === ')' || token.text === ']') depth++
+    else if ((token.text === '(' || token.text === '[') && --depth === 0) return token
+    else if (token.text === '{' || token.text === '}') return null
+  }
+  return null
+}
