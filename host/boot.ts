@@ -64,6 +64,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startErrorLogging(host)
   const splash = createSplash(shell)
   shell.onWillQuit(splash.close)
+  shell.onQuitDelayed((work) => {
+    if (!splash.isOpen()) splash.open()
+    splash.showStatus(`Closing after ${work}…`)
+  })
   const windows = createWorkbenchWindows(host, { splash })
 
   splash.open()

@@ -9,7 +9,7 @@ import type { DesignerRequests } from '../designer/channels'
 import type { EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
-import type { FilesPushes, FilesRequests } from '../files/channels'
+import type { FilesPushes, FilesRequests, FilesSends } from '../files/channels'
 import type { FirstRunPushes, FirstRunRequests } from '../first-run/channels'
 import type { GitRequests } from '../git/channels'
 import type { GitRemotePushes, GitRemoteRequests } from '../git-remote/channels'
@@ -68,7 +68,7 @@ interface Requests
     WizardRequests,
     WorkspaceRequests,
     XppTestsRequests {}
-interface Sends extends LanguageSends, MenuSends, TerminalSends, WindowSends {}
+interface Sends extends FilesSends, LanguageSends, MenuSends, TerminalSends, WindowSends {}
 interface Pushes
   extends AotPushes,
     BuildPushes,

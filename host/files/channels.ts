@@ -4,6 +4,21 @@ export interface ConfirmQuestion {
   buttons: string[]
 }
 
+/** The text of a document with unsaved edits. */
+export interface UnsavedText {
+  uri: string
+  text: string
+  /** The `textHash` of the file's text that the edits are based on. Missing for a document without a file. */
+  diskHash?: string
+}
+
+export interface Recovered {
+  /** The latest first. A document that two windows had open may appear twice. */
+  texts: UnsavedText[]
+  /** What the start had to repair, for the user. */
+  notices: string[]
+}
+
 /** These requests return plain values, and reject with the reason if a file can't be read or written. */
 export interface FilesRequests {
   /**
@@ -24,6 +39,13 @@ export interface FilesRequests {
   /** The index of the pressed button; Escape presses the last one. */
   'files:confirm': (question: ConfirmQuestion) => number
   'files:auto-save': () => boolean
+  /** For a page that starts: what an earlier page, or an earlier run of the application, left behind. */
+  'files:recover': () => Recovered
+}
+export interface FilesSends {
+  /** The page sends this shortly after every edit. */
+  'files:keep-unsaved': (text: UnsavedText) => void
+  'files:drop-unsaved': (uri: string) => void
 }
 export interface FilesPushes {
   'files:auto-save-changed': (enabled: boolean) => void
@@ -38,4 +60,6 @@ export interface LeaveQuestion {
   __tarnForgeMayLeave?: () => Promise<boolean>
   /** Returns a value that changes with every unsaved edit, so that the host can tell whether to ask again. */
   __tarnForgeUnsavedState?: () => string
+  /** Sends the unsaved text that the host doesn't have yet. The host calls it before it ends without asking. */
+  __tarnForgeKeepUnsaved?: () => void
 }

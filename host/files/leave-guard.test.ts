@@ -11,13 +11,14 @@ function createGuard(run: (script: string) => Promise<unknown>, pressed = 1) {
       guard = given.mayLeave
     },
   }
-  guardUnsavedText({
+  const shell: Parameters<typeof guardUnsavedText>[0] = {
     showMessage: async () => pressed,
     onWindowOpened(listener) {
       listener(window as ShellWindow)
       return () => {}
     },
-  })
+  }
+  guardUnsavedText(shell, { discard() {}, settled: async () => {} })
   return () => guard()
 }
 

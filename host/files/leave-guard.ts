@@ -1,20 +1,27 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { DesktopShell, LeaveGuard, ShellWindow } from '../shell/desktop-shell'
 import type { LeaveQuestion } from './channels'
+import type { UnsavedTexts } from './unsaved-texts'
 
 const MAY_LEAVE: keyof LeaveQuestion = '__tarnForgeMayLeave'
 const UNSAVED_STATE: keyof LeaveQuestion = '__tarnForgeUnsavedState'
+const KEEP_UNSAVED: keyof LeaveQuestion = '__tarnForgeKeepUnsaved'
 /** A page that doesn't respond for this long counts as hung. Its text is out of reach, so it may close. */
 const HANG_TIMEOUT_MS = 10_000
+/** The system may end the application soon after it has asked it to quit. */
+const KEEP_TIMEOUT_MS = 2_000
 
 type Shell = Pick<DesktopShell, 'onWindowOpened' | 'showMessage'>
+type Texts = Pick<UnsavedTexts<ShellWindow>, 'discard' | 'settled'>
 
 /** Makes every window opened from now on ask about unsaved text before it closes or reloads. */
-export function guardUnsavedText(shell: Shell): void {
-  shell.onWindowOpened((window) => window.setLeaveGuard(createLeaveGuard(shell, window)))
+export function guardUnsavedText(shell: Shell, unsavedTexts: Texts): void {
+  shell.onWindowOpened((window) => window.setLeaveGuard(createLeaveGuard(shell, window, unsavedTexts)))
 }
 
-function createLeaveGuard(shell: Shell, window: ShellWindow): LeaveGuard {
+function createLeaveGuard(shell: Shell, window: ShellWindow, unsavedTexts: Texts): LeaveGuard {
+  let hasAgreed = false
   let pendingQuestion: Promise<boolean> | undefined
   let pendingPing: Promise<unknown> | undefined
 
@@ -35,8 +42,11 @@ function createLeaveGuard(shell: Shell, window: ShellWindow): LeaveGuard {
   }
 
   async function ask(): Promise<boolean> {
+    hasAgreed = false
     try {
-      return (await callPage(MAY_LEAVE)) !== false
+      const answer = await callPage(MAY_LEAVE)
+      hasAgreed = answer === true
+      return answer !== false
     } catch (error) {
       // The check failed, so there may be unsaved changes. Let the user decide whether to close.
       const question = {
@@ -62,5 +72,15 @@ function createLeaveGuard(shell: Shell, window: ShellWindow): LeaveGuard {
     },
     // A broken page is reported to the user by `mayLeave`.
     unsavedState: () => callPage(UNSAVED_STATE).then(String, () => 'unknown'),
+    async keepUnsaved() {
+      const kept = window.run(`window.${KEEP_UNSAVED}?.()`).catch(() => {
+        // The page is broken or gone. The host has what it sent before.
+      })
+      await Promise.race([kept.then(unsavedTexts.settled), sleep(KEEP_TIMEOUT_MS)])
+    },
+    discardUnsaved() {
+      // A page that hung or failed was closed without a question about its text.
+      if (hasAgreed) unsavedTexts.discard(window)
+    },
   }
 }

@@ -40,8 +40,8 @@ export function startFilesService(
 ): { autoSave: AutoSave } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
-  if (!selfTest) guardUnsavedText(shell)
-  startSaveRecovery(host)
+  const unsavedTexts = startSaveRecovery(host)
+  if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
   router.handle('file:save', async (_from, uri, text, expectedHash) => {
     if (typeof uri !== 'string' || typeof text !== 'string')

@@ -1,11 +1,13 @@
 import type { LeaveGuard } from './desktop-shell'
 
+type Window = Pick<LeaveGuard, 'mayLeave' | 'unsavedState'>
+
 /**
  * Asks every window whether it may close; false as soon as one refuses. While one window shows its question the user
  * can edit in the others or open new ones, so this repeats until no window has edits that it wasn't asked about.
  */
-export async function confirmQuit(openWindows: () => LeaveGuard[]): Promise<boolean> {
-  const confirmedStates = new Map<LeaveGuard, string>()
+export async function confirmQuit(openWindows: () => Window[]): Promise<boolean> {
+  const confirmedStates = new Map<Window, string>()
   for (;;) {
     const current = await Promise.all(
       openWindows().map(async (window) => ({ window, state: await window.unsavedState() })),

@@ -50,13 +50,21 @@ export interface DesktopShell {
   openLink(address: string): Promise<void>
 
   /**
-   * Asks every window whether it may close, and does nothing if one refuses. Otherwise runs the will-quit listeners,
-   * closes the browser and exits.
+   * Asks every window whether it may close, and does nothing if one refuses. Otherwise waits for the work given to
+   * `finishBeforeQuit`, runs the will-quit listeners, closes the browser and exits.
    */
   quit(): Promise<void>
+  /**
+   * Makes the application quit only after this work has ended, such as a change of many files. Returns `work`. The
+   * user reads the name, for example "renaming Foo to Bar", if quitting has to wait for long.
+   */
+  finishBeforeQuit<T>(name: string, work: Promise<T>): Promise<T>
+  /** Called every two seconds while quitting waits. All windows are closed by then. */
+  onQuitDelayed(listener: (work: string) => void): () => void
   /** The last window has closed. */
   onAllWindowsClosed(listener: () => void): () => void
-  onWillQuit(listener: () => void): () => void
+  /** Called one after the other, the newest listener first; a returned promise is awaited. */
+  onWillQuit(listener: () => unknown): () => void
   /** The user starts the application again while it runs, or activates it without a window. */
   onActivated(listener: () => void): () => void
 }
@@ -131,6 +139,10 @@ export interface LeaveGuard {
   mayLeave(): Promise<boolean>
   /** An opaque value that changes whenever the unsaved edits do. Never asks the user. */
   unsavedState(): Promise<string>
+  /** Stores the unsaved edits for the next start, because the application ends without asking. Never rejects. */
+  keepUnsaved(): Promise<void>
+  /** The user has agreed to lose the unsaved edits, and the page is about to go. */
+  discardUnsaved(): void
 }
 
 /** The globals through which a preload script talks to the host. It hides them before the page's code runs. */

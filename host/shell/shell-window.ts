@@ -193,11 +193,14 @@ export async function createShellWindow(
 
   async function reload() {
     if (!(await mayLeave())) return
+    guard?.discardUnsaved()
     connection.sendToOverlay({ kind: 'guard', on: false })
     await reloadPage()
   }
   async function close() {
-    if (await mayLeave()) destroy()
+    if (!(await mayLeave())) return
+    guard?.discardUnsaved()
+    destroy()
   }
   function destroy() {
     if (!isOpen) return
@@ -282,6 +285,8 @@ export async function createShellWindow(
     markClosed,
     mayLeave,
     unsavedState: async () => (await guard?.unsavedState()) ?? '',
+    keepUnsaved: async () => guard?.keepUnsaved(),
+    discardUnsaved: () => guard?.discardUnsaved(),
     setLeaveGuard(newGuard) {
       guard = newGuard
       connection.sendToOverlay({ kind: 'guard', on: true })

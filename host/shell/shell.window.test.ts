@@ -215,7 +215,13 @@ test('close, reload and quit happen only when the leave guard allows them', asyn
   const { window, page } = await openPage()
   let mayLeave = false
   const guard = vi.fn(async () => mayLeave)
-  window.setLeaveGuard({ mayLeave: guard, unsavedState: async () => '' })
+  const discardUnsaved = vi.fn()
+  window.setLeaveGuard({
+    mayLeave: guard,
+    unsavedState: async () => '',
+    keepUnsaved: async () => {},
+    discardUnsaved,
+  })
   await page.evaluate(() => Object.assign(window, { unsaved: true }))
 
   await window.close()
@@ -225,11 +231,13 @@ test('close, reload and quit happen only when the leave guard allows them', asyn
   await expect.poll(() => guard).toHaveBeenCalledTimes(4)
   expect(await window.run('unsaved')).toBe(true)
   expect(exit).not.toHaveBeenCalled()
+  expect(discardUnsaved).not.toHaveBeenCalled()
 
   mayLeave = true
   await window.run('setTimeout(() => location.reload()), 0')
   await expect.poll(() => window.run('window.unsaved ?? "gone"')).toBe('gone')
   await window.close()
+  expect(discardUnsaved).toHaveBeenCalledTimes(2)
   await expect.poll(() => window.isOpen).toBe(false)
 })
 

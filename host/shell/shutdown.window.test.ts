@@ -1,6 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { builtFile } from '../app-folder'
 import { connectToBrowser, REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
@@ -38,8 +41,50 @@ test.each([
   await expectProcessGone(browserPid)
 })
 
-test('a crashed page is reloaded and tells the user that unsaved text was lost', async () => {
-  const { page } = await startApplication()
+/** Opens a file and an untitled document, and types in both. */
+async function typeUnsavedText(aotRoot: string, dataFolder?: string) {
+  const application = await startApplication({ aotRoot, dataFolder })
+  const { page } = application
+  const relay = (...row: [string, string?]) => page.evaluate((row) => window.tarnForge.menuRelay(...row), row)
+  await relay('menu:workspace-open-file', join(aotRoot, 'Foo.xml'))
+  await page.waitForSelector('.editor-tab ::-p-text(Foo.xml)')
+  await page.keyboard.type('new')
+  await relay('menu:file-new-text')
+  await page.waitForSelector('.editor-tab ::-p-text(Untitled-1)')
+  await page.keyboard.type('note')
+  return application
+}
+
+/** The text of each editor tab, by its label. */
+async function readTabs(page: Page) {
+  const texts: Record<string, string> = {}
+  for (const tab of await page.$$('.editor-tab')) {
+    await tab.click()
+    texts[await tab.$eval('.editor-tab-label', ({ textContent }) => textContent)] = await page.$eval(
+      '.view-lines',
+      ({ textContent }) => textContent,
+    )
+  }
+  return texts
+}
+
+const UNSAVED = { 'Foo.xml': 'new<a/>', 'Untitled-1': 'note' }
+
+test.skipIf(isWindows)('SIGTERM keeps unsaved text for the next start, without a question', async () => {
+  const aotRoot = tempFolder({ 'Foo.xml': '<a/>' })
+  const { host, exited, dataFolder } = await typeUnsavedText(aotRoot)
+  host.kill('SIGTERM')
+  expect(await exited).toBe(0)
+
+  const next = await startApplication({ aotRoot, dataFolder })
+  await next.page.waitForSelector('.editor-tab ::-p-text(Untitled-1)')
+  expect(await readTabs(next.page)).toEqual(UNSAVED)
+  expect(readFileSync(join(aotRoot, 'Foo.xml'), 'utf8')).toBe('<a/>')
+})
+
+test('a crashed page is reloaded with its unsaved text, and says so', async () => {
+  const { page, dataFolder } = await typeUnsavedText(tempFolder({ 'Foo.xml': '<a/>' }))
+  await vi.waitFor(() => expect(readdirSync(join(dataFolder, 'Recovery'))).toHaveLength(2))
   const session = await page.createCDPSession()
   const reloaded = new Promise((resolve) => session.once('Inspector.targetReloadedAfterCrash', resolve))
   await session.send('Inspector.enable')
@@ -49,7 +94,8 @@ test('a crashed page is reloaded and tells the user that unsaved text was lost',
   await reloaded
   const pageContent = async () =>
     JSON.stringify(await session.send('DOM.getDocument', { depth: -1, pierce: true }))
-  await expect.poll(pageContent, { timeout: 30_000 }).toContain('Any unsaved text in it was lost.')
+  await expect.poll(pageContent, { timeout: 30_000 }).toContain('This window crashed and has been reloaded.')
+  await expect.poll(pageContent).toContain('Untitled-1')
 })
 
 test.skipIf(isWindows)('the application exits with the npm process that started it', async () => {

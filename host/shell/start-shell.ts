@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { MenuRole } from '@tarn-forge/common/menus'
@@ -34,6 +35,13 @@ interface ShellOptions {
   exit?: (code: number) => void
 }
 
+/** Quitting names the work it waits for after this time. */
+const QUIT_NOTICE_DELAY_MS = 2_000
+/** The services limit their own shutdown to about this time; this only keeps a faulty one from blocking the exit. */
+const STOP_TIMEOUT_MS = 5_000
+/** With `npm start`, one Ctrl+C arrives as several SIGINTs. */
+const SAME_INTERRUPT_MS = 1_000
+
 /**
  * Locks the data folder and launches the browser without waiting for it; `openWindow` may be called immediately.
  * Rejects with a user-facing message when there is no browser or the application is already running.
@@ -58,7 +66,9 @@ export async function startDesktopShell({
 
   const server = await startPageServer(resolve(pageFolder))
   const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
-  const willQuit = createEmitter<[]>()
+  const quitDelayed = createEmitter<[work: string]>()
+  const runningWork = new Map<Promise<unknown>, string>()
+  let quitListeners: (() => unknown)[] = []
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   const launcher = createBrowserLauncher({
@@ -82,9 +92,9 @@ export async function startDesktopShell({
       exitWithError(`Tarnforge has to end: the browser that draws its windows is gone (${reason}).`),
   })
 
-  /** Prints the reason and exits. The result never settles, so callers waiting for a window report nothing more. */
+  /** Logs the reason and exits. The result never settles, so callers waiting for a window report nothing more. */
   function exitWithError(reason: string): Promise<never> {
-    console.error(reason)
+    reportUnexpected(reason)
     void shutDown(1)
     return new Promise(() => {})
   }
@@ -93,18 +103,44 @@ export async function startDesktopShell({
   async function shutDown(code: number) {
     if (isShuttingDown) return
     isShuttingDown = true
-    willQuit.emit()
+    await finishWork().catch(reportUnexpected)
+    await Promise.race([stopServices(), sleep(STOP_TIMEOUT_MS)])
     await windows.closeBrowser()
     server.close()
     release?.()
     exit(code)
   }
+
+  async function finishWork() {
+    if (runningWork.size === 0) return
+    // Text that is typed from now on would be lost.
+    for (const window of windows.all()) window.destroy()
+    const notice = setInterval(
+      () => quitDelayed.emit([...runningWork.values()].join(', ')),
+      QUIT_NOTICE_DELAY_MS,
+    )
+    // Work that ends may have started more, such as the next request of a queue.
+    while (runningWork.size > 0) await Promise.allSettled(runningWork.keys())
+    clearInterval(notice)
+  }
+
+  /** Stops the newest service first, because it may use the earlier ones. */
+  async function stopServices() {
+    for (const stop of quitListeners.toReversed()) {
+      try {
+        await stop()
+      } catch (error) {
+        reportUnexpected(error)
+      }
+    }
+  }
   // Never leave the browser running after the host exits.
   process.on('exit', windows.killBrowser)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void shutDown(0))
 
   async function askAndQuit() {
-    if (await confirmQuit(windows.all)) await shutDown(0)
+    if (!(await confirmQuit(windows.all))) return
+    for (const window of windows.all()) window.discardUnsaved()
+    await shutDown(0)
   }
   let quitting: Promise<void> | undefined
   function quit() {
@@ -113,6 +149,31 @@ export async function startDesktopShell({
     })
     return quitting
   }
+
+  /** For when nobody can answer a question. The next start restores the unsaved text. */
+  async function quitWithoutAsking() {
+    await Promise.all(windows.all().map((window) => window.keepUnsaved()))
+    await shutDown(0)
+  }
+  const isUnattended = headless || process.env.XPP_SELFTEST === '1'
+  let interruptedAt: number | undefined
+  async function interrupt() {
+    if (isUnattended) return quitWithoutAsking()
+    if (interruptedAt !== undefined) {
+      if (Date.now() - interruptedAt >= SAME_INTERRUPT_MS) await quitWithoutAsking()
+      return
+    }
+    interruptedAt = Date.now()
+    const hint = setTimeout(() => {
+      console.log('A window asks about unsaved changes. Press Ctrl+C again to quit now and keep them.')
+      windows.latest()?.focus()
+    }, SAME_INTERRUPT_MS)
+    await quit().finally(() => clearTimeout(hint))
+    interruptedAt = undefined
+  }
+  process.on('SIGINT', () => void interrupt().catch(reportUnexpected))
+  for (const signal of ['SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => void quitWithoutAsking().catch(reportUnexpected))
 
   const actions: Record<MenuRole, (window: BrowserWindow) => unknown> = {
     quit,
@@ -173,7 +234,19 @@ export async function startDesktopShell({
     openLink,
     quit,
     onAllWindowsClosed: windows.onAllClosed,
-    onWillQuit: willQuit.on,
-    onActivated: activated.on,
+    finishBeforeQuit(name, work) {
+      runningWork.set(work, name)
+      const remove = () => runningWork.delete(work)
+      work.then(remove, remove)
+      return work
+    },
+    onQuitDelayed: quitDelayed.on,
+    onWillQuit(listener) {
+      quitListeners = [...quitListeners, listener]
+      return () => {
+        quitListeners = quitListeners.filter((other) => other !== listener)
+      }
+    },
+    onActivated: (listener) => activated.on(() => isShuttingDown || listener()),
   }
 }

@@ -26,6 +26,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     secrets,
     focusedWindow: () => null,
     windows: () => [page.window],
+    finishBeforeQuit: (_name, work) => work,
     onWillQuit: willQuit.on,
     onWindowOpened: () => () => {},
     setMenu: (rows) => {

@@ -16,7 +16,7 @@ const CRASH_NOTICE: MessageOptions = {
   type: 'error',
   title: 'Tarnforge',
   message: 'This window crashed and has been reloaded.',
-  detail: 'Any unsaved text in it was lost. Saved files are not affected.',
+  detail: 'Its unsaved text is back in the editor. Saved files are not affected.',
   buttons: ['OK'],
 }
 

@@ -21,6 +21,8 @@ export interface Documents {
   isUriDirty(uri: string): boolean
   /** Returns the dirty documents in the order in which they became dirty. */
   dirtyModels(): TextModel[]
+  /** The `textHash` of the file's text that was last read or written. */
+  diskHash(model: TextModel): string
   /** Whether the document's file has been deleted. */
   isDeleted(model: TextModel): boolean
   /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
@@ -162,6 +164,7 @@ export function createDocuments(): Documents {
     all: () => [...tracked.keys()],
     isUriDirty: (uri) => dirty.has(uri),
     dirtyModels: () => [...dirty.values()],
+    diskHash: (model) => track(model).hash,
     isDeleted: (model) => tracked.get(model)?.deleted === true,
     transferState(model, next) {
       // Share the state object, since a write of the old document may still be pending.

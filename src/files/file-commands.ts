@@ -15,6 +15,7 @@ import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
 import { replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
+import { keepUnsavedText } from './unsaved-text'
 
 interface FileCommandsHost extends SavingHost {
   documents: Documents
@@ -47,6 +48,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   Object.assign(window, {
     __tarnForgeMayLeave: saving.mayLeave,
     __tarnForgeUnsavedState: saving.unsavedState,
+    __tarnForgeKeepUnsaved: keepUnsavedText(documents),
   } satisfies LeaveQuestion)
 
   bridge.file.onMenuSave(
@@ -120,7 +122,9 @@ export function initFileCommands(host: FileCommandsHost): void {
   }
 
   function newTextFile() {
-    const label = `Untitled-${++untitledCount}`
+    let label: string
+    do label = `Untitled-${++untitledCount}`
+    while (monaco.editor.getModel(monaco.Uri.parse(`untitled:${label}`))) // a restored document
     openInTab(`untitled:${label}`, label, '', 'xpp')
   }
 

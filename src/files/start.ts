@@ -3,11 +3,14 @@ import { bridge } from '../bridge'
 import type { Workbench } from '../workbench/workbench'
 import { initFileCommands } from './file-commands'
 import { sampleDocument } from './sample-document'
+import { restoreUnsavedText } from './unsaved-text'
 
 export function startFiles({ monaco, editorGroups, documents, saving, keyChords, opener }: Workbench): void {
   initFileCommands({ monaco, editorGroups, documents, saving, keyChords, openInTab: opener.openInTab })
   bridge.aot
     .rootInfo()
     .then(({ isDefault }) => isDefault && opener.openInTab(...sampleDocument))
+    .catch(reportUnexpected)
+    .then(() => restoreUnsavedText(documents, { monaco, openInTab: opener.openInTab }))
     .catch(reportUnexpected)
 }

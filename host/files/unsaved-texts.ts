@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { replaceFile } from '../disk/replace-file'
+import { readTextFile } from '../disk/text-file'
+import type { UnsavedText } from './channels'
+
+/**
+ * The unsaved text of every page, on disk, so that it survives the end of the page, the browser or the host. A text
+ * belongs to the page that edits it; once that page is gone, the next page that starts receives it.
+ */
+export interface UnsavedTexts<Page> {
+  /** Stores the document's latest text in the background. */
+  keep(page: Page, text: UnsavedText): void
+  /** The document was saved, or its edits were discarded. */
+  drop(page: Page, uri: string): void
+  /** The user has agreed to lose the edits of this page, which ends next. Whatever it still sends is ignored. */
+  discard(page: Page): void
+  /** The page has ended; what it has not dropped is for the next one. */
+  release(page: Page): void
+  /** Hands the texts without a page over to this one, the latest first. */
+  adopt(page: Page): Promise<UnsavedText[]>
+  /** Resolves when everything so far is on disk. */
+  settled(): Promise<unknown>
+}
+
+interface Entry<Page> {
+  page: Page | null
+  /** Unknown until a text that an earlier run left has been read. */
+  uri?: string
+  path: string
+}
+
+const NAME = /^unsaved-.*\.json$/
+
+export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
+  let entries: Entry<Page>[] = []
+  const leavingPages = new Set<Page>()
+  /** The texts that wait to be written. Only the latest of each document is. */
+  const waiting = new Map<Entry<Page>, UnsavedText>()
+  let lastStep: Promise<unknown> = readdir(folder).then(
+    (names) => {
+      const left = names.filter((name) => NAME.test(name))
+      entries.push(...left.map((name) => ({ page: null, path: join(folder, name) })))
+    },
+    (error) => isMissing(error) || reportUnexpected(error),
+  )
+  const enqueue = (step: () => Promise<unknown>) => {
+    lastStep = lastStep.then(step).catch(reportUnexpected)
+  }
+
+  async function write(entry: Entry<Page>) {
+    const text = waiting.get(entry)
+    if (!text) return
+    waiting.delete(entry)
+    await mkdir(folder, { recursive: true })
+    await replaceFile(entry.path, JSON.stringify({ ...text, time: Date.now() }))
+  }
+
+  function remove(isObsolete: (entry: Entry<Page>) => boolean) {
+    for (const entry of entries.filter(isObsolete)) {
+      waiting.delete(entry)
+      enqueue(() => rm(entry.path, { force: true }))
+    }
+    entries = entries.filter((entry) => !isObsolete(entry))
+  }
+
+  return {
+    keep(page, text) {
+      if (leavingPages.has(page)) return
+      let entry = entries.find((known) => known.page === page && known.uri === text.uri)
+      if (!entry) {
+        entry = { page, uri: text.uri, path: join(folder, `unsaved-${randomUUID()}.json`) }
+        entries.push(entry)
+      }
+      const kept = entry
+      waiting.set(kept, text)
+      enqueue(() => write(kept))
+    },
+    drop: (page, uri) => remove((entry) => entry.page === page && entry.uri === uri),
+    discard(page) {
+      leavingPages.add(page)
+      remove((entry) => entry.page === page)
+    },
+    release(page) {
+      leavingPages.delete(page)
+      for (const entry of entries) if (entry.page === page) entry.page = null
+    },
+    async adopt(page) {
+      await lastStep
+      const orphans = entries.filter((entry) => entry.page === null)
+      for (const entry of orphans) entry.page = page
+      const found: (UnsavedText & { time: number })[] = []
+      for (const entry of orphans) {
+        try {
+          const text = parse(await readTextFile(entry.path))
+          entry.uri = text.uri
+          found.push(text)
+        } catch (error) {
+          // The file stays where it is, for the user to look at.
+          reportUnexpected(new Error(`${entry.path} can't be read`, { cause: error }))
+        }
+      }
+      return found.sort((one, other) => other.time - one.time).map(({ time: _, ...text }) => text)
+    },
+    settled: () => lastStep,
+  }
+}
+
+function parse(json: string): UnsavedText & { time: number } {
+  const value: unknown = JSON.parse(json)
+  if (!isRecord(value)) throw new Error('not a record')
+  const { uri, text, diskHash, time } = value
+  if (typeof uri !== 'string' || typeof text !== 'string') throw new Error('no text')
+  return {
+    uri,
+    text,
+    ...(typeof diskHash === 'string' && { diskHash }),
+    time: typeof time === 'number' ? time : 0,
+  }
+}

@@ -1,0 +1,103 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { textHash } from '@tarn-forge/common/text-hash'
+import type { UnsavedText } from '../../host/files/channels'
+import { bridge } from '../bridge'
+import type { TextModel } from '../editor/editor-types'
+import { fileBaseName, fileUriToPath, languageIdForFile } from '../editor/file-uri'
+import { showToast } from '../toast/toast'
+import { type Documents, hasFile } from './documents'
+import { replaceText } from './replace-text'
+import { sampleDocument } from './sample-document'
+import type { SavingHost } from './saving'
+
+const KEEP_DELAY_MS = 500
+/** Large texts are sent less often: after one second for each million characters. */
+const CHARACTERS_PER_MS = 1000
+
+/**
+ * Hands every unsaved edit to the host, which keeps it until the document is saved or closed. If this page, its
+ * browser or the host ends before that, the next page gets the text back from `restoreUnsavedText`.
+ * Returns a function that sends what is still waiting.
+ */
+export function keepUnsavedText(documents: Documents): () => void {
+  const waiting = new Map<TextModel, number>()
+
+  documents.onDidEdit((model) => {
+    // Not restarted by the next edit, so that steady typing is kept too.
+    if (waiting.has(model)) return
+    const delay = Math.max(KEEP_DELAY_MS, model.getValueLength() / CHARACTERS_PER_MS)
+    waiting.set(
+      model,
+      window.setTimeout(() => send(model), delay),
+    )
+  })
+  documents.onDidChangeDirty((uri, dirty) => {
+    if (!dirty) bridge.files.dropUnsaved(uri)
+  })
+
+  function send(model: TextModel) {
+    clearTimeout(waiting.get(model))
+    waiting.delete(model)
+    const uri = model.uri.toString()
+    if (model.isDisposed() || !documents.isUriDirty(uri)) return
+    const diskHash = hasFile(model) ? documents.diskHash(model) : undefined
+    bridge.files.keepUnsaved({ uri, text: model.getValue(), diskHash })
+  }
+
+  return () => [...waiting.keys()].forEach(send)
+}
+
+/** Opens the text that an earlier page could not save as unsaved documents, and tells the user about it. */
+export async function restoreUnsavedText(
+  documents: Documents,
+  { monaco, openInTab }: Pick<SavingHost, 'monaco' | 'openInTab'>,
+): Promise<void> {
+  const { texts, notices } = await bridge.files.recover()
+  const names: string[] = []
+  for (const unsaved of texts) {
+    try {
+      if (await restore(unsaved)) names.push(fileBaseName(unsaved.uri))
+    } catch (error) {
+      reportUnexpected(error)
+    }
+  }
+  if (names.length > 0) notices.push(`Unsaved text is back in the editor: ${names.map(decodeURI).join(', ')}`)
+  if (notices.length > 0) showToast(notices.join('\n'))
+
+  /** Returns false if the text has been saved after all. */
+  async function restore({ uri, text, diskHash }: UnsavedText): Promise<boolean> {
+    const name = fileBaseName(monaco.Uri.parse(uri).path)
+    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
+    if (open && documents.isUriDirty(uri)) {
+      if (textHash(open.getValue()) === textHash(text)) return false
+      // Two windows had different text for it.
+      edit(`untitled:${name} (${names.length + 1})`, name, '', text)
+      return true
+    }
+    const saved = await readSaved(uri)
+    if (textHash(saved) === textHash(text)) {
+      bridge.files.dropUnsaved(uri)
+      return false
+    }
+    const model = edit(uri, name, saved, text)
+    // If another program has changed the file since, a save must say so.
+    if (diskHash !== undefined)
+      documents.acceptDiskChange(model, { oldHash: textHash(saved), newHash: diskHash })
+    return true
+  }
+
+  function edit(uri: string, name: string, savedText: string, text: string) {
+    const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
+    openInTab(uri, name, savedText, languageId)
+    const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
+    replaceText(model, text)
+    return model
+  }
+}
+
+/** Returns the text without the unsaved edits; it is empty if the file is gone. */
+async function readSaved(uri: string): Promise<string> {
+  if (uri === sampleDocument[0]) return sampleDocument[2]
+  const path = fileUriToPath(uri)
+  return path === null ? '' : ((await bridge.files.read(path).catch(() => null)) ?? '')
+}
