@@ -24,6 +24,8 @@ const MAX_DELAY_MS = 1000
 const MAX_PATHS = 500
 /** Linux has no recursive watches, so every folder is watched on its own. */
 const IS_RECURSIVE = process.platform === 'win32' || process.platform === 'darwin'
+/** Spares a look at each file when thousands are written at once. */
+const FILE_NAME = /\.(xml|txt|tmp)$/i
 /** Packages and models, the levels at which developers link folders of their repositories into the metadata. */
 const LINK_DEPTH = 2
 
@@ -69,7 +71,7 @@ export function watchTree(root: string, { includesFolder, onChanged }: TreeWatch
         if (name === null) return changes.lost()
         if (!name.split(sep).slice(0, -1).every(includesFolder)) return
         changes.add(join(folder, name), event === 'rename')
-        if (event === 'rename' && !IS_RECURSIVE && includesFolder(name)) {
+        if (event === 'rename' && !IS_RECURSIVE && !FILE_NAME.test(name) && includesFolder(name)) {
           // A folder may have been removed, added or replaced.
           forget(join(real, name))
           void addFolder(join(folder, name), depth + 1, false).catch(reportUnexpected)
