@@ -7,6 +7,8 @@ export interface ModelRecord {
   /** The descriptor's file name without its extension. */
   name: string
   displayName: string | null
+  description: string | null
+  customization: string | null
   publisher: string | null
   layer: string | null
   id: string | null

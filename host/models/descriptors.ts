@@ -154,6 +154,8 @@ function toRecord(file: DescriptorFile, descriptor: Omit<ModelDescriptor, 'name'
   return {
     ...file,
     displayName: descriptor.displayName ?? null,
+    description: descriptor.description ?? null,
+    customization: descriptor.customization ?? null,
     publisher,
     layer: descriptor.layer ?? null,
     id: descriptor.id ?? null,

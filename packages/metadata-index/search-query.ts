@@ -15,11 +15,17 @@ export interface MetadataQuery {
 
 /** One filter: it ends at whitespace outside quotes. An unclosed quote extends to the end of the query. */
 const WORD = /(?:"[^"]*(?:"|$)|[^\s"])+/g
+/** Quoted code may itself contain quotes: it ends at the one before the next filter or the end of the query. */
+const QUOTED_CODE = /(?<!\S)code:"([\s\S]*?)"(?=\s+(?:name|type|model|property|code):|\s*$)/gi
 const FILTER = /^(name|type|model|property|code):([\s\S]*)$/i
 
 export function parseQuery(text: string): MetadataQuery {
   const query: MetadataQuery = { names: [], types: [], models: [], properties: [], code: [] }
-  for (const [word] of text.matchAll(WORD)) {
+  const others = text.replace(QUOTED_CODE, (_filter, code: string) => {
+    if (code.trim() !== '') query.code.push(code)
+    return ' '
+  })
+  for (const [word] of others.matchAll(WORD)) {
     const [, filter = 'name', value = word] = FILTER.exec(word) ?? []
     const values = filter.toLowerCase() === 'code' ? [value] : splitAtCommas(value)
     const texts = values.map(unquoted).filter((value) => value !== '')

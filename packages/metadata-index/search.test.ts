@@ -43,7 +43,7 @@ const FILES = {
     'AxClass',
     'CustPost',
     `<SourceCode><Declaration><![CDATA[class CustPost { int myXvar; }]]></Declaration><Methods>
-      ${method('insert', 'void insert() { this.post(return, null); }')}
+      ${method('insert', 'void insert() { this.post(return, null); info("@SYS1"); }')}
       ${method('posted', 'delegate void posted(CustTable _cust, int _count)')}
     </Methods></SourceCode>`,
   ),
@@ -93,6 +93,8 @@ test.each<[string, string[]]>([
   ['code:"turn nul"', ['Table CustTable › find']],
   ['code:"(r"', ['Class CustPost › insert']],
   ['code:"= 1" code:"="', ['Table VendTable › doInsert']],
+  ['code:"info("@SYS1");" name:Post', ['Class CustPost › insert']],
+  ['code:"info("@SYS1"" type:class', ['Class CustPost › insert']],
   ['code:"%"', ['Table CustTable › find']],
   ['code:tsbeg code:y_va', ['Table VendTable › doInsert']],
   ['%', []],

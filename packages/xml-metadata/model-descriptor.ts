@@ -15,6 +15,9 @@ export interface ModelDescriptor {
   /** The descriptor file's name without its extension; the `Name` element is ignored. */
   name: string
   displayName?: string
+  description?: string
+  /** Whether other models may customize this one: `Allow` or `DoNotAllow`. */
+  customization?: string
   /** The package that the model belongs to. */
   module?: string
   publisher?: string
@@ -58,6 +61,8 @@ export function parseModelDescriptor(text: string, path: string): ModelDescripto
   return {
     name: path.replace(/^.*[\\/]/, '').replace(/\.[^.]*$/, ''),
     ...field('displayName', 'DisplayName'),
+    ...field('description', 'Description'),
+    ...field('customization', 'Customization'),
     ...field('module', 'ModelModule'),
     ...field('publisher', 'Publisher'),
     ...field('layer', 'Layer'),

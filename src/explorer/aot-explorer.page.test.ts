@@ -164,7 +164,7 @@ test('focusing the window rescans the metadata, and a failed rescan can be retri
 test('typing searches once, and the field decides what the tree shows', async () => {
   const snippet = 'return\n\t  null;'
   await answer('aot.searchQuery', {
-    hits: [hit('Gear'), hit('Fuel', { subelement: { name: 'Gas', type: 'x' }, snippet, line: 7 })],
+    hits: [hit('Gear'), hit('Fuel', { subelement: { name: 'Gas', type: 'AxEnumValue' }, snippet, line: 7 })],
     partial: true,
     error: 'odd filter',
   })
@@ -175,9 +175,9 @@ test('typing searches once, and the field decides what the tree shows', async ()
     'search unavailable: odd filter',
     'Fleet / AxEnum (2)',
     'Gear',
-    'Fuel › Gas — return null;',
+    'Fuel › Gas — return null; value',
   ])
-  await click('Fuel › Gas — return null;')
+  await click('Fuel › Gas — return null; value')
   expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7]])
 
   await answer('aot.searchQuery', { hits: Array.from({ length: 500 }, () => hit('Gear')), partial: false })

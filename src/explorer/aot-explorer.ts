@@ -5,6 +5,7 @@ import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
 import type { IndexSummary, MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
+import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
@@ -15,6 +16,7 @@ import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
+import { typeLabel } from './type-label'
 import { createWorkspaceTree } from './workspace-tree'
 
 interface ExplorerHost {
@@ -174,11 +176,17 @@ export function createAotExplorer(host: ExplorerHost) {
   function modelNodes(): TreeNode[] {
     if (!summary) return [messageNode('indexing...')]
     const models = Map.groupBy(summary.modelTypes, ({ model }) => model)
+    // A new model is shown before it has an element.
+    const known = new Set([...models.keys()].map((name) => name.toLowerCase()))
+    for (const { name } of summary.models ?? []) if (!known.has(name.toLowerCase())) models.set(name, [])
     if (models.size === 0) return [messageNode(`no metadata in ${summary.root}`)]
     return [...models].sort(byKey).map(([model, types]) => ({
       key: model,
       label: model || '(root)',
-      children: () => types.toSorted((a, b) => compare(a.type, b.type)).map(typeNode),
+      children: () =>
+        types.length > 0
+          ? types.toSorted((a, b) => compare(a.type, b.type)).map(typeNode)
+          : [messageNode('no elements yet')],
     }))
   }
 
@@ -236,7 +244,8 @@ export function createAotExplorer(host: ExplorerHost) {
       ...(partial ? [messageNode('source index still building — results may be partial')] : []),
       ...(error ? [messageNode(`search unavailable: ${error}`)] : []),
       ...(hits.length === 0 ? [messageNode('no matches')] : []),
-      ...[...groups].sort(byKey).map(([label, found]) => ({
+      // In the order of their best hits.
+      ...[...groups].map(([label, found]) => ({
         key: label,
         label: `${label} (${found.length})`,
         startsOpen: true,
@@ -254,11 +263,17 @@ export function createAotExplorer(host: ExplorerHost) {
 
   function hitNode(hit: MetadataSearchHit): TreeNode {
     const label = searchHitLabel(hit)
+    const { element, subelement } = hit
+    const { icon, word } = typeLabel(subelement?.type ?? element.type)
     return {
+      // The hit of a whole element offers what its row in the tree does.
+      ...(!subelement && elementNode({ ...element, file_path: hit.filePath })),
       key: `${hit.filePath} ${hit.line} ${label}`,
       label,
+      icon,
+      detail: subelement && word,
       tooltip: hit.aotPath,
-      rowClass: 'aot-hit',
+      rowClass: classNames('aot-hit', subelement && !hit.snippet && 'aot-part-hit'),
       activate: () => open(hit.filePath, hit.line),
     }
   }

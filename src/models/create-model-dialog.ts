@@ -4,7 +4,9 @@ import {
   DEFAULT_MODEL_LAYER,
   DEFAULT_MODEL_VERSION,
   includesName,
+  moduleOf,
   nextFreeModelId,
+  sameName,
 } from '@tarn-forge/common/model-rules'
 import type { ModelRecord, WrittenDescriptor } from '../../host/models/channels'
 import { bridge } from '../bridge'
@@ -172,9 +174,11 @@ function createReferencesStep() {
 
 function referenceItem(model: ModelRecord) {
   const { name, displayName } = model
+  const module = moduleOf(model)
+  const title = displayName && displayName !== name ? `${name} — ${displayName}` : name
   return {
     value: name,
-    label: displayName && displayName !== name ? `${name} — ${displayName}` : name,
+    label: sameName(module, name) ? title : `${title} (module ${module})`,
     checked: includesName(DEFAULT_MODEL_REFERENCES, name),
     badge: modelBadge(model),
   }

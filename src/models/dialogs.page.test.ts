@@ -17,6 +17,8 @@ const { answer, called } = fakeHost(page)
 const model = (name: string, fields: Partial<ModelRecord> = {}): ModelRecord => ({
   name,
   displayName: name,
+  description: `About ${name}`,
+  customization: 'Allow',
   publisher: 'Contoso',
   layer: '14',
   id: '9000',
@@ -68,6 +70,11 @@ test('Create Model validates while typing and sends the checked references, incl
   await expectStatus('a Microsoft publisher is reserved')
   await fill('create-publisher', 'Contoso')
   await page.keyboard.press('Enter')
+  await fill('create-ref-filter', 'suite')
+  expect(await page.$$eval('.checklist-rows input', (all) => all.map(({ value }) => value))).toEqual([
+    'Controls',
+    'Scm',
+  ])
   await fill('create-ref-filter', 'fle')
   await toggle('Fleet')
   await page.click(control('create-commit'))
@@ -98,6 +105,12 @@ test('Apply stops at a refusal, and a retry does not repeat the removal', async 
   await answer('models.addReference', { ok: false, reason: 'dependency cycle' })
   await page.evaluate(() => openUpdateModelDialog('fleet', 'parameters'))
   expect(await text(control('update-preview'))).toBe('(no changes)')
+  expect(await page.$eval(control('update-customization'), (box) => (box as HTMLSelectElement).value)).toBe(
+    'Allow',
+  )
+  await fill('update-description', '')
+  expect(await text(control('update-preview'))).toBe('Description: "About Fleet" → ""')
+  await fill('update-description', 'About Fleet')
   await fill('update-version-minor', 'x')
   await page.keyboard.press('Enter')
   await expectStatus('version must be')

@@ -8,8 +8,8 @@ export interface ModelParameters {
   publisher: string
   description: string
   layer: string
-  /** Undefined until the user changes it, because the stored value is not known. */
-  customization: string | undefined
+  /** Empty while the descriptor has none. */
+  customization: string
   /** Major, minor, build and revision. */
   version: string[]
 }
@@ -19,14 +19,14 @@ export interface ReferenceDiff {
   removed: string[]
 }
 
+const STORED_FIELDS = ['displayName', 'description', 'publisher', 'layer', 'customization'] as const
+
 /** Returns the fields that differ from the stored model. The version parts are sent all together or not at all. */
 export function collectModelPatch(model: ModelRecord, form: ModelParameters): ModelDescriptorPatch {
   const patch: ModelDescriptorPatch = {}
-  for (const field of ['displayName', 'publisher', 'layer'] as const) {
+  for (const field of STORED_FIELDS) {
     if (form[field] !== (model[field] ?? '')) patch[field] = form[field]
   }
-  if (form.description !== '') patch.description = form.description
-  if (form.customization !== undefined) patch.customization = form.customization
 
   const parts = form.version.map((part) => part.trim() || '0')
   if (form.version.every((part) => part.trim() === '') || parts.join('.') === model.version) return patch
@@ -56,10 +56,10 @@ export function modelChangeLines(
   const { added, removed } = referenceDiff(model.moduleReferences, references)
   const parameters = [
     ['DisplayName', model.displayName, patch.displayName],
-    ['Description', '(unchanged)', patch.description],
+    ['Description', model.description, patch.description],
     ['Publisher', model.publisher, patch.publisher],
     ['Layer', model.layer, patch.layer],
-    ['Customization', '', patch.customization],
+    ['Customization', model.customization, patch.customization],
     ['Version', model.version, patchedVersion(patch)],
   ]
   return [

@@ -25,10 +25,7 @@ const idOf = (part: string) => `${UPDATE_DIALOG_ID}-${part}`
 export function createParametersTab(onEdit: () => void) {
   const displayName = createTextField('Display name', { id: idOf('display') })
   const publisher = createTextField('Publisher', { id: idOf('publisher') })
-  const description = createTextField('Description', {
-    id: idOf('description'),
-    placeholder: '(unchanged unless edited)',
-  })
+  const description = createTextField('Description', { id: idOf('description') })
   const layer = createSelectField('Layer', MODEL_LAYER_OPTIONS, { id: idOf('layer') })
   const customization = createSelectField('Customization', CUSTOMIZATION_OPTIONS, {
     id: idOf('customization'),
@@ -43,10 +40,6 @@ export function createParametersTab(onEdit: () => void) {
   description.element.classList.add('wide')
   version.element.classList.add('wide')
 
-  let isCustomizationChanged = false
-  customization.control.onchange = () => {
-    isCustomizationChanged = true
-  }
   element.addEventListener('input', onEdit)
   element.addEventListener('change', onEdit)
 
@@ -55,10 +48,10 @@ export function createParametersTab(onEdit: () => void) {
     load(model: ModelRecord) {
       displayName.control.value = model.displayName ?? ''
       publisher.control.value = model.publisher ?? ''
-      description.control.value = ''
+      description.control.value = model.description ?? ''
       layer.control.value =
         MODEL_LAYER_OPTIONS.find(({ value }) => value === model.layer)?.value ?? DEFAULT_MODEL_LAYER
-      isCustomizationChanged = false
+      customization.control.value = model.customization ?? ''
       const storedParts = model.version?.split('.') ?? []
       for (const [index, input] of versionParts.entries()) input.value = storedParts[index] ?? ''
       identity.textContent = `Name ${model.name} (immutable) · Id ${model.id ?? '—'} · Module ${model.module ?? '—'} · ${model.descriptorPath}`
@@ -68,7 +61,7 @@ export function createParametersTab(onEdit: () => void) {
       publisher: publisher.control.value,
       description: description.control.value,
       layer: layer.control.value,
-      customization: isCustomizationChanged ? customization.control.value : undefined,
+      customization: customization.control.value,
       version: versionParts.map(({ value }) => value),
     }),
     /** Checks only the fields that the patch changes. */

@@ -40,6 +40,7 @@ const rows = () =>
         [...row.childNodes].map((part) => part.textContent).join(' | '),
     ),
   )
+const MORE = 'Only the first 30 matches are shown. Type more of the name, or add type: or model:.'
 const DEBOUNCE_MS = 200
 const search = async (text: string) => {
   await page.keyboard.type(text)
@@ -49,13 +50,13 @@ const search = async (text: string) => {
 test('hits are grouped by match kind and can be selected and opened with the keyboard', async () => {
   await answer({ hits: [searchHit('Run', { via: 'code', line: 7 }), searchHit('Fuel'), searchHit('Gear')] })
   await search(' fuel ')
-  expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 30]])
+  expect(await page.evaluate(() => calls)).toEqual([['aot.searchQuery', 'fuel', 31]])
   expect(await rows()).toEqual([
     'Elements (2)',
-    '> Fuel | Fleet/AxEnum',
-    'Gear | Fleet/AxEnum',
+    '>  | Fuel | enum · Fleet',
+    ' | Gear | enum · Fleet',
     'Code (1)',
-    'Run | Fleet/AxEnum',
+    ' | Run | enum · Fleet',
   ])
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
@@ -72,9 +73,9 @@ test.each([
   [
     'an index that is still being built',
     { partial: true },
-    ['index still building — results may be partial', 'No results'],
+    ['index still building — results may be partial', 'No results', '> Search the code: code:"x"'],
   ],
-  ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30)']],
+  ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30)', MORE]],
 ])('%s is reported', async (_what, reply, expected) => {
   await answer(reply)
   await search('x')
@@ -105,6 +106,36 @@ test('the results follow a switch of the metadata root until its index is comple
   await answer({ hits: [searchHit('Fuel')] })
   await search('fuel')
   expect(await rowsAfter({ background: true }, {})).toContain('Elements (1)')
-  expect(await rowsAfter({ partial: true }, { partial: true })).toHaveLength(2)
-  expect(await rowsAfter({ background: true }, {})).toEqual(['No results'])
+  expect(await rowsAfter({ partial: true }, { partial: true })).toHaveLength(3)
+  expect(await rowsAfter({ background: true }, {})).toEqual(['No results', '> Search the code: code:"fuel"'])
+})
+
+test('text that names nothing is searched in the code, quotes included', async () => {
+  await answer({})
+  await search('info("@SYS1")')
+  await answer({ hits: [searchHit('Run', { via: 'code' })] })
+  await page.keyboard.press('Enter')
+  await expect.poll(rows).toContain('Code (1)')
+  expect(await page.evaluate(() => calls.at(-1))).toEqual(['aot.searchQuery', 'code:"info("@SYS1")"', 31])
+})
+
+test('a found table has its menu and its events', async () => {
+  const element = { name: 'CustTable', type: 'AxTable', model: 'Fleet' }
+  await answer({ hits: [searchHit('CustTable', { element })] })
+  const host = fakeHost(page)
+  await host.answer('activeModel.get', { activeModel: null, source: null })
+  await host.answer('projects.state', { ok: true, workspaceRoot: null, projects: [], active: null })
+  await host.answer('webLinks.base', { ok: true, baseUrl: 'https://vm', source: 'profile' })
+  await host.answer('events.list', {
+    ok: true,
+    ready: true,
+    kind: 'table',
+    frameworkEvents: [],
+    delegates: [],
+  })
+  await search('cust')
+  await page.keyboard.press('ArrowRight')
+  await page.waitForSelector('#search-view-results .tree ::-p-text(no events or delegates)')
+  await page.click('.search-view-hit', { button: 'right' })
+  await page.waitForSelector('#aot-context-menu ::-p-text(Open Designer for CustTable)')
 })

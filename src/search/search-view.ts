@@ -1,17 +1,25 @@
 import './search-view.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
-import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
+import type { IndexElementRow, MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { fileBaseName } from '../editor/file-uri'
+import { eventsNode, isEventCapableType } from '../explorer/element-events'
+import { createElementMenus } from '../explorer/element-menu'
 import { searchHitLabelParts } from '../explorer/search-hit-label'
+import { typeLabel } from '../explorer/type-label'
 import { reportOpenFailure } from '../toast/report-open-failure'
+import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
+import { createTree, type Tree } from '../widgets/tree'
 
 const SEARCH_VIEW_LIMIT = 30
 const SEARCH_VIEW_DEBOUNCE_MS = 200
 
+const MORE_HITS = `Only the first ${SEARCH_VIEW_LIMIT} matches are shown. Type more of the name, or add type: or model:.`
+const FILTERED = /(?:^|\s)(?:name|type|model|property|code):/i
 const SECTIONS = { element: 'Elements', property: 'Properties', code: 'Code' }
 
 const FILTER_SYNTAX = [
@@ -45,11 +53,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     oninput: update,
     onkeydown: handleKey,
   })
-  const results = createOptionList<MetadataSearchHit>(
-    input,
-    'search-view-results',
-    ({ element, filePath, line }) => reportOpenFailure(element.name, openAtLine(filePath, line)),
-  )
+  const results = createOptionList<() => void>(input, 'search-view-results', (choose) => choose())
+  const menus = createElementMenus((relPath) => open(relPath))
 
   const help = h(
     'ul',
@@ -98,18 +103,29 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     else debounce.schedule()
   }
 
+  function open(relPath: string, line?: number) {
+    reportOpenFailure(fileBaseName(relPath), openAtLine(relPath, line))
+  }
+
   async function search() {
     debounce.cancel()
     const isCurrent = latest.begin()
-    const reply = await bridge.aot.searchQuery(input.value.trim(), SEARCH_VIEW_LIMIT).catch(() => null)
+    const query = input.value.trim()
+    const reply = await bridge.aot.searchQuery(query, SEARCH_VIEW_LIMIT + 1).catch(() => null)
     if (!isCurrent()) return
     areResultsCurrent = true
     areResultsPartial = reply?.partial ?? false
-    results.show(reply ? resultRows(reply) : [messageRow('index unavailable')])
+    results.show(reply ? resultRows(query, reply) : [messageRow('index unavailable')])
   }
 
   function handleKey(event: KeyboardEvent) {
-    if (event.key === 'ArrowDown') results.move(1)
+    const active = results.element.querySelector('.active')
+    const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)
+    const isAtEnd = input.selectionStart === input.value.length
+    const toggle = active?.querySelector<HTMLElement>('.search-view-events-toggle')
+    if (isMenuKey && active) openMenuOf(active)
+    else if (event.key === 'ArrowRight' && isAtEnd && toggle) toggle.click()
+    else if (event.key === 'ArrowDown') results.move(1)
     else if (event.key === 'ArrowUp') results.move(-1)
     else if (event.key !== 'Enter' || event.isComposing) return
     // Enter must not open a result of the previous query.
@@ -117,40 +133,77 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     else void search()
     event.preventDefault()
   }
-}
 
-function resultRows({ hits, partial, error }: MetadataSearchReply) {
-  const shown = hits.slice(0, SEARCH_VIEW_LIMIT)
-  return [
-    ...(partial ? [messageRow('index still building — results may be partial')] : []),
-    ...(error ? [messageRow(`search unavailable: ${error}`)] : []),
-    ...Object.entries(SECTIONS).flatMap(([via, label]) => {
-      const found = shown.filter((hit) => hit.via === via)
-      if (found.length === 0) return []
-      const title = h('div', { className: 'search-view-section' }, `${label} (${found.length})`)
-      return [{ element: title }, ...found.map(hitRow)]
-    }),
-    ...(hits.length === 0 && !error ? [messageRow('No results')] : []),
-  ]
-}
+  function openMenuOf(row: Element) {
+    const { left, bottom } = row.getBoundingClientRect()
+    row.dispatchEvent(new MouseEvent('contextmenu', { clientX: left, clientY: bottom, cancelable: true }))
+  }
 
-function hitRow(hit: MetadataSearchHit) {
-  const [name, snippet] = searchHitLabelParts(hit)
-  const element = h(
-    'div',
-    { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
-    h(
-      'span',
-      { className: 'row-text search-view-label' },
-      name,
-      h('span', { className: 'search-view-snippet' }, snippet),
-    ),
-    h('span', { className: 'row-detail search-view-detail' }, h('bdi', {}, parentPath(hit))),
-  )
-  return { element, item: hit }
-}
+  function resultRows(query: string, { hits, partial, error }: MetadataSearchReply) {
+    const shown = hits.slice(0, SEARCH_VIEW_LIMIT)
+    return [
+      ...(partial ? [messageRow('index still building — results may be partial')] : []),
+      ...(error ? [messageRow(`search unavailable: ${error}`)] : []),
+      ...Object.entries(SECTIONS).flatMap(([via, label]) => {
+        const found = shown.filter((hit) => hit.via === via)
+        if (found.length === 0) return []
+        const title = h('div', { className: 'search-view-section' }, `${label} (${found.length})`)
+        return [{ element: title }, ...found.map(hitRow)]
+      }),
+      ...(hits.length > shown.length ? [messageRow(MORE_HITS)] : []),
+      ...(hits.length === 0 && !error ? [messageRow('No results'), ...codeSearchRow(query)] : []),
+    ]
+  }
 
-/** The AOT path without the names that the label shows: truncated at its start, it would only repeat them. */
-const parentPath = ({ element }: MetadataSearchHit) => `${element.model}/${element.type}`
+  function hitRow(hit: MetadataSearchHit) {
+    const { element, subelement, filePath, line } = hit
+    const [name, snippet] = searchHitLabelParts(hit)
+    const { icon, word } = typeLabel(subelement?.type ?? element.type)
+    const owner = subelement ? ` of ${typeLabel(element.type).word}` : ''
+    const row = h(
+      'div',
+      { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
+      createIcon(icon),
+      h('span', { className: 'row-text' }, name, h('span', { className: 'search-view-snippet' }, snippet)),
+      h('span', { className: 'search-view-detail' }, `${word}${owner} · ${element.model}`),
+    )
+    if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })
+    return { element: row, item: () => open(filePath, line) }
+  }
+
+  /** The menu and the events that the element has in the explorer's tree. */
+  function addElementFeatures(row: HTMLElement, element: IndexElementRow) {
+    row.oncontextmenu = (event) => {
+      event.preventDefault()
+      void menus.showElementMenu(element, event.clientX, event.clientY)
+    }
+    if (!isEventCapableType(element.type)) return
+    let events: Tree | undefined
+    const toggle = h('span', { className: 'search-view-events-toggle', title: 'Show events' }, '›')
+    toggle.onclick = (event) => {
+      event.stopPropagation()
+      if (!events) {
+        events = createTree(`Events of ${element.name}`)
+        events.show('', [{ ...eventsNode(element, open), startsOpen: true }])
+      }
+      if (events.element.isConnected) events.element.remove()
+      else row.after(events.element)
+      row.classList.toggle('expanded', events.element.isConnected)
+    }
+    row.prepend(toggle)
+  }
+
+  /** Names and code are searched separately, which nobody expects who has pasted a line of code. */
+  function codeSearchRow(query: string) {
+    if (FILTERED.test(query)) return []
+    const codeQuery = `code:"${query}"`
+    const row = h('div', { className: 'row search-view-code' }, `Search the code: ${codeQuery}`)
+    const searchCode = () => {
+      input.value = codeQuery
+      void search()
+    }
+    return [{ element: row, item: searchCode }]
+  }
+}
 
 const messageRow = (text: string) => ({ element: h('div', { className: 'empty-message' }, text) })

@@ -5,9 +5,9 @@ import { createCheckboxField, createTextField, type InputProps } from './fields'
 import { addRowKeys, keepRowFocus } from './row-keys'
 
 export interface ChecklistItem {
-  /** The checkbox's value, and the text that the filter searches. */
+  /** The checkbox's value. */
   value: string
-  /** Defaults to the value. */
+  /** Defaults to the value. The filter searches both. */
   label?: string
   checked?: boolean
   disabled?: boolean
@@ -42,7 +42,7 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
   const list = h('div', { id, className: 'checklist-rows field-box', role: 'group', ariaLabel: label })
   const filterField = filter && createTextField(label, filter)
   const element = h('div', { className: 'checklist' }, ...(filterField ? [filterField.element] : []), list)
-  let rows: { element: HTMLElement; control: HTMLInputElement }[] = []
+  let rows: { element: HTMLElement; control: HTMLInputElement; searchText: string }[] = []
 
   addRowKeys(list)
   filterField?.control.addEventListener('input', () => {
@@ -52,7 +52,7 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
 
   function showMatchingRows() {
     const query = filterField?.control.value.trim().toLowerCase() ?? ''
-    const matching = rows.filter(({ control }) => control.value.toLowerCase().includes(query))
+    const matching = rows.filter(({ searchText }) => searchText.includes(query))
     list.replaceChildren(...matching.map((row) => row.element))
     if (matching.length === 0 && emptyText) list.append(h('p', { className: 'empty-message' }, emptyText))
   }
@@ -62,7 +62,7 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
     field.control.onchange = () => onChange?.(value, field.control.checked)
     field.label.className = classNames(field.label.className, 'row', className)
     if (badge) field.label.append(h('span', { className: 'badge' }, badge))
-    return field
+    return { ...field, searchText: `${value}\n${label}`.toLowerCase() }
   }
 
   return {
