@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   IndexCancelledError,
   indexFile,
@@ -122,6 +122,54 @@ test('a sweep finds new, changed, renamed and removed files, and nothing when no
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Fleet/Fleet/AxClass/Bus.xml'])
   expect(candidateFilesForSourceWord(index, 'ttsbegin', 10)).toEqual([])
 })
+
+test('files that are indexed, renamed or deleted during a sweep are listed once', async () => {
+  let batches = 1
+  for (let changeAfter = 0; changeAfter < batches; changeAfter++) {
+    const root = tempFolder({
+      ...FLEET,
+      'Fleet/Fleet/AxTable/Old.xml': '<AxTable><Name>Old</Name></AxTable>',
+      // Has no descriptor, so it is scanned last.
+      'Suite/Suite/AxEnum/Size.xml': '<AxEnum><Name>Size</Name></AxEnum>',
+    })
+    const index = openIndex()
+    indexFolder(index, root)
+    const path = (name: string) => join(root, 'Fleet/Fleet', name)
+    writeFileSync(path('AxClass/Bike.xml'), classFile('Bike'))
+    rmSync(path('AxTable/Old.xml'))
+
+    endBatchAfterEachStep()
+    batches = 0
+    await reindexChangedAsync(index, root, undefined, undefined, () => {
+      if (batches++ !== changeAfter) return false
+      unlinkSync(path('AxClass/Car.xml'))
+      renameSync(path('AxClass/Van.xml'), path('AxClass/Bus.xml'))
+      writeFileSync(path('AxTable/Old.xml'), '<AxTable><Name>Old</Name></AxTable>')
+      const changed = ['AxClass/Car.xml', 'AxClass/Van.xml', 'AxClass/Bus.xml', 'AxTable/Old.xml']
+      for (const name of changed) indexFile(index, root, path(name))
+      return false
+    })
+    const names = paths(index).map((file) => file.split('/').at(-1))
+    expect(names.sort()).toEqual(['Bike.xml', 'Bus.xml', 'Color.xml', 'Old.xml', 'Size.xml'])
+  }
+  expect(batches).toBeGreaterThan(5)
+})
+
+test('two sweeps at the same time index each file once', async () => {
+  const index = openIndex()
+  endBatchAfterEachStep()
+  const root = tempFolder(FLEET)
+  await Promise.all([indexFolderTiered(index, root), reindexChangedAsync(index, root)])
+  expect(listElements(index).map(({ name }) => name)).toEqual(['Car', 'Color', 'Van'])
+  expect(findMethods(index, 'run')).toHaveLength(2)
+})
+
+/** Makes the clock advance by a second whenever it is read, so that every batch has run out of time. */
+function endBatchAfterEachStep() {
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
+  onTestFinished(() => clock.mockRestore())
+}
 
 test("elements belong to their folder's model as soon as its descriptor exists", () => {
   const root = tempFolder({

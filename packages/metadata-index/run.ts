@@ -9,8 +9,14 @@ export interface Run {
   root: string
   writer: IndexWriter
   unreadable: string[]
+  /**
+   * How often something else, such as a request or another run, has changed the index between two batches. When
+   * this increases, rows that were read earlier may be out of date.
+   */
+  foreignChanges: number
   /** The indexed files of a folder, by name. */
   filesIn(folder: IndexedFolder): Map<string, KnownFile>
+  findFile(folder: IndexedFolder, name: string): KnownFile | undefined
 }
 
 export interface FileInFolder {
@@ -19,11 +25,8 @@ export interface FileInFolder {
   name: string
 }
 
-/**
- * Work split into steps. The index is consistent after each step, so the transaction can be committed there.
- * `yield` returns true if it was, because other requests may then have changed the index.
- */
-export type Steps<T = void> = Generator<void, T, boolean>
+/** Work split into steps. The index is consistent after each step, so the transaction can be committed there. */
+export type Steps<T = void> = Generator<void, T, void>
 
 /** A row of the table `files`. `size` and `modified` are null until the file has been read. */
 export interface KnownFile {
@@ -48,17 +51,22 @@ const INTERACTIVE_BATCH_MS = 10
 
 export function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
+  const columns = 'SELECT id, name, tier, size, modified FROM files'
   // A sweep reads every row, and arrays are twice as fast to fetch as objects.
   const select = index.db
     .prepare<[number], [number, string, number, number | null, number | null]>(
-      'SELECT id, name, tier, size, modified FROM files WHERE folder_id = ?',
+      `${columns} WHERE folder_id = ?`,
     )
     .raw()
+  const selectOne = index.db.prepare<[number, string], KnownFile>(
+    `${columns} WHERE folder_id = ? AND name = ?`,
+  )
   return {
     index,
     root: resolve(root),
     writer: createIndexWriter(index),
     unreadable: [],
+    foreignChanges: 0,
     filesIn(folder) {
       const files = new Map<string, KnownFile>()
       for (const [id, name, tier, size, modified] of select.all(folder.id)) {
@@ -66,16 +74,24 @@ export function startRun(index: IndexHandle, root: string): Run {
       }
       return files
     },
+    findFile: (folder, name) => selectOne.get(folder.id, name),
   }
 }
 
 /** Runs the work in short transactions and yields after each. */
 export function* inBatches<T>(run: Run, work: Steps<T>, isInteractive?: () => boolean): Generator<void, T> {
+  // Counts the changes through this connection, and changes whenever another connection has committed some.
+  const selectState = run.index.db
+    .prepare<[], string>("SELECT total_changes() || ' ' || data_version FROM pragma_data_version")
+    .pluck()
+  let state = selectState.get()
   for (;;) {
     const step = inTransaction(run, () => {
       const end = performance.now() + (isInteractive?.() ? INTERACTIVE_BATCH_MS : BATCH_MS)
-      let step = work.next(true)
-      while (!step.done && performance.now() < end) step = work.next(false)
+      if (selectState.get() !== state) run.foreignChanges++
+      let step = work.next()
+      while (!step.done && performance.now() < end) step = work.next()
+      state = selectState.get()
       return step
     })
     yield
@@ -101,9 +117,9 @@ export async function runAsync<T>(
   }
 }
 
-export function runSync<T>(steps: Generator<void, T, boolean>): T {
+export function runSync<T>(steps: Steps<T>): T {
   for (;;) {
-    const step = steps.next(false)
+    const step = steps.next()
     if (step.done) return step.value
   }
 }

@@ -1,5 +1,5 @@
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 5
+export const INDEX_SCHEMA_VERSION = 6
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
@@ -22,7 +22,7 @@ CREATE TABLE files (
   size INTEGER, -- at the last read; null before the first
   modified REAL
 );
-CREATE INDEX files_by_folder ON files (folder_id);
+CREATE INDEX files_by_folder ON files (folder_id, name);
 
 CREATE TABLE models (
   file_id INTEGER PRIMARY KEY,

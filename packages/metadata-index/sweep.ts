@@ -1,4 +1,4 @@
-import { type Stats, statSync } from 'node:fs'
+import { existsSync, type Stats, statSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { indexAllTiers, nameOfFile, typeOfFolder } from './file-contents'
 import { type MetadataFolder, openMetadataTree } from './metadata-tree'
@@ -56,12 +56,8 @@ export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
     .all(newestFolder)
   for (const folder of folders) {
     if (seen.has(folder.id) || isUnreadable(folder.path)) continue
-    for (const { id } of run.filesIn(folder).values()) {
-      run.writer.removeFile(id)
-      stats.removed++
-      yield
-    }
-    run.writer.removeFolder(folder.id)
+    yield* removeFiles(run, folder, [...run.filesIn(folder).keys()], stats)
+    if (run.filesIn(folder).size === 0) run.writer.removeFolder(folder.id)
   }
   run.writer.assignModels()
   if (options.readNew) yield* addNames(run)
@@ -75,20 +71,24 @@ function* sweepFolder(
   stats: ReindexStats,
 ): Steps<number> {
   const { writer } = run
-  const folder = writer.folder(path)
   const type = typeOfFolder(path)
+  let { foreignChanges } = run
+  let folder = writer.folder(path)
+  // Reading all rows at once is much faster than one by one, but they are only valid until something else changes
+  // the index.
   let known: Map<string, KnownFile> | null = run.filesIn(folder)
   if (known.size > files.filter((name) => known?.has(name)).length) {
     const onDisk = new Set(files)
-    for (const { id, name } of known.values()) {
-      if (onDisk.has(name)) continue
-      writer.removeFile(id)
-      stats.removed++
-    }
+    const missing = [...known.keys()].filter((name) => !onDisk.has(name))
+    yield* removeFiles(run, folder, missing, stats)
   }
   for (const name of files) {
-    known ??= run.filesIn(folder)
-    const file = known.get(name)
+    if (run.foreignChanges !== foreignChanges) {
+      foreignChanges = run.foreignChanges
+      folder = writer.folder(path)
+      known = null
+    }
+    const file = known ? known.get(name) : run.findFile(folder, name)
     if (!file) {
       const id = writer.addFile(folder, name)
       if (!type || readNew) read(id, name)
@@ -106,7 +106,7 @@ function* sweepFolder(
       } else stats.skipped++
     }
     onFile?.()
-    if (yield) known = null
+    yield
   }
   return folder.id
 
@@ -114,6 +114,18 @@ function* sweepFolder(
     const failed = run.unreadable.length
     indexAllTiers(run, { id, folder, name })
     if (run.unreadable.length === failed) stats.reindexed++
+  }
+}
+
+/** Removes files that were missing when the disk was listed, unless a request may have indexed them since. */
+function* removeFiles(run: Run, folder: IndexedFolder, names: string[], stats: ReindexStats): Steps {
+  for (const name of names) {
+    const file = run.findFile(folder, name)
+    if (!file) continue
+    if (run.foreignChanges > 0 && existsSync(`${run.root}/${folder.path}/${name}`)) continue
+    run.writer.removeFile(file.id)
+    stats.removed++
+    yield
   }
 }
 

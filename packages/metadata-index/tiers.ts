@@ -63,12 +63,14 @@ function* eachFileOfTier(
   for (;;) {
     const files = next.all(lastId, tier)
     if (files.length === 0) return
+    const { foreignChanges } = run
     for (const { id, name, folder_id } of files) {
       if (folder?.id !== folder_id) folder = folderOf.get(folder_id)!
       work({ id, name, folder })
       onFile()
       lastId = id
-      if (yield) {
+      yield
+      if (run.foreignChanges !== foreignChanges) {
         folder = undefined
         break
       }
