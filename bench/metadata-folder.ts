@@ -16,10 +16,12 @@ import {
 } from './generated-content'
 
 const TEMPLATE_PACKAGE = 'DemoFleet'
-/** Gives each package a few thousand elements, and each of its folders up to about a thousand. */
+/** Gives each package a few thousand elements, and each of its folders up to several hundred. */
 const COPIES_PER_PACKAGE = 40
+/** All classes are in the first package: as in a real root, one folder holds a quarter of all files. */
+const LARGE_FOLDER = /^[^/]+\/AxClass\//
 /** Raise this when the generator changes, so that cached folders are regenerated. */
-const GENERATOR_VERSION = 2
+const GENERATOR_VERSION = 3
 const MAX_METHODS = 3000
 const MAX_CONTROLS = 8000
 
@@ -81,8 +83,9 @@ async function write(root: string, templates: Template[], files: number) {
     }
     for (const { path, text } of elements.slice(0, left)) {
       const [, ...rest] = path.split('/')
+      const owner = LARGE_FOLDER.test(path) ? `${subject(0)}Fleet` : packageName
       await put(
-        `${packageName}/${packageName}/${renameCopy(rest.join('/'), copy)}`,
+        `${owner}/${owner}/${renameCopy(rest.join('/'), copy)}`,
         enlarge(renameCopy(text, copy), random),
       )
     }
