@@ -33,6 +33,16 @@ test.each<[string, BuildOrderRequest, string, string?, string?]>([
     'B A',
     'B',
   ],
+  [
+    "Microsoft's packages are only built on request",
+    {
+      ...chain,
+      models: chain.models.map((node) => ({ ...node, microsoft: node.name !== 'A' })),
+      requested: ['A', 'C'],
+      includeReferenced: true,
+    },
+    'A C',
+  ],
   ["a second model's references order its package", { ...twoModels, requested: ['P', 'Q'] }, 'Q P'],
   [
     "a second model's references extend the closure",

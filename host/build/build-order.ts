@@ -5,6 +5,8 @@ export interface BuildModelNode {
   module: string | null
   /** Relative to the metadata root, so its first segment is the package folder. */
   descriptorPath: string | null
+  /** Microsoft's packages come compiled. */
+  microsoft?: boolean
 }
 
 export interface BuildModelGraph {
@@ -15,7 +17,7 @@ export interface BuildModelGraph {
 export interface BuildOrderRequest extends BuildModelGraph {
   /** Package names. Their order is kept wherever references don't decide. */
   requested: readonly string[]
-  /** Adds the packages that the requested ones reference, transitively. */
+  /** Adds the packages that the requested ones reference, transitively, except Microsoft's. */
   includeReferenced?: boolean
   /** Limits the added packages to these; absent or empty means no limit. */
   availableFolders?: readonly string[]
@@ -34,8 +36,9 @@ export function orderBuildUnits(request: BuildOrderRequest): BuildOrderResult {
     for (const unit of units) {
       for (const target of targetsOf(unit)) {
         if (included.has(target) || (available.size > 0 && !available.has(target))) continue
-        included.add(target)
         const node = nodes.get(target)!
+        if (node.microsoft) continue
+        included.add(target)
         units.push(folderOf(node) ?? node.name)
       }
     }

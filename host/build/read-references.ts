@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { AotService } from '../aot/aot-service'
 import type { BuildModelGraph } from './build-order'
 
@@ -12,10 +13,11 @@ export async function defaultReadReferences(
     const { ready, models, references } = await aot.aotIndexRequest('modelGraph')
     if (!ready) return null
     return {
-      models: models.map(({ name, module, descriptor_path }) => ({
+      models: models.map(({ name, module, descriptor_path, publisher }) => ({
         name,
         module,
         descriptorPath: descriptor_path,
+        microsoft: isMicrosoftModel(name, publisher),
       })),
       references: references.map(({ model, referenced_module }) => ({
         model,
