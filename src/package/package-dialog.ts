@@ -3,7 +3,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { PackageRequest } from '../../host/package/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
-import { listIndexedModelNames } from '../build/model-names'
+import { listBuildModelNames } from '../build/model-names'
 import { formButton } from '../widgets/buttons'
 import { createChecklist } from '../widgets/checklist'
 import { createTextField, fieldColumns } from '../widgets/fields'
@@ -17,7 +17,7 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
   const refuse = (reason: string) => drawer.appendBuildOutput(`deployable package unavailable: ${reason}`)
   let names: string[]
   try {
-    names = await listIndexedModelNames()
+    names = await listBuildModelNames()
   } catch (error) {
     return refuse(`cannot read the AOT index — ${messageOf(error)}`)
   }

@@ -12,8 +12,11 @@ const click = (selector: string) => page.$eval(selector, (element) => (element a
 
 async function openDialog() {
   await page.evaluate(() => {
-    const modelTypes = ['fleet', 'Sales', 'Sales'].map((model) => ({ model, type: 'AxClass', count: 1 }))
-    answers['aot.summary'] = { ready: true, root: '/aot', modelTypes }
+    // Only a package has compiled output, not each of its models.
+    answers['aot.listModels'] = [
+      { name: 'fleet', modules: ['fleet', 'Extra'] },
+      { name: 'Sales', modules: ['Sales'] },
+    ]
     answers['pkg.chooseOutput'] = (name) => `/out/${name}`
     dispatchEvent(new CustomEvent('xpp:create-package'))
   })
