@@ -28,7 +28,7 @@ export const measure: Measure = () =>
     const count = await medianTime(() => countSourceXmls(folder), 3)
     // Without a turn of the event loop between them, the repeated runs would count as one block.
     const order = await medianTime(() => setImmediate().then(() => orderBuildUnits(request)))
-    const gate = await medianTime(() => assertFreshModelBin(root, PACKAGE), 3)
+    const gate = await medianTime(() => assertFreshModelBin({ sources: root, compiled: root }, PACKAGE), 3)
     delays.disable()
 
     return [

@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { pipeline } from 'node:stream/promises'
 import { createDeflateRaw } from 'node:zlib'
+import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { createDeployablePackage } from '../host/package/package-builder'
 import { validateDeployablePackage } from '../host/package/package-validator'
 import { rewriteForUnifiedConversion } from '../host/unified-package/conversion'
@@ -33,7 +34,7 @@ export const measure: Measure = () =>
     const create = await time(async () => {
       const templateZipPath = resolve('stand-ins/package-template')
       const request = { packageName: 'Fleet', version: '1', models: ['Fleet'], outputPath, templateZipPath }
-      await createDeployablePackage(root, request)
+      await createDeployablePackage(detectToolchain({ root }), request)
       const { valid, problems } = await validateDeployablePackage(outputPath)
       if (!valid) throw new Error(problems.join('; '))
     })

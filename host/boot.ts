@@ -1,6 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { startActiveModelService } from './active-model/start'
 import { startAosService } from './aos/start'
 import { createAotRootChooser } from './aot/aot-root-chooser'
@@ -17,6 +16,7 @@ import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
+import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
@@ -79,12 +79,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startAosService(host)
   startEnvironmentService(host)
   startMetadataConfigService(host)
-  startFirstRunService(host, {
-    detectToolchain,
-    detectUdeAssets: detectUdeAssetsRoot,
-    isElevated: isElevatedReal,
-    hasD365Tools: hasD365ToolsReal,
-  })
 
   splash.showStatus('Starting language server…')
   const language = startLanguageService(host)
@@ -102,6 +96,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
   host.rootSwitch.addStep(announceIndex)
 
   splash.showStatus('Starting services…')
+  const findToolchain = createToolchainFinder(host.settings, getAotRoot)
+  startFirstRunService(host, {
+    detectToolchain: findToolchain,
+    detectUdeAssets: detectUdeAssetsRoot,
+    isElevated: isElevatedReal,
+    hasD365Tools: hasD365ToolsReal,
+  })
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace, setWorkspaceFolder } = workspace
@@ -114,7 +115,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
     openWindow: windows.open,
   })
   const { updateRunMenuState } = menu
-  const build = startBuildService(host, { aot, workbenchWindows: windows.loaded, updateRunMenuState })
+  const build = startBuildService(host, {
+    aot,
+    findToolchain,
+    workbenchWindows: windows.loaded,
+    updateRunMenuState,
+  })
   startWindowService(host)
   startEventsService(host, { aotIndexRequest })
   const { reportFileChanges } = startExplorerService(host, {
@@ -171,8 +177,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
     metadataRoot: getAotRoot,
     activeProject: () => projects.getActiveProjectContext()?.relPath,
   })
-  startDeployService(host, { getAotRoot, buildRun: build.buildRun, ledger })
-  registerPackageService(host, { getAotRoot, build })
+  startDeployService(host, { getAotRoot, findToolchain, buildRun: build.buildRun, ledger })
+  registerPackageService(host, { findToolchain, build })
   startChatService(host, { aot, projects, buildRun: build.buildRun, reportFileChanges })
   const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, {
     getAotRoot,

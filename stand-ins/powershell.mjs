@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// Stands in for `powershell -NoProfile -Command <statements>` with the database sync cmdlets of d365fo.tools.
+// Stands in for `powershell -NoProfile -Command <statements>` with the module d365fo.tools.
 // Options: `installed` (false hides the module), `hangInProbe`; for a sync `delayMs`, `hang`, `exitCode`, and
 // `warning` (a text to fail with the way the cmdlets do: wrapped, and with exit code 0).
 import { print, work } from './lib/build-tool.mjs'
@@ -13,6 +13,14 @@ const command = (args[args.indexOf('-Command') + 1] ?? '').replace(/^try \{.*?\}
 if (command.includes('Get-Module -ListAvailable d365fo.tools')) {
   await work({ hang: options.hangInProbe })
   if (installed) print('yes')
+} else if (installed && command.startsWith('Get-D365ProductInformation')) {
+  print(
+    '',
+    'ApplicationBuild : 10.0.2095.33',
+    'PlatformBuild    : 7.0.7690.33',
+    'PlatformName     : Update68',
+    '',
+  )
 } else if (!installed || !/^Invoke-D365DbSync(Partial)?\b/.test(command)) {
   fail(`The term '${command.split(' ')[0]}' is not recognized as the name of a cmdlet.`)
 } else if (/-Sync\w*List\s*(-|$)/.test(command)) {

@@ -22,6 +22,9 @@ test("a deleted source is detected, and the compiler's output is not counted", a
   const { store, file, check } = setUp()
   await recordFullCompile(file, store, 'Fleet')
   expect(await check()).toEqual({ kind: 'ok', sourceFileCount: 2 })
+  expect(await detectDeletions(loadBuildMarkers(file), tempFolder({ 'Fleet/A.xml': '' }), 'Fleet')).toEqual({
+    kind: 'no-marker',
+  })
   rmSync(join(store, 'Fleet/Fleet/AxClass/A.xml'))
   expect(await check()).toEqual({ kind: 'deleted', previousCount: 2, currentCount: 1 })
   rmSync(join(store, 'Fleet'), { recursive: true })

@@ -17,7 +17,7 @@ export type StalenessCheck =
   | { kind: 'ok'; sourceFileCount: number }
 
 interface BuildMarkers {
-  /** By package name. A value is `{ at, sourceFileCount }` unless the file is damaged. */
+  /** By package name. A value is `{ at, root, sourceFileCount }` unless the file is damaged. */
   lastFullCompile: Record<string, unknown>
 }
 
@@ -41,12 +41,13 @@ export function loadBuildMarkers(file: string): BuildMarkers {
 
 export async function detectDeletions(
   { lastFullCompile }: BuildMarkers,
-  packagesPath: string,
+  root: string,
   module: string,
 ): Promise<StalenessCheck> {
   const marker = [lastFullCompile[module], lastFullCompile[module.toLowerCase()]].find(isRecord)
-  const previousCount = marker?.sourceFileCount
-  const folder = join(packagesPath, module)
+  // Two roots can hold different sources of one package, and compile them into the same folder.
+  const previousCount = marker?.root === root ? marker.sourceFileCount : undefined
+  const folder = join(root, module)
   if (typeof previousCount !== 'number' || !existsSync(folder)) return { kind: 'no-marker' }
   const currentCount = await countSourceXmls(folder)
   return currentCount < previousCount
@@ -54,11 +55,11 @@ export async function detectDeletions(
     : { kind: 'ok', sourceFileCount: currentCount }
 }
 
-export async function recordFullCompile(file: string, packagesPath: string, module: string): Promise<void> {
-  const sourceFileCount = await countSourceXmls(join(packagesPath, module))
+export async function recordFullCompile(file: string, root: string, module: string): Promise<void> {
+  const sourceFileCount = await countSourceXmls(join(root, module))
   // Loaded after the count, so that a marker removed meanwhile isn't written back.
   const { lastFullCompile } = loadBuildMarkers(file)
-  const marker = { at: new Date().toISOString(), sourceFileCount }
+  const marker = { at: new Date().toISOString(), root, sourceFileCount }
   saveBuildMarkers(file, { lastFullCompile: { ...lastFullCompile, [module]: marker } })
 }
 

@@ -29,8 +29,8 @@ export interface StageRunners {
   runStage(tool: StageTool, options: StageToolOptions): Promise<ToolResult>
   runSync(model: string, signal: AbortSignal, scope: SyncScope): Promise<SyncResult>
   staleness: {
-    check(packagesPath: string, module: string): Promise<StalenessCheck>
-    recordFullCompile(packagesPath: string, module: string): Promise<void>
+    check(root: string, module: string): Promise<StalenessCheck>
+    recordFullCompile(root: string, module: string): Promise<void>
     /** Makes the package's next compile a full one. */
     forgetFullCompile(module: string): void
   }
@@ -121,10 +121,11 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   if (extended)
     findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
   finishToolStage(stage, result)
-  if (incremental && asksForFullCompile(result)) {
-    job.runners.staleness.forgetFullCompile(module)
+  const needsFullCompile = incremental && asksForFullCompile(result)
+  // An incremental compile doesn't repeat the errors of elements that haven't changed, so it could succeed.
+  if (needsFullCompile || stage.status !== 'succeeded') job.runners.staleness.forgetFullCompile(module)
+  if (needsFullCompile)
     output.loggedLine(`note: ${module}: the compiler needs a full compile — the next build will be FULL`)
-  }
 
   const upToDate = stage.status === 'succeeded' && result.xppcElapsedSeconds === 0
   if (extended) output.line(`${module}: compile ${upToDate ? 'up to date' : stageSummary(stage)}`)
@@ -133,7 +134,7 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
 
   if (stage.status === 'succeeded') {
     if (isWholePackage && !incremental)
-      await job.runners.staleness.recordFullCompile(job.toolchain.packagesPath, module)
+      await job.runners.staleness.recordFullCompile(job.toolchain.folders.sources, module)
     return
   }
   for (const later of entry.stages.slice(1))
@@ -142,7 +143,7 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
 }
 
 async function mayCompileIncrementally({ entry: { module }, runners, toolchain, output }: PackageJob) {
-  const check = await runners.staleness.check(toolchain.packagesPath, module)
+  const check = await runners.staleness.check(toolchain.folders.sources, module)
   if (check.kind === 'deleted') {
     output.loggedLine(
       `warning: ${module}: source files deleted since the last full compile ` +
@@ -221,7 +222,7 @@ async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
 function toolOptions({ entry, toolchain, deadline, signal, output }: PackageJob) {
   return {
     moduleName: entry.module,
-    modelStorePath: toolchain.packagesPath,
+    folders: toolchain.folders,
     // The staleness check can use up the rest of the budget, and a tool must never run without a limit.
     timeoutMs: Math.max(1, deadline - Date.now()),
     signal,

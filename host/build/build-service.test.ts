@@ -16,6 +16,9 @@ const TOOLCHAIN: ToolchainInfo = {
   xppbpPath: '/store/bin/xppbp',
   reportscPath: null,
   labelcPath: '/store/bin/labelc',
+  modelUtilPath: null,
+  packageTemplatePath: null,
+  folders: { sources: '/store', compiled: '/store', references: ['/store'] },
 }
 /** A references B, which references C. */
 const GRAPH = {
@@ -126,7 +129,9 @@ test.each<[Partial<CompileResult>, string, string]>([
     [true, 6],
     [false, 6],
   ])
-  expect(build.deps.staleness.recordFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 1 : 0)
+  const { recordFullCompile, forgetFullCompile } = build.deps.staleness
+  expect(recordFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 1 : 0)
+  expect(forgetFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 0 : 1)
 })
 
 test('an extended run builds in reference order, goes on after a failed stage, and pushes its lists last', async () => {
@@ -326,13 +331,11 @@ test.each<[string, Partial<BuildRequest>, unknown[], string]>([
   expect(build.deps.staleness.recordFullCompile).not.toHaveBeenCalled()
 })
 
-test.each([
-  ["Class 'K' has not been successfully compiled since it was last changed.", [['C']]],
-  ['broken', []],
-])('whether the incremental error "%s" makes the next compile a full one', async (message, forgotten) => {
-  const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...ERROR, message }] }) })
+test('an incremental compile can succeed and still ask for a full one', async () => {
+  const message = "Class 'K' has not been successfully compiled since it was last changed."
+  const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...WARNING, message }] }) })
   await build.buildRun({ modules: ['C'], options: { incremental: true } })
-  expect(vi.mocked(build.deps.staleness.forgetFullCompile).mock.calls).toEqual(forgotten)
+  expect(build.deps.staleness.forgetFullCompile).toHaveBeenCalledExactlyOnceWith('C')
 })
 
 test("a project's sync covers only its tables, and is skipped without any", async () => {

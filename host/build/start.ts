@@ -1,9 +1,10 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
-import { detectToolchain, runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
+import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { AotService } from '../aot/aot-service'
 import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import { getActiveProfile } from '../environment/metadata-root'
+import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import {
@@ -21,33 +22,38 @@ import { startSaveBeforeBuild } from './save-before-build'
 import { normalizeBuildStartPayload } from './start-payload'
 
 interface Dependencies {
-  aot: Pick<AotService, 'getAotRoot' | 'isReady' | 'aotIndexRequest'>
+  aot: Pick<AotService, 'isReady' | 'aotIndexRequest'>
+  findToolchain: FindToolchain
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
 }
 
 export function startBuildService(
-  { shell, router, settings, status, log, operations }: HostContext,
-  { aot, workbenchWindows, updateRunMenuState }: Dependencies,
+  { shell, router, settings, status, log, operations, rootSwitch }: HostContext,
+  { aot, findToolchain, workbenchWindows, updateRunMenuState }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
   const profileKind = () => getActiveProfile(settings).kind
   const isUdeProfile = () => profileKind() === 'ude'
   const markersFile = markersPathFor(shell.dataFolder)
   const staleness: StageRunners['staleness'] = {
-    check: (packagesPath, module) => detectDeletions(loadBuildMarkers(markersFile), packagesPath, module),
-    recordFullCompile: (packagesPath, module) => recordFullCompile(markersFile, packagesPath, module),
+    check: (root, module) => detectDeletions(loadBuildMarkers(markersFile), root, module),
+    recordFullCompile: (root, module) => recordFullCompile(markersFile, root, module),
     forgetFullCompile: (module) => forgetFullCompile(markersFile, module),
   }
 
-  const { xppcPath, packagesPath } = detectToolchain()
-  status.compileToolchain(xppcPath, packagesPath || null)
+  function reportToolchain() {
+    const { xppcPath, packagesPath } = findToolchain()
+    status.compileToolchain(xppcPath, packagesPath || null)
+  }
+  reportToolchain()
+  rootSwitch.addStep(reportToolchain)
 
   // The build has a sync service of its own, so that it and a standalone sync don't refuse each other.
   const sync = createSyncService({
     log,
     operations,
-    root: aot.getAotRoot,
+    packageFolders: () => findToolchain().folders,
     profileKind,
     isElevated: isElevatedReal,
     hasD365Tools: hasD365ToolsReal,
@@ -60,8 +66,7 @@ export function startBuildService(
     operations,
     logLine,
     isUdeProfile,
-    // A UDE has no development VM; its compiler comes with the downloaded metadata.
-    detectToolchain: () => detectToolchain(isUdeProfile() ? aot.getAotRoot() : undefined),
+    detectToolchain: findToolchain,
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
     readReferences: () => defaultReadReferences(aot, logLine),
     runCompiler,

@@ -15,7 +15,7 @@ test.each([
   const root = tempFolder({ 'M/bin/sub/M.dll': '', [`M/${file}`]: '' })
   utimesSync(join(root, 'M/bin/sub/M.dll'), 1000, 1000)
   utimesSync(join(root, 'M', file), time, time)
-  expect(await checkFreshModelBin(root, 'M')).toEqual(
+  expect(await checkFreshModelBin({ sources: root, compiled: root }, 'M')).toEqual(
     isFresh
       ? { ok: true, binDir: join(root, 'M', 'bin') }
       : { ok: false, reason: expect.stringContaining('is stale') },
@@ -29,7 +29,7 @@ test.each([
 ])('refuses the package %s', async (model, reason) => {
   const root = tempFolder()
   mkdirSync(join(root, 'Empty/bin/sub'), { recursive: true })
-  expect(await checkFreshModelBin(root, model)).toEqual({
+  expect(await checkFreshModelBin({ sources: root, compiled: root }, model)).toEqual({
     ok: false,
     reason: expect.stringContaining(reason),
   })

@@ -4,20 +4,23 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
+import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 
 /** Enough to keep the thread pool busy, and few enough that other file operations don't queue for long. */
 const STAT_BATCH_SIZE = 256
 // The callback API costs about half as much per file as the one in node:fs/promises.
 const statFile = promisify(stat)
 
+type Folders = Pick<PackageFolders, 'sources' | 'compiled'>
+
 /**
  * Returns the package's `bin` folder, or throws if it is missing, empty or older than a source file.
  * A sync or a deploy of stale binaries would report success without having any effect.
  */
-export async function assertFreshModelBin(root: string, model: string): Promise<string> {
+export async function assertFreshModelBin({ sources, compiled }: Folders, model: string): Promise<string> {
   if (validateName(model)) throw new Error(`invalid package name: ${model}`)
-  const modelDir = join(root, model)
-  const binDir = join(modelDir, 'bin')
+  const modelDir = join(sources, model)
+  const binDir = join(compiled, model, 'bin')
   if (!existsSync(binDir)) {
     throw new Error(
       `model ${model}: no model-level bin at ${binDir} — build the model first (payload must come from the model-level bin, never <Model>/<Module>/bin)`,
@@ -37,8 +40,8 @@ export async function assertFreshModelBin(root: string, model: string): Promise<
 }
 
 /** As `assertFreshModelBin`, but returns every failure as a refusal. */
-export function checkFreshModelBin(root: string, model: string) {
-  return assertFreshModelBin(root, model).then(
+export function checkFreshModelBin(folders: Folders, model: string) {
+  return assertFreshModelBin(folders, model).then(
     (binDir) => ({ ok: true as const, binDir }),
     (error: unknown) => refuse(messageOf(error)),
   )

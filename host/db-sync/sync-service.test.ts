@@ -1,3 +1,4 @@
+import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
@@ -22,7 +23,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
   vi.stubEnv('PATH', tools.env.PATH)
   const service = createSyncService({
     ...testHost(),
-    root: () => tools.root,
+    packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
     isElevated: async () => true,
     hasD365Tools: hasD365ToolsReal,

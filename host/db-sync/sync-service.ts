@@ -1,4 +1,5 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
@@ -12,8 +13,8 @@ import { syncInCloud, type UdeSyncHooks } from './ude-sync'
 const PROBE_GRACE_MS = 1000
 
 export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
-  /** The metadata root. Like `profileKind`, it is read at every run. */
-  root(): string
+  /** Like `profileKind`, they are read at every run. */
+  packageFolders(): PackageFolders
   profileKind(): EnvironmentProfile['kind']
   isElevated(signal: AbortSignal): Promise<boolean>
   hasD365Tools(signal: AbortSignal): Promise<boolean>
@@ -97,7 +98,7 @@ async function checkPrerequisites(
 ): Promise<string | undefined> {
   if (!(await deps.isElevated(signal)))
     return 'DB sync requires an elevated tarnforge (Run as administrator).'
-  const bin = await checkFreshModelBin(deps.root(), model)
+  const bin = await checkFreshModelBin(deps.packageFolders(), model)
   if (!bin.ok) return bin.reason
   if (await deps.hasD365Tools(signal)) return undefined
   return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'

@@ -4,7 +4,7 @@ import type { UdeAuthProfile } from '@tarn-forge/environment'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import type { StandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { installToolchain, PACKAGE_TEMPLATE } from '@tarn-forge/testing/toolchain'
+import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { startApplication } from '../testing/application'
 import type { DeployOptions } from './channels'
@@ -13,9 +13,10 @@ const SECRET = 'top~Secret.42'
 const DATAVERSE_URL = 'https://dev.crm.example'
 const { root, env, xppc, powershell, whoami, iisreset, pac } = installToolchain()
 const dataFolder = tempFolder()
+const temp = tempFolder()
 const { page } = await startApplication({
   dataFolder,
-  env: { ...env, XPP_UDE_CLIENT_SECRET: SECRET, XPP_PACKAGE_TEMPLATE: PACKAGE_TEMPLATE },
+  env: { ...env, XPP_UDE_CLIENT_SECRET: SECRET, TMPDIR: temp, TEMP: temp },
 })
 
 const deploy = (options?: DeployOptions) =>
@@ -106,6 +107,7 @@ describe('UDE', () => {
     ).toMatchObject({
       last: { packageHash: expect.stringMatching(/^[0-9a-f]{64}$/), correlationIds: [expect.any(String)] },
     })
+    expect(readdirSync(join(temp, 'tarn-forge-ude'))).toEqual([])
   })
 
   test('the wrong build of pac is refused before any stage', async () => {

@@ -6,6 +6,7 @@ import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
+import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import { sanitizeUdeOptions } from '../settings/ude-options'
 import { judgeBuild } from './build-step'
@@ -24,13 +25,14 @@ import { createUdeDeployPipeline } from './ude-pipeline'
 
 interface Dependencies {
   getAotRoot(): string
+  findToolchain: FindToolchain
   buildRun(request: BuildRequest): Promise<BuildState>
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
 }
 
 export function startDeployService(
   { router, settings, status, log, operations }: HostContext,
-  { getAotRoot, buildRun, ledger }: Dependencies,
+  { getAotRoot, findToolchain, buildRun, ledger }: Dependencies,
 ): void {
   const activeProfile = () => getActiveProfile(settings)
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -50,7 +52,7 @@ export function startDeployService(
   const sync = createSyncService({
     log,
     operations,
-    root: getAotRoot,
+    packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
     isElevated: isElevatedReal,
     hasD365Tools: hasD365ToolsReal,
@@ -84,7 +86,7 @@ export function startDeployService(
     sync: sync.run,
     envUrl: oneboxEnvUrl,
   })
-  const ude = createUdeDeployPipeline({ ...context, ...toolOutput })
+  const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain })
 
   router.handle('deploy:state', () => (isUdeProfile() ? ude : onebox).getState())
   router.handle('deploy:run', (_from, module, options) => {

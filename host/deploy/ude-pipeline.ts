@@ -1,16 +1,20 @@
 import type { UdeProfile } from '@tarn-forge/environment'
 import { hashFileSha256 } from '../deploy-ledger/hash-file'
+import type { FindToolchain } from '../environment/toolchain'
+import { createRunFolder, removeRunFolder } from '../unified-package/run-folder'
 import type { DbSyncMode } from './channels'
 import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
 import { detectPac } from './pac-gate'
 import { createPipelineExecutor } from './pipeline'
-import { detectModelUtil, makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
+import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
 
 const MODEL_UTIL_MISSING =
   "ModelUtil.exe not found under the metadata root's bin folder — the UDE metadata must include the platform toolchain (bin\\ModelUtil.exe)."
 
 /** Deploys to a cloud environment: builds, packages, converts the package, signs in and submits it through `pac`. */
-export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions) {
+export function createUdeDeployPipeline(
+  deps: DeployContext & UdeToolStepOptions & { findToolchain: FindToolchain },
+) {
   const tools = makeUdeToolSteps(deps)
   const executor = createPipelineExecutor('ude deploy', deps, tools.kill)
 
@@ -18,14 +22,18 @@ export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions
     const { dataverseUrl } = profile
     const root = deps.getAotRoot()
     const configId = deps.configId()
+    const toolchain = deps.findToolchain()
+    const modelUtil = toolchain.modelUtilPath ?? ''
+    let runFolder = ''
     let zipPath = ''
     let packagePath = ''
     let packageHash: Promise<string | null> | null = null
 
     async function createPackage() {
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
-      const { makeUdePackageStep } = await import('../unified-package/package-step')
-      const result = await makeUdePackageStep({ metadataRoot: root })(module)
+      const { packageModule } = await import('../unified-package/package-step')
+      runFolder = await createRunFolder()
+      const result = await packageModule(module, toolchain, runFolder)
       if (result.ok) {
         zipPath = result.zipPath
         // Hashed during the later stages, so that a detached run is recorded without delay.
@@ -35,14 +43,14 @@ export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions
     }
 
     async function convert() {
-      const result = await tools.convert(root, zipPath)
+      const result = await tools.convert(modelUtil, zipPath)
       if (result.ok) packagePath = result.packagePath
       return result
     }
 
     return executor.run({
       module,
-      preflight: () => checkTools(root),
+      preflight: () => checkTools(modelUtil),
       stages: [
         { name: 'build', run: () => deps.build(module) },
         { name: 'package', run: createPackage },
@@ -55,7 +63,7 @@ export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions
           onDetach: tools.kill,
         },
       ],
-      onTerminal: async (info) =>
+      async onTerminal(info) {
         deps.recordOutcome({
           ...info,
           envUrl: dataverseUrl,
@@ -64,15 +72,17 @@ export function createUdeDeployPipeline(deps: DeployContext & UdeToolStepOptions
           dbSyncMode: dbSync ?? null,
           modules: [module],
           packageHash: await packageHash,
-        }),
+        })
+        if (runFolder) await removeRunFolder(runFolder)
+      },
     })
   }
 
   return { ...executor, run }
 }
 
-async function checkTools(metadataRoot: string): Promise<string | null> {
-  if (!detectModelUtil(metadataRoot)) return MODEL_UTIL_MISSING
+async function checkTools(modelUtil: string): Promise<string | null> {
+  if (!modelUtil) return MODEL_UTIL_MISSING
   const pac = await detectPac()
   return pac.ok ? null : `pac tool gate failed (${pac.reason}): ${pac.detail}`
 }

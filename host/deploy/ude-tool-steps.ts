@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { UdeProfile } from '@tarn-forge/environment'
-import { CLIENT_SECRET_VARIABLE, findProgram } from '@tarn-forge/process-runner'
+import { CLIENT_SECRET_VARIABLE } from '@tarn-forge/process-runner'
 import { findPac } from './find-pac'
 import { buildPacAuthArgs, buildPacDeployArgs, buildPacSyncArgs, type PacDeployRequest } from './pac-args'
 import { PAC_NOT_FOUND } from './pac-gate'
@@ -37,13 +36,10 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
     dbSync: (profile: UdeProfile) => runPac(buildPacSyncArgs(profile.dataverseUrl)),
   }
 
-  async function convert(metadataRoot: string, zipPath: string): Promise<ConvertResult> {
-    const modelUtil = detectModelUtil(metadataRoot)
-    if (!modelUtil)
-      return { ok: false, detail: 'ModelUtil.exe not found — cannot convert to unified package' }
+  /** Converts a deployable package to a unified one, in a new folder beside it. */
+  async function convert(modelUtil: string, zipPath: string): Promise<ConvertResult> {
     const unified = await import('../unified-package/conversion')
-    const { makeRunWorkDir } = await import('../unified-package/package-step')
-    const folder = makeRunWorkDir()
+    const folder = join(dirname(zipPath), 'unified')
     await mkdir(folder, { recursive: true })
     const allInOne = join(folder, 'allinone.zip')
     const rewritten = await unified.rewriteForUnifiedConversion(zipPath, allInOne)
@@ -81,11 +77,6 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
     const correlationIds = parseCorrelationIds(out)
     return ok ? { ok, correlationIds } : { ok, detail: firstErrorLine(out) ?? detail, correlationIds }
   }
-}
-
-export function detectModelUtil(metadataRoot: string): string | undefined {
-  const program = join(metadataRoot, 'bin', 'ModelUtil')
-  return existsSync(`${program}.exe`) ? `${program}.exe` : findProgram(program)
 }
 
 async function hasValidAuth({ dataverseUrl }: UdeProfile): Promise<boolean> {

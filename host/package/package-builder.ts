@@ -3,18 +3,23 @@ import { copyFile, mkdir, mkdtemp, readdir, rm, stat, unlink } from 'node:fs/pro
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import { assertFreshModelBin } from '../db-sync/fresh-model-bin'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 import type { PackageRequest, PackageResult } from './channels'
 import { copyPayload, walkTree } from './folder-tree'
+import { readInstalledPlatform } from './installed-platform'
 import { renderManifest } from './manifest'
-import { MANIFEST_FILE } from './package-layout'
+import { MANIFEST_FILE, OPTIONAL_PAYLOAD_FOLDERS } from './package-layout'
 import {
   cloneTemplate,
   overwriteClonedFile,
   resolveTemplate,
   templatePlatformDefaults,
 } from './package-template'
+
+/** Where the compiled packages and the template are. */
+export type PackageSource = Pick<ToolchainInfo, 'folders' | 'packageTemplatePath'>
 
 export interface PackageOptions {
   onProgress?(message: string): void
@@ -29,14 +34,15 @@ const REMOVAL_OPTIONS = { recursive: true, force: true, maxRetries: 5, retryDela
 
 /** Writes the models' compiled output into a clone of the platform's package template. A refusal is thrown. */
 export async function createDeployablePackage(
-  root: string,
+  toolchain: PackageSource,
   request: PackageRequest,
   options: PackageOptions = {},
 ): Promise<PackageResult> {
   const { models, outputPath } = request
   if (models.length === 0) throw new Error('nothing to package: no models selected')
   for (const model of models) assertNoBuild(model, options)
-  const template = resolveTemplate(request.templateZipPath)
+  const { folders, packageTemplatePath } = toolchain
+  const template = resolveTemplate(request.templateZipPath, packageTemplatePath)
   options.onProgress?.(`cloning template structure from ${template}`)
 
   const warnings: string[] = []
@@ -44,11 +50,11 @@ export async function createDeployablePackage(
     const serviceFolder = await cloneTemplate(template, staging, warnings)
     for (const model of models) {
       const target = join(serviceFolder, 'Packages', model)
-      const files = await stagePayload(root, model, target, options)
-      await stageDescriptor(root, model, target, warnings)
+      const files = await stagePayload(folders, model, target, options)
+      await stageDescriptor(folders.sources, model, target, warnings)
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
     }
-    await stageManifest(staging, request)
+    await stageManifest(staging, request, template)
     options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
 
     await createFolderOf(outputPath)
@@ -97,7 +103,7 @@ function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {
 }
 
 /** Returns the number of files copied. */
-async function stagePayload(root: string, model: string, target: string, options: PackageOptions) {
+async function stagePayload(folders: PackageFolders, model: string, target: string, options: PackageOptions) {
   try {
     const errors = options.buildOutcome?.(model)?.errors ?? 0
     if (errors > 0) {
@@ -105,15 +111,25 @@ async function stagePayload(root: string, model: string, target: string, options
         `model ${model}: the last build FAILED with ${errors} error(s) — the bin payload is from a failed compile; rebuild the model before packaging`,
       )
     }
-    const binFolder = await assertFreshModelBin(root, model)
+    const binFolder = await assertFreshModelBin(folders, model)
     const files = await copyPayload(binFolder, join(target, 'bin'))
     if (files === 0)
       throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)
-    return files
+    return files + (await stageLabelsAndReports(dirname(binFolder), target))
   } finally {
     // A build that started meanwhile spoils the copy, and is also the real cause of any failure above.
     assertNoBuild(model, options)
   }
+}
+
+/** Only packages whose labels or reports have been built have these folders. Returns the number of files copied. */
+async function stageLabelsAndReports(packageFolder: string, target: string) {
+  let files = 0
+  for (const name of OPTIONAL_PAYLOAD_FOLDERS) {
+    const folder = join(packageFolder, name)
+    if (existsSync(folder)) files += await copyPayload(folder, join(target, name))
+  }
+  return files
 }
 
 async function stageDescriptor(root: string, model: string, target: string, warnings: string[]) {
@@ -132,13 +148,18 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   await copyFile(descriptor, join(target, 'Descriptor', fileName))
 }
 
-async function stageManifest(staging: string, request: PackageRequest) {
+async function stageManifest(staging: string, request: PackageRequest, template: string) {
   const defaults = await templatePlatformDefaults(staging)
-  const version = request.platformVersion ?? defaults.version
-  const release = request.platformRelease ?? defaults.release
+  let version = request.platformVersion ?? defaults.version
+  let release = request.platformRelease ?? defaults.release
+  if (!version || !release) {
+    const installed = await readInstalledPlatform()
+    version ||= installed.version
+    release ||= installed.release
+  }
   if (!version || !release) {
     throw new Error(
-      'platform version/release unknown — pass platformVersion/platformRelease in the request (from Get-D365ProductInformation on the source box) or use a template that carries them',
+      `platform version/release unknown — install the PowerShell module d365fo.tools, whose Get-D365ProductInformation returns them, or copy the template ${template}, add <PlatformVersion> and <PlatformReleaseDisplayName> to its ${MANIFEST_FILE}, and set XPP_PACKAGE_TEMPLATE to the copy`,
     )
   }
   await overwriteClonedFile(join(staging, MANIFEST_FILE), renderManifest(request, { version, release }))

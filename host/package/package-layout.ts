@@ -4,6 +4,8 @@ export const MANIFEST_FILE = 'HotfixInstallationInfo.xml'
 export const SERVICE_MODEL_FILE = 'DefaultServiceModelData.xml'
 export const LICENSE_SCRIPT_NAMES = ['AutoImportLicense.ps1', 'TriggerImportLicenseSetupEngine.ps1']
 export const VS_GLOBAL_UPDATE_SCRIPT = 'GlobalUpdateScriptForVSDeployablePackage.ps1'
+/** The folders with compiled labels and reports, which a package has beside its `bin` once they were built. */
+export const OPTIONAL_PAYLOAD_FOLDERS = ['Resources', 'Reports']
 export const TRANSIENT_FILE = /\.(delete|tmp)$/i
 export const TRANSIENT_BASENAME = /^(Thumbs\.db|desktop\.ini)$/i
 

@@ -19,9 +19,10 @@ import {
 const DEFAULT_TEMPLATE_PATH =
   'C:\\AosService\\PackagesLocalDirectory\\Bin\\CustomDeployablePackage\\ImportISVLicense.zip'
 
-export function resolveTemplate(overridePath?: string): string {
+/** Tries the request's template, then XPP_PACKAGE_TEMPLATE, then the one that comes with the platform's tools. */
+export function resolveTemplate(requested: string | undefined, ofToolchain: string | null): string {
   const fromEnvironment = pathFromEnvValue(process.env.XPP_PACKAGE_TEMPLATE)
-  const candidates = [overridePath, fromEnvironment, DEFAULT_TEMPLATE_PATH].filter(isNonEmptyString)
+  const candidates = [requested, fromEnvironment, ofToolchain, DEFAULT_TEMPLATE_PATH].filter(isNonEmptyString)
   const template = candidates.find((path) => existsSync(path))
   if (template) return template
   throw new Error(

@@ -4,18 +4,19 @@ import { includesName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
 import type { BuildState } from '../build/channels'
+import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import { lastBuildOutcome, packagesBeingBuilt } from './build-probes'
 import type { PackageRequest } from './channels'
 
 interface Dependencies {
-  getAotRoot(): string
+  findToolchain: FindToolchain
   build: { getState(): BuildState; onStateChanged(listener: (state: BuildState) => void): () => void }
 }
 
 export function registerPackageService(
   { shell, router, selfTest }: HostContext,
-  { getAotRoot, build }: Dependencies,
+  { findToolchain, build }: Dependencies,
 ): void {
   router.handle('package:choose-output', (from, name) => {
     const defaultPath = requireString(name, 'a file name is required')
@@ -32,14 +33,14 @@ export function registerPackageService(
 
   router.handle('package:create', async (from, payload) => {
     const request = parsePackageRequest(payload)
-    const root = getAotRoot()
+    const toolchain = findToolchain()
     // Collected over the whole run, because a short build can start and end while a payload is being copied.
     const built = packagesBeingBuilt(build.getState())
     const unsubscribe = build.onStateChanged((state) => built.push(...packagesBeingBuilt(state)))
     try {
       const { createDeployablePackage } = await import('./package-builder')
       const { validateDeployablePackage } = await import('./package-validator')
-      const result = await createDeployablePackage(root, request, {
+      const result = await createDeployablePackage(toolchain, request, {
         onProgress: (message) => router.push(from, 'package:progress', message),
         buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
         overlapsBuild: (model) => includesName(built, model),

@@ -1,26 +1,31 @@
 import { readdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { runProcess } from '@tarn-forge/process-runner'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { PACKAGE_TEMPLATE } from '@tarn-forge/testing/toolchain'
 import { afterEach, expect, test, vi } from 'vitest'
 import { zipArchive } from '../testing/zip-archive'
+import { readZip } from '../zip/read-zip'
 import { buildModelUtilArgs, findUnifiedPackageOutput, rewriteForUnifiedConversion } from './conversion'
 import { retrieveOperationLogs } from './operation-logs'
-import { makeUdePackageStep } from './package-step'
+import { packageModule } from './package-step'
+import { createRunFolder } from './run-folder'
 
 afterEach(() => vi.unstubAllEnvs())
 
 test('the converter accepts a package only after the re-wrap', async () => {
   vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
-  const metadataRoot = tempFolder({
+  const root = tempFolder({
     '_old/Cars/a': '',
     'Fleet/Cars/a': '',
     'Fleet/Descriptor/Fleet.xml': '',
     'Fleet/bin/a.dll': 'code',
+    'Fleet/Resources/de/a.resources.dll': 'labels',
+    'Fleet/Reports/a.rdl': 'report',
   })
-  const packaged = await makeUdePackageStep({ metadataRoot, workDir: tempFolder() })('Cars')
+  const packaged = await packageModule('Cars', detectToolchain({ root }), tempFolder())
   if (!packaged.ok) throw new Error(packaged.detail)
   const out = tempFolder()
   const zipPath = join(out, 'allinone.zip')
@@ -39,6 +44,10 @@ test('the converter accepts a package only after the re-wrap', async () => {
   })
   expect(readdirSync(out)).toEqual(['allinone.zip'])
   expect(await convert(zipPath)).toBe(0)
+  const names: string[] = []
+  for await (const { name } of readZip(join(out, 'PackageAssets', 'fleet_1_0_0_1_managed.zip')))
+    names.push(name)
+  expect(names.sort()).toEqual(['Reports/a.rdl', 'Resources/de/a.resources.dll', 'bin/a.dll'])
   expect(await findUnifiedPackageOutput(out)).toEqual({
     ok: true,
     packagePath: join(out, 'TemplatePackage.dll'),
@@ -56,6 +65,13 @@ test.each([
     ok: false,
     detail: expect.stringContaining(text),
   })
+})
+
+test("a new run folder replaces those of crashed runs, but not another process's", async () => {
+  const running = `run-${process.ppid}-x`
+  const base = tempFolder({ [`${running}/a.zip`]: '', 'run-999999999-x/a.zip': '', 'run-old/a.zip': '' })
+  const folder = await createRunFolder(base)
+  expect(readdirSync(base).sort()).toEqual([basename(folder), running].sort())
 })
 
 test('the operation lookup quotes the correlation id', async () => {

@@ -4,7 +4,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { MANIFEST_FILE } from '../package/package-layout'
+import { MANIFEST_FILE, OPTIONAL_PAYLOAD_FOLDERS } from '../package/package-layout'
 import { readZip } from '../zip/read-zip'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 
@@ -14,7 +14,10 @@ export type UnifiedOutputResult = { ok: true; packagePath: string } | { ok: fals
 
 const EXPECTED_UNIFIED_PACKAGE_FILE = 'TemplatePackage.dll'
 const UNIFIED_PACKAGE_VERSION = '1.0.0.0'
-const PAYLOAD_ENTRY = /^AosService\/Packages\/([^/]+)\/bin\/(.+)$/i
+const PAYLOAD_ENTRY = new RegExp(
+  `^AosService/Packages/([^/]+)/(${['bin', ...OPTIONAL_PAYLOAD_FOLDERS].join('|')})/(.+)$`,
+  'i',
+)
 
 export function buildModelUtilArgs(inputZip: string, outputDir: string): string[] {
   return ['-convertToUnifiedPackage', `-file=${inputZip}`, `-outputpath=${outputDir}`]
@@ -100,7 +103,7 @@ async function inspectPackage(zipPath: string) {
 
 async function* payloadEntries(zipPath: string): AsyncGenerator<NewZipEntry> {
   for await (const { kind, name, size, chunks } of readZip(zipPath)) {
-    const path = PAYLOAD_ENTRY.exec(name)?.[2]
-    if (path && kind !== 'folder') yield { name: `bin/${path}`, size, chunks }
+    const [, , folder, path] = PAYLOAD_ENTRY.exec(name) ?? []
+    if (path && kind !== 'folder') yield { name: `${folder}/${path}`, size, chunks }
   }
 }

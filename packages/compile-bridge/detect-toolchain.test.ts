@@ -5,34 +5,60 @@ import { detectToolchain } from './detect-toolchain'
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('finds the tools under a root in any letter case, and lists the packages', () => {
+test('finds the tools under the root in any letter case, and lists the packages', () => {
   const root = tempFolder({
     'Bin/Xppc.exe': '',
     'Bin/LabelC.exe': '',
+    'Bin/CustomDeployablePackage/ImportISVLicense.zip': '',
     'Fleet/x': '',
     '.git/x': '',
     'notes.txt': '',
   })
-  expect(detectToolchain(root)).toEqual({
+  expect(detectToolchain({ root })).toEqual({
     xppcPath: join(root, 'Bin', 'Xppc.exe'),
     packagesPath: root,
+    folders: { sources: root, compiled: root, references: [root] },
     models: ['Fleet'],
     xppbpPath: null,
     reportscPath: null,
     labelcPath: join(root, 'Bin', 'LabelC.exe'),
+    modelUtilPath: null,
+    packageTemplatePath: join(root, 'Bin', 'CustomDeployablePackage', 'ImportISVLicense.zip'),
   })
 })
 
-test('without a root it tries XPP_AOT_ROOT, then the service drive and its web.config', () => {
-  const [envRoot, configured] = [tempFolder({ 'bin/xppc.exe': '' }), tempFolder({ 'bin/xppc.exe': '' })]
+test.each<[string, string, string[], string | null, string, string[]]>([
+  ['a repository on a VM', 'repo', [], 'vm', 'vm', ['vm']],
+  ['a repository with the store of a VM as its reference', 'repo', ['vm'], 'vm', 'vm', ['vm']],
+  ['own packages with a reference folder', 'repo', ['ude'], 'ude', 'repo', ['repo', 'ude']],
+  ['a store of its own on a VM', 'ude', [], 'ude', 'ude', ['ude']],
+])('%s', (_layout, root, references, tools, compiled, compiledReferences) => {
+  const drive = tempFolder({
+    'AosService/PackagesLocalDirectory/bin/xppc.exe': '',
+    'repo/Fleet/x': '',
+    'ude/bin/xppc.exe': '',
+  })
+  vi.stubEnv('ServiceDrive', `${drive} `)
+  const path = (name: string) =>
+    name === 'vm' ? join(drive, 'AosService', 'PackagesLocalDirectory') : join(drive, name)
+  expect(detectToolchain({ root: path(root), references: references.map(path), onVm: true })).toMatchObject({
+    packagesPath: tools && path(tools),
+    folders: {
+      sources: path(root),
+      compiled: path(compiled),
+      references: compiledReferences.map(path),
+    },
+  })
+})
+
+test("the store of a VM can be the one in its web.config, and isn't searched without asking", () => {
+  const configured = tempFolder({ 'bin/xppc.exe': '' })
   const drive = tempFolder({
     'AosService/PackagesLocalDirectory/bin/other.dll': '',
     'AosService/WebRoot/web.config': `<add key="Aos.PackageDirectory" value="${configured}" />`,
   })
-  vi.stubEnv('ServiceDrive', `${drive} `)
-  vi.stubEnv('XPP_AOT_ROOT', envRoot)
-  expect(detectToolchain().packagesPath).toBe(envRoot)
-  expect(detectToolchain(join(drive, 'missing')).xppcPath).toBeNull()
-  vi.stubEnv('XPP_AOT_ROOT', tempFolder())
-  expect(detectToolchain().packagesPath).toBe(configured)
+  vi.stubEnv('ServiceDrive', drive)
+  const root = tempFolder()
+  expect(detectToolchain({ root, onVm: true }).folders.compiled).toBe(configured)
+  expect(detectToolchain({ root })).toMatchObject({ xppcPath: null, folders: { compiled: root } })
 })

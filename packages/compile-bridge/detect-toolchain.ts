@@ -1,37 +1,68 @@
-import { type Dirent, readdirSync, readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { findProgram } from '@tarn-forge/process-runner'
 import type { ToolchainInfo } from './types'
 
+export interface ToolchainSearch {
+  /** The metadata root, which holds the sources to compile. */
+  root: string
+  /** Further folders with packages, searched for the tools after the root. */
+  references?: readonly string[]
+  /** Whether the tools may also be in the package store of a development VM. */
+  onVm?: boolean
+}
+
 /** Cloud-hosted VMs use K: or J:, and the downloadable VM uses C:. */
 const DRIVE_LETTERS = 'KCJIDEFGHLMNOPQRSTUVWXYZ'
+const PACKAGE_TEMPLATE = join('CustomDeployablePackage', 'ImportISVLicense.zip')
 
 /**
- * Finds the platform's tools in the `bin` folder of `root`. Without a root it tries XPP_AOT_ROOT and then the
- * package stores of a development VM. It starts no process and never throws.
+ * Finds the platform's tools, which are in the `bin` folder of a package store: the metadata root itself, one of its
+ * reference folders, or the store of the development VM. It starts no process and never throws.
  */
-export function detectToolchain(root?: string): ToolchainInfo {
-  for (const store of root ? [root] : candidateStores()) {
-    const toolchain = toolchainIn(resolve(store))
-    if (toolchain) return toolchain
-  }
+export function detectToolchain({ root, references = [], onVm = false }: ToolchainSearch): ToolchainInfo {
+  const sources = resolve(root)
+  const configured = [sources, ...references.map((folder) => resolve(folder))]
+  const tools = firstToolsIn(configured) ?? (onVm ? firstToolsIn(vmStores()) : undefined)
+
+  // The server of a VM loads its packages from the VM's store. Elsewhere, a package is compiled where its sources are.
+  const usesVmStore = tools && (!configured.includes(tools.packagesPath) || isVmStore(tools.packagesPath))
+  const compiled = usesVmStore ? tools.packagesPath : sources
   return {
-    xppcPath: null,
-    packagesPath: '',
-    models: [],
-    xppbpPath: null,
-    reportscPath: null,
-    labelcPath: null,
+    ...(tools ?? NO_TOOLS),
+    folders: {
+      sources,
+      compiled,
+      references: [...new Set([compiled, ...configured.slice(1), ...(tools ? [tools.packagesPath] : [])])],
+    },
+    models: packageFoldersIn(sources),
   }
 }
 
-/** A generator, so that later drives, which may be slow network shares, are only touched when needed. */
-function* candidateStores(): Generator<string> {
-  const envRoot = pathFromEnvValue(process.env.XPP_AOT_ROOT)
-  if (envRoot) yield envRoot
+type Tools = Omit<ToolchainInfo, 'folders' | 'models'>
 
+const NO_TOOLS: Tools = {
+  xppcPath: null,
+  packagesPath: '',
+  xppbpPath: null,
+  reportscPath: null,
+  labelcPath: null,
+  modelUtilPath: null,
+  packageTemplatePath: null,
+}
+
+function firstToolsIn(stores: Iterable<string>): Tools | undefined {
+  for (const store of stores) {
+    const tools = toolsIn(resolve(store))
+    if (tools) return tools
+  }
+  return undefined
+}
+
+/** A generator, so that later drives, which may be slow network shares, are only touched when needed. */
+function* vmStores(): Generator<string> {
   const lettered = process.platform === 'win32' ? [...DRIVE_LETTERS].map((letter) => `${letter}:`) : []
   for (const drive of new Set([pathFromEnvValue(process.env.ServiceDrive), ...lettered])) {
     if (!drive) continue
@@ -40,6 +71,10 @@ function* candidateStores(): Generator<string> {
     const configured = readPackageDirectory(join(aosService, 'WebRoot', 'web.config'))
     if (configured) yield configured
   }
+}
+
+function isVmStore(store: string): boolean {
+  return sameName(basename(dirname(store)), 'AosService')
 }
 
 /** The file also holds database passwords, so nothing else of it may leave this function. */
@@ -52,11 +87,8 @@ function readPackageDirectory(webConfig: string): string | undefined {
   }
 }
 
-function toolchainIn(store: string): ToolchainInfo | undefined {
-  const folders = listFolder(store)
-    .filter((entry) => (entry.isDirectory() || entry.isSymbolicLink()) && !entry.name.startsWith('.'))
-    .map(({ name }) => name)
-  const binName = folders.find((name) => sameName(name, 'bin'))
+function toolsIn(store: string): Tools | undefined {
+  const binName = listFolder(store).find(({ name }) => sameName(name, 'bin'))?.name
   if (!binName) return undefined
 
   const bin = join(store, binName)
@@ -69,14 +101,24 @@ function toolchainIn(store: string): ToolchainInfo | undefined {
 
   const xppcPath = findTool('xppc')
   if (!xppcPath) return undefined
+  const template = join(bin, PACKAGE_TEMPLATE)
   return {
     xppcPath,
     packagesPath: store,
-    models: folders.filter((name) => name !== binName).sort(),
     xppbpPath: findTool('xppbp'),
     reportscPath: findTool('reportsc'),
     labelcPath: findTool('labelc'),
+    modelUtilPath: findTool('ModelUtil'),
+    packageTemplatePath: existsSync(template) ? template : null,
   }
+}
+
+function packageFoldersIn(root: string): string[] {
+  return listFolder(root)
+    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
+    .map(({ name }) => name)
+    .filter((name) => !name.startsWith('.') && !sameName(name, 'bin'))
+    .sort()
 }
 
 function listFolder(folder: string): Dirent[] {

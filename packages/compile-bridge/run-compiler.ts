@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { type Findings, logSwitches, readDiagnosticLogs } from './read-logs'
-import { runTool } from './run-tool'
+import { createOutputFolder, runTool } from './run-tool'
 import type { CompileOptions, CompileResult } from './types'
 
 const ELAPSED = /Elapsed time: (\d+):(\d\d):(\d\d)/
@@ -9,21 +8,21 @@ const NEEDS_FULL_COMPILE = 'has not been successfully compiled since it was last
 
 /** Compiles one package into its `bin` folder. It rejects only if the temporary log folder can't be used. */
 export async function runCompiler(options: CompileOptions): Promise<CompileResult> {
-  const result = await runTool(options.xppcPath, options, ({ store, moduleName, packageFolder }) => [
-    {
-      args: (logFolder) => [
-        `-metadata=${store}`,
-        `-compilermetadata=${store}`,
-        `-modelmodule=${moduleName}`,
-        `-output=${join(packageFolder, 'bin')}`,
-        `-referencefolder=${store}`,
-        `-refPath=${join(packageFolder, 'bin')}`,
-        ...logSwitches(logFolder),
-        ...(options.extraArgs ?? []),
-      ],
-      readFindings,
-    },
-  ])
+  const result = await runTool(options.xppcPath, options, async (paths) => {
+    const { folders, moduleName } = paths
+    const output = await createOutputFolder(paths, 'bin')
+    const args = (logFolder: string) => [
+      `-metadata=${folders.sources}`,
+      `-compilermetadata=${folders.compiled}`,
+      `-modelmodule=${moduleName}`,
+      `-output=${output}`,
+      ...folders.references.map((folder) => `-referencefolder=${folder}`),
+      `-refPath=${output}`,
+      ...logSwitches(logFolder),
+      ...(options.extraArgs ?? []),
+    ]
+    return [{ args, readFindings }]
+  })
   return { ...result, xppcElapsedSeconds: parseElapsedSeconds(result.stdout) }
 }
 

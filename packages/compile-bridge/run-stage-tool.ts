@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { type Findings, logSwitches, readDiagnosticLogs, readLog } from './read-logs'
-import { type Invocation, type PackagePaths, runTool } from './run-tool'
+import { createOutputFolder, type Invocation, type PackagePaths, runTool } from './run-tool'
 import type { StageTool, StageToolOptions, StageToolResult } from './types'
 
 const PLANS = { xppbp: planBestPractices, reportsc: planReports, labelc: planLabels }
@@ -16,13 +16,13 @@ export async function runStageTool(tool: StageTool, options: StageToolOptions): 
 }
 
 /** xppbp checks one model at a time, so it runs once for each model of the package. */
-async function planBestPractices({ store, moduleName, packageFolder }: PackagePaths): Promise<Invocation[]> {
-  const models = await listModels(packageFolder)
+async function planBestPractices({ folders, moduleName, sourceFolder }: PackagePaths): Promise<Invocation[]> {
+  const models = await listModels(sourceFolder)
   return (models.length > 0 ? models : [moduleName]).map((model) => ({
     args: (logFolder) => [
-      `-metadata=${store}`,
-      `-compilerMetadata=${store}`,
-      `-referenceFolder=${store}`,
+      `-metadata=${folders.sources}`,
+      `-compilerMetadata=${folders.compiled}`,
+      ...folders.references.map((folder) => `-referenceFolder=${folder}`),
       `-module=${moduleName}`,
       `-model=${model}`,
       '-all',
@@ -32,9 +32,9 @@ async function planBestPractices({ store, moduleName, packageFolder }: PackagePa
   }))
 }
 
-async function listModels(packageFolder: string): Promise<string[]> {
+async function listModels(sourceFolder: string): Promise<string[]> {
   try {
-    const files = (await readdir(join(packageFolder, 'Descriptor'))).sort().map((name) => parse(name))
+    const files = (await readdir(join(sourceFolder, 'Descriptor'))).sort().map((name) => parse(name))
     return files.filter(({ ext }) => ext.toLowerCase() === '.xml').map(({ name }) => name)
   } catch (error) {
     if (isMissing(error)) return []
@@ -52,25 +52,26 @@ async function readBestPracticeFindings(logFolder: string, output: string): Prom
   return hasChecked ? findings : { problem: 'exited without checking any element', ...findings }
 }
 
-function planReports({ store, moduleName, packageFolder }: PackagePaths): Invocation[] {
+async function planReports(paths: PackagePaths): Promise<Invocation[]> {
+  const { folders, moduleName } = paths
+  const output = await createOutputFolder(paths, 'Reports')
   const args = (logFolder: string) => [
-    `-metadata=${store}`,
+    `-metadata=${folders.sources}`,
     `-modelmodule=${moduleName}`,
-    `-LabelsPath=${store}`,
-    `-output=${join(packageFolder, 'Reports')}`,
+    `-LabelsPath=${folders.compiled}`,
+    `-output=${output}`,
     ...logSwitches(logFolder),
   ]
   return [{ args, readFindings: readDiagnosticLogs }]
 }
 
-async function planLabels({ store, moduleName, packageFolder }: PackagePaths): Promise<Invocation[]> {
-  const resources = join(packageFolder, 'Resources')
-  // labelc doesn't create its output folder.
-  if (existsSync(packageFolder)) await mkdir(resources, { recursive: true })
+async function planLabels(paths: PackagePaths): Promise<Invocation[]> {
+  const { folders, moduleName } = paths
+  const output = await createOutputFolder(paths, 'Resources')
   const args = (logFolder: string) => [
-    `-metadata=${store}`,
+    `-metadata=${folders.sources}`,
     `-modelmodule=${moduleName}`,
-    `-output=${resources}`,
+    `-output=${output}`,
     `-outlog=${join(logFolder, LABEL_OUTPUT_LOG)}`,
     `-errlog=${join(logFolder, LABEL_ERROR_LOG)}`,
     ...folderSwitch('CompilerPath', 'WINDIR', 'Microsoft.NET/Framework64/v4.0.30319'),

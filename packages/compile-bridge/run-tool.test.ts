@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { expect, test } from 'vitest'
-import { type CompileOptions, runCompiler, runStageTool, type StageTool } from './index'
+import { type CompileOptions, detectToolchain, runCompiler, runStageTool, type StageTool } from './index'
 
 function classXml(statement: string) {
   const method = `<Method><Name>run</Name><Source><![CDATA[\nvoid run()\n{\n    ${statement}\n}\n\n]]></Source></Method>`
@@ -22,7 +22,7 @@ function setUp(statement = '') {
   const output: string[] = []
   const options = {
     moduleName: 'Fleet',
-    modelStorePath: tools.root,
+    folders: detectToolchain(tools).folders,
     onOutput: (chunk: string) => output.push(chunk),
   }
   return {
@@ -48,6 +48,40 @@ test('compiles a package, removes its logs, and finds nothing to do the second t
   expect(args).toEqual(expect.arrayContaining([`-metadata=${root}`, `-output=${join(root, 'Fleet', 'bin')}`]))
   const xmlLog = args.find((arg) => arg.startsWith('-xmlLog='))!.slice('-xmlLog='.length)
   expect(existsSync(dirname(xmlLog))).toBe(false)
+})
+
+test('with a separate store, the sources of the root are compiled into the store', async () => {
+  const root = tempFolder({
+    'repo/Fleet/Descriptor/Fleet.xml': '',
+    'repo/Fleet/Fleet/AxClass/A.xml': classXml('STANDIN_ERROR;'),
+    'store/Fleet/Fleet/AxClass/A.xml': classXml('// STANDIN_BP'),
+  })
+  const [sources, store] = [join(root, 'repo'), join(root, 'store')]
+  const tools = installToolchain(sources, store)
+  const folders = { sources, compiled: store, references: [store, sources] }
+  const options = { moduleName: 'Fleet', folders }
+  const compile = () => runCompiler({ ...options, xppcPath: tools.xppc.path })
+  expect((await compile()).diagnostics).toMatchObject([{ file: 'dynamics://Class/A/Method/run', line: 5 }])
+
+  writeFileSync(join(sources, 'Fleet/Fleet/AxClass/A.xml'), classXml(''))
+  expect(await compile()).toMatchObject({ exitCode: 0, diagnostics: [] })
+  expect(tools.xppc.calls()[0]?.args.filter((arg) => /^-referencefolder/.test(arg))).toEqual([
+    `-referencefolder=${store}`,
+    `-referencefolder=${sources}`,
+  ])
+  for (const tool of ['xppbp', 'reportsc', 'labelc'] as const)
+    expect(await runStageTool(tool, { ...options, exePath: tools[tool].path })).toMatchObject({
+      exitCode: 0,
+      diagnostics: [],
+    })
+  expect(readdirSync(join(store, 'Fleet')).sort()).toEqual([
+    'Fleet',
+    'Reports',
+    'Resources',
+    'XppMetadata',
+    'bin',
+  ])
+  expect(readdirSync(join(sources, 'Fleet'))).toEqual(['Descriptor', 'Fleet'])
 })
 
 test("reports errors from either log, and never an earlier run's", async () => {

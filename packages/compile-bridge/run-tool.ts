@@ -1,11 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { runProcess } from '@tarn-forge/process-runner'
 import type { Findings } from './read-logs'
-import type { ToolOptions, ToolResult } from './types'
+import type { PackageFolders, ToolOptions, ToolResult } from './types'
 
 /** One start of a tool. `logFolder` is new and empty, so that no earlier run's log can be taken for this one's. */
 export interface Invocation {
@@ -14,10 +15,13 @@ export interface Invocation {
 }
 
 export interface PackagePaths {
-  /** The package store, without a trailing separator. */
-  store: string
+  /** Without trailing separators. */
+  folders: PackageFolders
   moduleName: string
-  packageFolder: string
+  /** The package's folder in `folders.sources`. */
+  sourceFolder: string
+  /** The package's folder in `folders.compiled`. */
+  compiledFolder: string
 }
 
 /**
@@ -83,12 +87,29 @@ export async function runTool(
     markUnfinished(`invalid package name: ${moduleName}`)
     return result
   }
-  const store = resolve(options.modelStorePath)
-  for (const invocation of await plan({ store, moduleName, packageFolder: join(store, moduleName) })) {
+  const folders = {
+    sources: resolve(options.folders.sources),
+    compiled: resolve(options.folders.compiled),
+    references: options.folders.references.map((folder) => resolve(folder)),
+  }
+  const sourceFolder = join(folders.sources, moduleName)
+  const compiledFolder = join(folders.compiled, moduleName)
+  for (const invocation of await plan({ folders, moduleName, sourceFolder, compiledFolder })) {
     await withLogFolder((logFolder) => invoke(invocation, logFolder))
     if (result.exitCode === -1) break
   }
   return { ...result, durationMs: Date.now() - startedAt }
+}
+
+/** Creates the tool's output folder in `compiledFolder`: a new package doesn't have one yet. */
+export async function createOutputFolder(
+  { sourceFolder, compiledFolder }: PackagePaths,
+  name: string,
+): Promise<string> {
+  const folder = join(compiledFolder, name)
+  // The tool itself reports a package that doesn't exist.
+  if (existsSync(sourceFolder)) await mkdir(folder, { recursive: true })
+  return folder
 }
 
 /** Logs stay out of the package folder, where an XML file would count as a source. */

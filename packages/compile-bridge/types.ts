@@ -1,15 +1,29 @@
 // The page imports these types too, so this file must not import anything from Node.
 
+/** Folders whose subfolders are packages. On a machine with a single package store, all of them are that store. */
+export interface PackageFolders {
+  /** Holds the sources: the metadata root. */
+  sources: string
+  /** Holds what the tools write for a package: its `bin`, `Resources`, `Reports` and `XppMetadata`. */
+  compiled: string
+  /** Everything that can hold a referenced package in compiled form, `compiled` included. */
+  references: string[]
+}
+
 export interface ToolchainInfo {
   /** Null when no compiler was found. */
   xppcPath: string | null
-  /** The package store, whose subfolders are the packages. Empty when no compiler was found. */
+  /** The package store that holds the tools. Empty when no compiler was found. */
   packagesPath: string
-  /** The names of the package folders on disk. */
+  folders: PackageFolders
+  /** The names of the package folders that hold sources. */
   models: string[]
   xppbpPath: string | null
   reportscPath: string | null
   labelcPath: string | null
+  modelUtilPath: string | null
+  /** The platform's template of a deployable package. */
+  packageTemplatePath: string | null
 }
 
 export interface ToolDiagnostic {
@@ -38,8 +52,7 @@ export interface BuildTask {
 export interface ToolOptions {
   /** The package's folder name. */
   moduleName: string
-  /** The toolchain's `packagesPath`. */
-  modelStorePath: string
+  folders: PackageFolders
   timeoutMs?: number
   signal?: AbortSignal
   onOutput?(chunk: string): void

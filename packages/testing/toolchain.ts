@@ -8,15 +8,15 @@ const INSTALLER = fileURLToPath(new URL('../../stand-ins/lib/install-toolchain.m
 export const PACKAGE_TEMPLATE = fileURLToPath(new URL('../../stand-ins/package-template', import.meta.url))
 
 /**
- * Installs the stand-ins for a build into the metadata folder `root`, by default a temporary copy of the samples.
- * `env` has the variables with which the application finds them.
+ * Installs the stand-ins for a build into the package store, which is the metadata folder `root` unless given. By
+ * default, `root` is a temporary copy of the samples. `env` has the variables with which the application finds them.
  */
-export function installToolchain(root = join(tempFolder(), 'Packages Local')) {
-  const paths = JSON.parse(execFileSync(process.execPath, [INSTALLER, root], { encoding: 'utf8' }))
+export function installToolchain(root = join(tempFolder(), 'Packages Local'), store = root) {
+  const paths = JSON.parse(execFileSync(process.execPath, [INSTALLER, root, store], { encoding: 'utf8' }))
   const tool = (name: string): StandIn => standInAt(paths[name])
   return {
     root,
-    env: { XPP_AOT_ROOT: root, PATH: `${join(root, 'bin')}${delimiter}${process.env.PATH}` },
+    env: { XPP_AOT_ROOT: root, PATH: `${join(store, 'bin')}${delimiter}${process.env.PATH}` },
     xppc: tool('xppc'),
     xppbp: tool('xppbp'),
     reportsc: tool('reportsc'),

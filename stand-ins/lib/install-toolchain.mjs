@@ -1,15 +1,33 @@
-// Installs the stand-ins for a build into the `bin` of a metadata folder, and prints their paths as JSON.
-// A folder that doesn't exist is created as a copy of the samples.
-import { cpSync, existsSync } from 'node:fs'
-import { join } from 'node:path'
+// Installs the stand-ins for a build into the `bin` of a package store, and prints their paths as JSON.
+// The store is the metadata folder itself unless a second folder is given. A metadata folder that doesn't exist is
+// created from the samples; with a separate store, Microsoft's package among them goes there.
+import {
+  cpSync,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { fileURLToPath } from 'node:url'
+import { ZipFile } from 'yazl'
 import { writeLauncher } from './launcher.mjs'
 
-const [root] = process.argv.slice(2)
+const SAMPLES = fileURLToPath(new URL('../../samples', import.meta.url))
+const TEMPLATE = fileURLToPath(new URL('../package-template', import.meta.url))
+
+const [root, store = root] = process.argv.slice(2)
 if (!root) {
-  console.error('usage: npm run stand-in:toolchain -- <metadata folder>')
+  console.error('usage: npm run stand-in:toolchain -- <metadata folder> [<package store>]')
   process.exit(2)
 }
-if (!existsSync(root)) cpSync(new URL('../../samples', import.meta.url), root, { recursive: true })
+if (!existsSync(root)) {
+  for (const name of readdirSync(SAMPLES))
+    cpSync(join(SAMPLES, name), join(name === 'ApplicationSuite' ? store : root, name), { recursive: true })
+}
 
 // On Windows the launchers are batch files, which are found without ".exe".
 const exe = process.platform === 'win32' ? '' : '.exe'
@@ -26,6 +44,21 @@ const fileNames = {
 }
 const paths = Object.entries(fileNames).map(([name, file]) => [
   name,
-  writeLauncher(name, join(root, 'bin', file)),
+  writeLauncher(name, join(store, 'bin', file)),
 ])
+await zipTemplate(join(store, 'bin', 'CustomDeployablePackage', 'ImportISVLicense.zip'))
 console.log(JSON.stringify(Object.fromEntries(paths), null, 2))
+
+/** Like the real template, the copy in `bin` doesn't name the platform's version. */
+async function zipTemplate(target) {
+  const zip = new ZipFile()
+  for (const name of readdirSync(TEMPLATE, { recursive: true })) {
+    const path = join(TEMPLATE, name)
+    if (!statSync(path).isFile()) continue
+    const content = readFileSync(path, 'utf8').replace(/^ *<Platform.*\r?\n/gm, '')
+    zip.addBuffer(Buffer.from(content), name.replaceAll('\\', '/'))
+  }
+  zip.end()
+  mkdirSync(dirname(target), { recursive: true })
+  await pipeline(zip.outputStream, createWriteStream(target))
+}

@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { afterEach, expect, test, vi } from 'vitest'
+import { testHost } from '../testing/test-host'
+import { udeProfile } from '../testing/ude-profile'
+import { createToolchainFinder } from './toolchain'
+
+afterEach(() => vi.unstubAllEnvs())
+
+test.each(['named configuration', 'configuration of the platform'])(
+  'the tools for own packages are found through a %s',
+  (source) => {
+    const custom = tempFolder()
+    const version = tempFolder({
+      'PackagesLocalDirectory/bin/xppc.exe': '',
+      'PackagesLocalDirectory/ApplicationSuite/Descriptor/Foundation.xml': '',
+    })
+    const framework = join(version, 'PackagesLocalDirectory')
+    const settings = {
+      environmentProfiles: [{ ...udeProfile, metadataRoot: custom }],
+      activeEnvironmentProfile: udeProfile.name,
+    }
+    const find = (more: object) =>
+      createToolchainFinder(testHost({ ...settings, ...more }).settings, () => custom)()
+    vi.stubEnv('LOCALAPPDATA', tempFolder())
+    expect(find({}).xppcPath).toBeNull()
+
+    const named = { name: 'cloud', customMetadataFolder: custom, referenceMetadataFolders: [version] }
+    const platform = { ModelStoreFolder: custom, FrameworkDirectory: framework, ReferencePackagesPaths: null }
+    const isNamed = source === 'named configuration'
+    if (!isNamed) {
+      const files = { 'damaged.json': '{', 'cloud___10.0.2263.74.json': JSON.stringify(platform) }
+      const entries = Object.entries(files).map(([name, text]) => [
+        `Microsoft/Dynamics365/XPPConfig/${name}`,
+        text,
+      ])
+      vi.stubEnv('LOCALAPPDATA', tempFolder(Object.fromEntries(entries)))
+    }
+    expect(find(isNamed ? { metadataConfigs: [named], activeMetadataConfig: 'cloud' } : {})).toMatchObject({
+      packagesPath: framework,
+      folders: { sources: custom, compiled: custom, references: [custom, framework] },
+    })
+  },
+)

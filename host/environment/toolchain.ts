@@ -1,0 +1,25 @@
+import { detectToolchain } from '@tarn-forge/compile-bridge'
+import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
+import type { SettingsFile } from '../settings/settings-file'
+import { packagesFolderOf } from '../ude-metadata/layout'
+import { platformFoldersOf } from '../ude-metadata/platform-configs'
+import { getActiveProfile, resolveCurrentMetadataRoot } from './metadata-root'
+
+/** Returns the tools for the current metadata root, and the folders that they read and write. */
+export type FindToolchain = () => ToolchainInfo
+
+/** The result of the returned function isn't cached: the root, the settings and the disk can change at any time. */
+export function createToolchainFinder(
+  settings: Pick<SettingsFile, 'load'>,
+  getAotRoot: () => string,
+): FindToolchain {
+  return () => {
+    const root = getAotRoot()
+    const { references } = resolveCurrentMetadataRoot(settings, () => null)
+    return detectToolchain({
+      root,
+      references: (references.length > 0 ? references : platformFoldersOf(root)).map(packagesFolderOf),
+      onVm: getActiveProfile(settings).kind !== 'ude',
+    })
+  }
+}
