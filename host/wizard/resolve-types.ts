@@ -22,8 +22,8 @@ const SYSTEM_FIELDS = new Map([
 const MAX_TABLE_ANCESTORS = 20
 
 /**
- * Runs a builder with the types that it asks for. The first run only collects the names; if there are any, they are
- * read through the index and the builder runs again. Rejects if the index can't be queried, rather than guess a type.
+ * Runs a builder with the types that it asks for. As long as a run asks for new names, these are read through the index
+ * and the builder runs again. Rejects if the index can't be queried, rather than guess a type.
  */
 export async function buildWithTypes<T>(
   access: MetadataAccess,
@@ -48,13 +48,25 @@ export async function buildWithTypes<T>(
   }
 
   const types: ResolvedTypes = {
-    edt: (name) => lookUp(`edt ${name}`, () => findEdt(access, name)),
+    edt: (name) => lookUp(`edt ${name}`, () => findEdtOrEnum(access, name)),
     field: (table, name) => lookUp(`field ${table}.${name}`, () => readFieldType(table, name)),
   }
-  const untyped = await build(types)
-  if (wanted.size === 0) return untyped
-  await Promise.all([...wanted].map(async ([key, read]) => found.set(key, await read())))
-  return build(types)
+  for (;;) {
+    // A run without all types may also fail because of that.
+    const [result] = await Promise.allSettled([build(types)])
+    const missing = [...wanted].filter(([key]) => !found.has(key))
+    if (missing.length > 0) {
+      await Promise.all(missing.map(async ([key, read]) => found.set(key, await read())))
+    } else if (result.status === 'rejected') throw result.reason
+    else return result.value
+  }
+}
+
+export async function findEdtOrEnum(access: MetadataAccess, name: string): Promise<DataType | undefined> {
+  const edt = await findEdt(access, name)
+  if (edt) return edt
+  const record = await findElement(access, 'AxEnum', name, 'enum')
+  return record && { baseType: 'enum', enumType: record.name, isEnum: true }
 }
 
 /** Returns the table's own fields, then those of its extensions and ancestors. */

@@ -6,13 +6,17 @@ import type { GeneratedFile } from '../generators'
 import type { Params } from './params'
 
 /** The type of a field or EDT. `baseType` is one of `V55_EDT_BASE_TYPES`; a yes/no value is the enum "NoYes". */
-export type DataType = EdtInfo
+export interface DataType extends EdtInfo {
+  /** Set for a name that was looked up as an EDT, but is an enum. */
+  isEnum?: true
+}
 
 /**
- * The types of existing elements, or undefined for those that can't be found. The wizard service runs a builder once
- * to learn which names it asks for, reads those, and runs it again; the names must not depend on earlier results.
+ * The types of existing elements, or undefined for those that can't be found. The wizard service runs a builder to
+ * learn which names it asks for, reads those, and runs it again until it asks for no others.
  */
 export interface ResolvedTypes {
+  /** A field can be typed by an EDT or directly by an enum, so this finds both. */
   edt(name: string): DataType | undefined
   field(table: string, field: string): DataType | undefined
 }

@@ -6,7 +6,10 @@ import type { Params } from './params'
 import { V55_BUILDERS } from './registry'
 
 const types: ResolvedTypes = {
-  edt: (name) => ({ Qty: { baseType: 'real' }, Paint: { baseType: 'enum', enumType: 'Color' } })[name],
+  edt: (name) => {
+    const paint = { baseType: 'enum', enumType: 'Color' }
+    return { Qty: { baseType: 'real' }, Paint: paint, Color: { ...paint, isEnum: true as const } }[name]
+  },
   field: () => undefined,
 }
 const build = (wizardId: string, params: Params) =>
@@ -29,6 +32,14 @@ test.each<[string, Params, string]>([
   ['table', { constructor: 1 }, 'unknown params key "constructor"'],
   ['table', { fields: [1, { newEdt: { size: 1 } }] }, 'unknown params.fields[1].newEdt key "size"'],
   ['table', { tableGroup: 'main' }, 'invalid TableGroup "main"'],
+  [
+    'table',
+    { fields: [{ name: 'F', type: 'enum', edt: 'New' }] },
+    'field "F" has the type enum, but names no',
+  ],
+  ['table', { fields: [{ name: 'F', newEdt: { name: 'E', baseType: 'enum' } }] }, 'names no enum'],
+  ['edt', { baseType: 'enum' }, 'needs extraProperties.EnumType'],
+  ['edt', { extends: 'Color' }, '"Color" is an enum'],
   ['enum', {}, 'must contain at least one element'],
   ['enum', { elements: [{ name: 'A' }, { name: ' ' }] }, 'element #2 has an empty name'],
   ['enum', { elements: [{ name: 'A' }], useEnumValue: true }, 'useEnumValue must be false'],
@@ -82,8 +93,20 @@ test.each<[string, Params, ...string[]]>([
     },
     '<Value>7</Value></AxEnumValue><AxEnumValue><Name>B</Name><Value>1</Value>',
   ],
-  ['table', { fields: [{ name: 'F', edt: 'Qty' }] }, '"AxTableFieldReal"'],
-  ['table', { fields: [{ name: 'F', type: 'enum', edt: 'Paint' }] }, '<EnumType>Color</EnumType>'],
+  ['edt', { extends: 'Qty', baseType: 'string', stringSize: 10 }, '"AxEdtReal"><Name>X</Name><Extends>Qty'],
+  ['edt', { extends: 'Paint' }, '<TableReferences /><EnumType>Color</EnumType></AxEdt>'],
+  [
+    'table',
+    { saveDataPerCompany: true, tableGroup: 'Main' },
+    '<TableGroup>Main</TableGroup><DeleteActions />',
+  ],
+  ['table', { fields: [{ name: 'F', type: 'string', edt: 'Qty' }] }, '"AxTableFieldReal"'],
+  ['table', { fields: [{ name: 'F', type: 'string', edt: 'Paint' }] }, '<EnumType>Color</EnumType>'],
+  [
+    'table',
+    { fields: [{ name: 'F', type: 'string', edt: 'Color' }] },
+    '"AxTableFieldEnum"><Name>F</Name><EnumType>Color</EnumType>',
+  ],
   ['table', { fields: [{ name: 'F' }] }, '<StringSize>10</StringSize>'],
   ['table', { primaryIndex: { fields: ['F'] } }, '<PrimaryIndex>XIdx</PrimaryIndex>'],
   [

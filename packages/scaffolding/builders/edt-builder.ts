@@ -1,9 +1,9 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import { EDT_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
 import type { GeneratedFile } from '../generators'
-import { elementFile, elementModel } from './builder'
+import { elementFile, elementModel, type ResolvedTypes } from './builder'
 import { assertKnownParams } from './param-checks'
-import { numberOrText, oneOf, type Params, requiredText, usableText } from './params'
+import { fail, numberOrText, oneOf, type Params, requiredText, usableText } from './params'
 
 export const V55_EDT_BASE_TYPES = Object.values(EDT_TYPES)
 
@@ -19,29 +19,40 @@ const V55_EDT_PARAM_KEYS = [
   'extraProperties',
 ]
 
-export function buildV55Edt(params: Params): GeneratedFile[] {
+export function buildV55Edt(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertKnownParams(BUILDER, 'params', params, V55_EDT_PARAM_KEYS)
   const name = requiredText(BUILDER, params, 'name')
-  const extraProperties = Object.entries(isRecord(params.extraProperties) ? params.extraProperties : {})
+  const extraProperties = isRecord(params.extraProperties) ? params.extraProperties : {}
+  const parentName = usableText(params.extends)
+  const parent = parentName ? types.edt(parentName) : undefined
+  if (parent?.isEnum) fail(BUILDER, `"${parentName}" is an enum, and an EDT can only extend another EDT`)
+  // An EDT has the type and size of the EDT that it extends.
+  const baseType =
+    oneOf(V55_EDT_BASE_TYPES, parent?.baseType) ?? oneOf(V55_EDT_BASE_TYPES, params.baseType) ?? 'string'
+  const enumType = usableText(extraProperties.EnumType) ?? parent?.enumType
+  if (baseType === 'enum' && !enumType)
+    fail(BUILDER, 'an EDT of the type enum needs extraProperties.EnumType')
   const model = elementModel('AxEdt', name, {
     '@_xmlns': '',
-    Extends: usableText(params.extends),
+    Extends: parentName,
     HelpText: usableText(params.helpText),
     ConfigurationKey: usableText(params.configurationKey),
     ArrayElements: '',
     Relations: '',
     TableReferences: '',
     ...Object.fromEntries(
-      extraProperties.filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+      Object.entries(extraProperties).filter(
+        (entry): entry is [string, string] => typeof entry[1] === 'string',
+      ),
     ),
+    EnumType: baseType === 'enum' ? enumType : undefined,
   })
   // The writer puts these fields into the tree, replacing any extra properties of the same name.
-  const baseType = oneOf(V55_EDT_BASE_TYPES, params.baseType) ?? 'string'
   return [
     elementFile({
       ...model,
       baseType,
-      stringSize: numberOrText(params.stringSize),
+      stringSize: parent ? undefined : numberOrText(params.stringSize),
       label: usableText(params.label),
     }),
   ]

@@ -1,5 +1,5 @@
 import type { GeneratedFile } from '../generators'
-import { elementFile, elementModel, yesNo } from './builder'
+import { elementFile, elementModel } from './builder'
 import { assertKnownArrayEntryParams, assertKnownParams } from './param-checks'
 import { fail, optionalFlag, type Params, recordsOf, requiredText, usableText } from './params'
 
@@ -11,11 +11,14 @@ export function buildV55Enum(params: Params): GeneratedFile[] {
   assertKnownParams(BUILDER, 'params', params, V55_ENUM_PARAM_KEYS)
   assertKnownArrayEntryParams(BUILDER, 'params.elements', params.elements, V55_ENUM_ELEMENT_KEYS)
   const name = requiredText(BUILDER, params, 'name')
-  const values = recordsOf(params.elements).map((element, index) => ({
-    Name: usableText(element.name) ?? fail(BUILDER, `element #${index + 1} has an empty name`),
-    Label: usableText(element.label),
-    Value: usableText(element.value) ?? String(index),
-  }))
+  const values = recordsOf(params.elements).map((element, index) => {
+    const value = usableText(element.value) ?? String(index)
+    return {
+      Name: usableText(element.name) ?? fail(BUILDER, `element #${index + 1} has an empty name`),
+      Label: usableText(element.label),
+      Value: Number(value) === 0 ? undefined : value,
+    }
+  })
   if (values.length === 0) fail(BUILDER, 'params.elements must contain at least one element')
 
   const isExtensible = optionalFlag(params.isExtensible) ?? true
@@ -26,9 +29,9 @@ export function buildV55Enum(params: Params): GeneratedFile[] {
   const model = elementModel('AxEnum', name, {
     ConfigurationKey: usableText(params.configurationKey),
     Label: usableText(params.label),
-    UseEnumValue: yesNo(useEnumValue),
+    UseEnumValue: useEnumValue ? undefined : 'No',
     EnumValues: { AxEnumValue: values },
-    IsExtensible: String(isExtensible),
+    IsExtensible: isExtensible ? 'true' : undefined,
   })
   return [elementFile(model)]
 }

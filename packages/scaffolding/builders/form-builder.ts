@@ -86,7 +86,7 @@ function buildFormModel(form: CoercedFormParams, content: FormContent = {}): Met
   return { ...model, declaration }
 }
 
-function designProperties({ pattern: key, caption, dataSources }: CoercedFormParams): XmlNode {
+function designProperties({ pattern: key, caption, dataSources, design }: CoercedFormParams): XmlNode {
   const pattern = catalogPattern(key)
   const primary = dataSources[0]?.name
   const values = {
@@ -96,6 +96,7 @@ function designProperties({ pattern: key, caption, dataSources }: CoercedFormPar
     PatternVersion: pattern?.version,
     Style: pattern?.style,
     TitleDataSource: key === 'listPage' ? primary : undefined,
+    ...design,
   }
   return Object.fromEntries(
     Object.entries(values).flatMap(([tag, text]) =>

@@ -75,6 +75,13 @@ test('a column has the control type of its field', () => {
   expect(grid.children[0]?.properties).toMatchObject({ DataSource: 'Sales', DataField: 'Due' })
 })
 
+test('the New and Delete boxes of a list page hide the platform buttons', () => {
+  const propertiesWith = (actionPane: Params) =>
+    designOf(buildV55ListPage({ name: 'F', actionPane }, TYPES)).properties
+  expect(propertiesWith({ new: false, delete: true })).toMatchObject({ ShowNewButton: 'No' })
+  expect(propertiesWith({ new: true, delete: true })).not.toHaveProperty('ShowNewButton')
+})
+
 test('a dialog has a control per complete field, and its controller comes last', () => {
   const fields = [{ name: 'A', edt: 'Status' }, { name: 'B' }, { name: 'C', edt: 'Open' }]
   const files = buildV55Dialog(

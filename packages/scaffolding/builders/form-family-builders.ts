@@ -40,7 +40,15 @@ export function buildV55Dialog(params: Params, types: ResolvedTypes): GeneratedF
 
 export function buildV55ListPage(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams('listPageBuilder', params, ['gridFields', 'actionPane'])
-  const form = coerceFormParams({ ...params, pattern: 'listPage' })
+  const buttons = isRecord(params.actionPane) ? params.actionPane : {}
+  const form = {
+    ...coerceFormParams({ ...params, pattern: 'listPage' }),
+    // The platform shows both buttons by default.
+    design: {
+      ShowDeleteButton: buttons.delete === false ? 'No' : undefined,
+      ShowNewButton: buttons.new === false ? 'No' : undefined,
+    },
+  }
   return assembleFormFiles(form, { columns: gridColumns(form, params.gridFields, types) })
 }
 
@@ -70,7 +78,12 @@ function dialogField(field: Params, types: ResolvedTypes): ControlScaffold | und
   const type = controlTypeFor(dataType)
   // Check boxes and GUID controls can't name an EDT, so they can't inherit its label either.
   if (!controlHasChild(type, 'ExtendedDataType')) return control(type, name, { Label: label ?? name })
-  return control(type, name, { ExtendedDataType: edt, EnumType: dataType?.enumType, Label: label })
+  const extendedDataType = dataType?.isEnum ? undefined : edt
+  return control(type, name, {
+    ExtendedDataType: extendedDataType,
+    EnumType: dataType?.enumType,
+    Label: label,
+  })
 }
 
 function gridColumns(

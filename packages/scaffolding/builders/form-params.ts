@@ -43,6 +43,8 @@ export interface CoercedFormParams {
   menuItem?: { name: string; label?: string }
   /** What follows the class name in the declaration. */
   classDeclaration: string
+  /** Further properties of the design. */
+  design?: Record<string, string | undefined>
 }
 
 const V55_FORM_PARAM_KEYS = [

@@ -159,7 +159,7 @@ const CASES: Case[] = [
       table: 'CarTmp',
       label,
       tableType: 'TempDB',
-      fields: typedFields,
+      fields: typedFields.filter(({ type }) => type !== 'enum'),
       dataSets: [{ name: 'TripTmp', fields: edtFields }],
     },
   ],

@@ -1,7 +1,7 @@
 import { isRecord } from '@tarn-forge/common/is-record'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
-import { elementFile, type ResolvedTypes, yesNo } from './builder'
+import { elementFile, type ResolvedTypes } from './builder'
 import { buildV55Edt } from './edt-builder'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import {
@@ -81,20 +81,22 @@ export function buildV55Table(params: Params, types: ResolvedTypes): GeneratedFi
   const fields = entries.map(({ field }) => withResolvedType(field, { ...types, edt }))
 
   const groups = isRecord(params.fieldGroups) ? params.fieldGroups : {}
-  const perCompany = optionalFlag(params.saveDataPerCompany)
   const table = tableModel(name, fields, {
     ConfigurationKey: usableText(params.configurationKey),
     Label: usableText(params.label),
-    TableGroup: readTableGroup(params),
-    CacheLookup: usableText(params.cacheLookup),
-    SaveDataPerCompany: perCompany === undefined ? undefined : yesNo(perCompany),
+    TableGroup: unlessDefault(readTableGroup(params), 'Miscellaneous'),
+    CacheLookup: unlessDefault(usableText(params.cacheLookup), 'None'),
+    SaveDataPerCompany: params.saveDataPerCompany === false ? 'No' : undefined,
     FieldGroups: standardFieldGroups({
       AutoReport: usableTexts(groups.autoReport),
       AutoLookup: usableTexts(groups.autoLookup),
     }),
     ...(isRecord(params.primaryIndex) && primaryIndexNodes(name, params.primaryIndex)),
   })
-  return [{ ...elementFile(table), declaration: '' }, ...[...newEdts.values()].flatMap(buildNewEdt)]
+  return [
+    { ...elementFile(table), declaration: '' },
+    ...[...newEdts.values()].flatMap((newEdt) => buildNewEdt(newEdt, types)),
+  ]
 }
 
 function assertTableParams(params: Params) {
@@ -118,7 +120,7 @@ function readField(entry: Params): { field: TableField; newEdt?: NewEdt }[] {
   const edtType = usableText(params.baseType) ? oneOf(V55_TABLE_FIELD_TYPES, params.baseType) : type
   const field = {
     name,
-    type: type ?? (edtName ? edtType : undefined),
+    type,
     edt: usableText(entry.edt) ?? edtName,
     enumType,
     stringSize: numberOrText(entry.stringSize) ?? DEFAULT_STRING_SIZE,
@@ -132,9 +134,9 @@ function edtTypeOf(edt: NewEdt) {
   return { baseType: edt.type === 'boolean' ? 'enum' : (edt.type ?? 'string'), enumType: enumTypeOf(edt) }
 }
 
-function buildNewEdt(edt: NewEdt): GeneratedFile[] {
+function buildNewEdt(edt: NewEdt, types: ResolvedTypes): GeneratedFile[] {
   const { baseType, enumType } = edtTypeOf(edt)
-  return buildV55Edt({ ...edt.params, baseType, extraProperties: { EnumType: enumType } })
+  return buildV55Edt({ ...edt.params, baseType, extraProperties: { EnumType: enumType } }, types)
 }
 
 function readTableGroup(params: Params): string | undefined {
@@ -143,6 +145,11 @@ function readTableGroup(params: Params): string | undefined {
     fail(BUILDER, `invalid TableGroup "${group}" — the real metadata enum is: ${V55_TABLE_GROUPS.join(', ')}`)
   }
   return group
+}
+
+/** The platform doesn't write a property that has its default value. */
+function unlessDefault(value: string | undefined, defaultValue: string): string | undefined {
+  return value === defaultValue ? undefined : value
 }
 
 /** Only a unique index can be the table's primary index. */

@@ -1,7 +1,8 @@
 // The parts that every new table has, and that views share with tables.
+import { sameName } from '@tarn-forge/common/model-rules'
 import { EDT_TYPES, type MetadataRecord } from '@tarn-forge/xml-metadata/metadata-record'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
-import { elementModel, type ResolvedTypes } from './builder'
+import { type DataType, elementModel, type ResolvedTypes } from './builder'
 import { oneOf } from './params'
 
 export const V55_TABLE_FIELD_TYPES = [
@@ -35,12 +36,22 @@ export type TypedTableField = TableField & { type: TableFieldType }
 
 const FIELD_GROUPS = ['AutoReport', 'AutoLookup', 'AutoIdentification', 'AutoSummary', 'AutoBrowse'] as const
 
-/** Takes a missing type or enum from the field's EDT. A field whose type stays unknown is a string. */
+/**
+ * The field's EDT or enum decides its type; the given type is used only if neither can be found. Throws for an enum
+ * field whose enum is unknown, since the platform rejects it.
+ */
 export function withResolvedType(field: TableField, types: ResolvedTypes): TypedTableField {
-  const needsEdt = !field.type || (field.type === 'enum' && !field.enumType)
-  const edt = needsEdt && field.edt ? types.edt(field.edt) : undefined
-  const type = field.type ?? oneOf(V55_TABLE_FIELD_TYPES, edt?.baseType) ?? 'string'
-  return { ...field, type, enumType: field.enumType ?? edt?.enumType }
+  const known = field.edt ? types.edt(field.edt) : undefined
+  const type = (known && fieldTypeFor(known)) ?? field.type ?? 'string'
+  const enumType = known?.enumType ?? field.enumType
+  if (type === 'enum' && !enumType)
+    throw new Error(`field "${field.name}" has the type enum, but names no enum`)
+  return { ...field, type, enumType, edt: known?.isEnum ? undefined : field.edt }
+}
+
+/** Returns the type of a field that has this EDT or enum. */
+export function fieldTypeFor({ baseType, enumType = '' }: DataType): TableFieldType | undefined {
+  return sameName(enumType, 'NoYes') ? 'boolean' : oneOf(V55_TABLE_FIELD_TYPES, baseType)
 }
 
 /** `children` adds the table's properties, and replaces the lists that would otherwise be empty. */
