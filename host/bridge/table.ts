@@ -64,6 +64,7 @@ export const bridgeTable = {
     onMenuNewObject: push('menu:new-object'),
   },
   wizard: {
+    lookUp: request('wizard:lookUp'),
     preview: request('wizard:preview'),
     commit: request('wizard:commit'),
   },

@@ -29,7 +29,23 @@ export type WizardPreviewResult = Result<{ files: GeneratedFilePreview[]; existi
 /** The files are in the order they were written; an existing menu that was changed comes last. */
 export type WizardCommitResult = Result<{ files: WizardFile[] }>
 
+/** An existing element, or field of a table, that the user has named. */
+export interface NameReference {
+  name: string
+  /** The element types that fit. Not used for a field. */
+  types?: readonly string[]
+  /** The table, view or entity that has the field. */
+  table?: string
+}
+
+export interface FoundName {
+  /** For an EDT or enum: the type of a table field that uses it. */
+  fieldType?: string
+}
+
 export interface WizardRequests {
+  /** Returns null for each name that the index doesn't know. Rejects while the index isn't ready. */
+  'wizard:lookUp': (references: NameReference[]) => (FoundName | null)[]
   'wizard:preview': (request: WizardGenerateRequest) => WizardPreviewResult
   'wizard:commit': (request: WizardGenerateRequest) => WizardCommitResult
 }

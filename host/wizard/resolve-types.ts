@@ -7,8 +7,11 @@ import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-met
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
 
-/** The fields that a table has without listing them, other than strings. */
+/** The fields that a table has without listing them. */
 const SYSTEM_FIELDS = new Map([
+  ['dataareaid', 'string'],
+  ['createdby', 'string'],
+  ['modifiedby', 'string'],
   ['recid', 'int64'],
   ['partition', 'int64'],
   ['tableid', 'int'],
@@ -67,6 +70,15 @@ export async function findEdtOrEnum(access: MetadataAccess, name: string): Promi
   if (edt) return edt
   const record = await findElement(access, 'AxEnum', name, 'enum')
   return record && { baseType: 'enum', enumType: record.name, isEnum: true }
+}
+
+/** Returns a function that reports whether the table has a field. */
+export async function readFieldNames(
+  access: MetadataAccess,
+  table: string,
+): Promise<(name: string) => boolean> {
+  const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
+  return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
 }
 
 /** Returns the table's own fields, then those of its extensions and ancestors. */

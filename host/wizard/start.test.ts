@@ -53,6 +53,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   })
   return {
     reindexFiles,
+    lookUp: (value: unknown) => host.request('wizard:lookUp', value),
     preview: (value: unknown) => host.request('wizard:preview', value) as Promise<WizardPreviewResult>,
     commit: (value: unknown) => host.request('wizard:commit', value) as Promise<WizardCommitResult>,
     read: (relPath: string) => readFileSync(join(root, relPath), 'utf8'),
@@ -150,4 +151,18 @@ test('grid columns get the types of own, inherited, added and system fields', as
       new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
   )
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
+})
+
+test('names are looked up by element type, and fields with those that a table inherits', async () => {
+  const { lookUp } = await startWizards({ isIndexed: true })
+  const edt = { types: ['AxEdt', 'AxEnum'] }
+  expect(
+    await lookUp([
+      { name: 'flag', ...edt },
+      { name: 'Car', ...edt },
+      { name: 'Car', types: ['AxTable'] },
+      ...['bought', 'MILES', 'DataAreaId', 'Nope'].map((name) => ({ name, table: 'Car' })),
+      { name: 'Nope', table: 'NoTable' },
+    ]),
+  ).toEqual([{ fieldType: 'boolean' }, null, {}, {}, {}, {}, null, {}])
 })

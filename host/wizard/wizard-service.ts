@@ -1,7 +1,8 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { createFiles } from '../disk/create-files'
 import { replaceFile } from '../disk/replace-file'
-import type { WizardCommitResult, WizardPreviewResult } from './channels'
+import type { FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
+import { lookUpNames } from './look-up-names'
 import { errorText, Refusal } from './refusal'
 import { type PlanDeps, planWizard } from './wizard-plan'
 
@@ -9,10 +10,12 @@ export interface WizardDeps extends PlanDeps {
   reindex(relPaths: string[]): Promise<unknown>
 }
 
-/** Both phases take a request of any shape, plan it from scratch, and never reject. */
+/** Preview and commit take a request of any shape, plan it from scratch, and never reject. */
 export interface WizardCore {
   preview(request: unknown): Promise<WizardPreviewResult>
   commit(request: unknown): Promise<WizardCommitResult>
+  /** Rejects while the index isn't ready. */
+  lookUp(references: unknown): Promise<(FoundName | null)[]>
 }
 
 export function createWizardCore(deps: WizardDeps): WizardCore {
@@ -50,6 +53,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
   }
 
   return {
+    lookUp: (references) => lookUpNames(references, deps),
     preview: (request) => preview(request).catch(toRefusal),
     commit(request) {
       const result = lastCommit.then(() => commit(request)).catch(toRefusal)

@@ -12,6 +12,7 @@ import { confirmDialog } from '../widgets/dialog-prompts'
 import { tabStops } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { type ActiveDestination, readActiveDestination } from './active-destination'
+import { createNameCheck } from './kit/name-check'
 import { errorIf, hasError } from './kit/validation'
 import type { BasicsContext, ValidationIssue, WizardDefinition, WizardStep } from './kit/wizard-definition'
 import { FIELD_INPUT_EVENT, findControl } from './kit/wizard-fields'
@@ -40,6 +41,7 @@ export function openWizardDialog(
   let destination: ActiveDestination | undefined
 
   const validation = createDebounce(validateStep, VALIDATION_DELAY_MS)
+  const checkNames = createNameCheck(validateStep)
   const openAfter = createOpenAfterChoice(wizard.id)
   const rail = h('ol', { className: 'wizard-rail' })
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
@@ -128,7 +130,7 @@ export function openWizardDialog(
   function validateStep() {
     const step = steps[current]
     if (!step) return
-    const issues = issuesOf(step, context)
+    const issues = [...issuesOf(step, context), ...checkNames(step.references?.(context) ?? [])]
     if (hasError(issues)) validSteps.delete(current)
     else validSteps.add(current)
     issueList.replaceChildren(...issueLines(issues))

@@ -53,6 +53,7 @@ beforeEach(async () => {
   await answer('activeModel.get', { activeModel: null, source: null })
   await answer('aot.elements', { ready: false, elements: [] })
   await answer('models.list', { ok: true, models: [] })
+  await answer('wizard.lookUp', [])
   await page.evaluate((file) => {
     calls.length = 0
     Object.assign(answers, { 'wizard.preview': { ok: true, files: [file], existing: [] } })
@@ -74,12 +75,17 @@ test.each([
   ],
   ['edt', '> > < baseType=int > > >', { baseType: 'int' }],
   [
+    'edt',
+    '> baseType=enum > enumType=Color > >',
+    { baseType: 'enum', extraProperties: { EnumType: 'Color' } },
+  ],
+  [
     'table',
     '> > fields.0.name=A fields.0.source=new fields.0.edtName=AId > autoReport= < fields.0.name=B > > >',
     {
       tableGroup: 'Transaction',
       cacheLookup: 'None',
-      saveDataPerCompany: false,
+      saveDataPerCompany: true,
       fields: [{ name: 'B', type: 'string', newEdt: { name: 'AId', baseType: 'string', stringSize: '10' } }],
       fieldGroups: { autoReport: ['B'], autoLookup: ['B'] },
       primaryIndex: { name: 'New1Idx', fields: ['B'], unique: true },
@@ -202,6 +208,29 @@ test.each([
   await page.keyboard.press('Tab')
   await expect.poll(issues).toEqual(expected)
   expect(await page.$('[aria-invalid="true"]')).not.toBeNull()
+})
+
+test('the type box follows the EDT, and names that the index lacks give a warning', async () => {
+  await page.evaluate(() => {
+    answers['wizard.lookUp'] = (references: { name: string }[]) =>
+      references.map(({ name }) => (name === 'Qty' ? { fieldType: 'real' } : null))
+  })
+  await open('table')
+  await perform('>', '>', 'fields.0.name=A', 'fields.0.edtName=Qty')
+  await page.waitForSelector('#wizard-f-fields\\.0\\.type:disabled')
+  expect(await page.$eval('#wizard-f-fields\\.0\\.type', (box) => (box as HTMLSelectElement).value)).toBe(
+    'real',
+  )
+  await perform('fields.0.edtName=Nope')
+  await page.waitForSelector('#wizard-f-fields\\.0\\.type:enabled')
+  await expect.poll(issues).toEqual([expect.stringContaining('"Nope" was not found in the index')])
+  await page.waitForSelector('.wizard-next:enabled')
+
+  await perform('fields.0.source=new', 'fields.0.type=enum', 'fields.0.edtName=AId')
+  await expect.poll(issues).toEqual(['Field "A" enum is required.'])
+  await perform('fields.0.enumName=Color', '>', '>', '>')
+  const fields = [{ name: 'A', type: 'enum', enumType: 'Color', newEdt: { name: 'AId', baseType: 'enum' } }]
+  expect(await called('wizard.preview')).toMatchObject([[{ params: { fields } }]])
 })
 
 test('arrows choose a form pattern, and names and caption follow the table until they are edited', async () => {

@@ -1,3 +1,4 @@
+import type { NameReference } from '../../../host/wizard/channels'
 import type { WizardPrefill } from '../../dom/page-events'
 import type { WizardId } from '../wizard-titles'
 
@@ -16,6 +17,11 @@ export interface ValidationIssue {
   message: string
 }
 
+/** An existing element, or field of a table, that an input of the step names. */
+export interface FieldReference extends NameReference {
+  fieldId: string
+}
+
 export interface WizardStep<Context> {
   id: string
   title: string
@@ -24,6 +30,8 @@ export interface WizardStep<Context> {
   /** Appends the fields to the empty container. They write directly into the context. */
   render(container: HTMLElement, context: Context): void
   validate?(context: Context): ValidationIssue[]
+  /** The dialog warns about names that the index doesn't know. Blank ones are ignored. */
+  references?(context: Context): FieldReference[]
 }
 
 /** The context is a mutable record that lives for one run of the dialog. */

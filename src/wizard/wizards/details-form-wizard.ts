@@ -4,7 +4,9 @@ import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
 import { bind, commaList, rowTableEditor, textControl, textField, wizardNote } from '../kit/wizard-fields'
 import {
   commonFormParams,
+  DATA_SOURCE_TYPES,
   type FormContext,
+  fieldReferences,
   menuItemStep,
   tableFormContext,
   tableStep,
@@ -58,6 +60,12 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
           }),
         ),
       validate: validateDetailSections,
+      references: ({ detailSections }) =>
+        detailSections.map(({ table }, index) => ({
+          fieldId: `sections.${index}.table`,
+          name: table,
+          types: DATA_SOURCE_TYPES,
+        })),
     },
     {
       id: 'gridFields',
@@ -78,6 +86,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
         ...validateGridFields(gridFields, 'Add at least one header grid field.'),
         ...validateXppIdentifier(detailsTabName, 'detailsTabName', 'Details tab name'),
       ],
+      references: ({ masterTable, gridFields }) => fieldReferences('gridFields', masterTable, gridFields),
     },
     menuItemStep(
       "Placement: attach the generated item to an AxMenu with the Menu + menu items wizard (V55-W8) — append-to-menu is that wizard's surface.",

@@ -1,5 +1,6 @@
 import { V55_FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
   errorIf,
@@ -101,6 +102,12 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
           }),
         ),
       validate: validateDialogFields,
+      references: ({ fields }) =>
+        fields.map(({ edt }, index) => ({
+          fieldId: `fields.${index}.edt`,
+          name: edt,
+          types: FIELD_TYPE_ELEMENTS,
+        })),
     },
     {
       id: 'buttons',

@@ -11,6 +11,8 @@ import { bind, optionalLabelField, selectField, textField, trimmed, wizardNote }
 
 interface EdtContext extends BasicsContext {
   baseType: string
+  /** Only for the base type "enum". */
+  enumType: string
   stringSize: string
   extends: string
   label: string
@@ -25,6 +27,7 @@ export const edtWizard: WizardDefinition<EdtContext> = {
   makeContext: (prefill) => ({
     ...basicsContext(prefill),
     baseType: prefillParam(prefill, 'baseType') ?? 'string',
+    enumType: '',
     stringSize: DEFAULT_STRING_SIZE,
     extends: '',
     label: '',
@@ -53,18 +56,22 @@ export const edtWizard: WizardDefinition<EdtContext> = {
       title: 'Family properties',
       render: (container, context) =>
         container.append(
-          context.baseType === 'string'
-            ? textField(trimmed(bind(context, 'stringSize')), 'String size')
-            : wizardNote(`No family-specific properties for ${context.baseType} EDTs.`),
+          familyField(context),
           textField(trimmed(bind(context, 'extends')), 'Extends (base EDT, optional)', 'e.g. SalesIdBase'),
+          wizardNote('An EDT that extends another one has its type, size and enum.'),
         ),
-      validate: ({ baseType, stringSize, extends: baseEdt }) => [
+      validate: ({ baseType, enumType, stringSize, extends: baseEdt }) => [
+        ...(baseType === 'enum' && !baseEdt ? validateExistingName(enumType, 'enumType', 'Enum') : []),
         ...errorIf(
           baseType === 'string' && !/^0*[1-9]\d*$/.test(stringSize),
           'stringSize',
           'String size must be a positive integer.',
         ),
         ...(baseEdt ? validateExistingName(baseEdt, 'extends', 'Base EDT') : []),
+      ],
+      references: ({ baseType, enumType, extends: baseEdt }) => [
+        { fieldId: 'enumType', name: baseType === 'enum' ? enumType : '', types: ['AxEnum'] },
+        { fieldId: 'extends', name: baseEdt, types: ['AxEdt'] },
       ],
     },
     {
@@ -88,5 +95,18 @@ export const edtWizard: WizardDefinition<EdtContext> = {
     label: unlessBlank(context.label),
     helpText: unlessBlank(context.helpText),
     configurationKey: unlessBlank(context.configurationKey),
+    extraProperties:
+      context.baseType === 'enum' && context.enumType ? { EnumType: context.enumType } : undefined,
   }),
+}
+
+function familyField(context: EdtContext): HTMLElement {
+  switch (context.baseType) {
+    case 'string':
+      return textField(trimmed(bind(context, 'stringSize')), 'String size')
+    case 'enum':
+      return textField(trimmed(bind(context, 'enumType')), 'Enum', 'e.g. NoYes')
+    default:
+      return wizardNote(`No family-specific properties for ${context.baseType} EDTs.`)
+  }
 }

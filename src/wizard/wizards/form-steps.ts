@@ -9,6 +9,7 @@ import {
 } from '../kit/validation'
 import {
   type BasicsContext,
+  type FieldReference,
   prefillTarget,
   unlessBlank,
   type ValidationIssue,
@@ -22,6 +23,9 @@ export interface FormContext extends BasicsContext {
   menuItemName: string
   menuItemLabel: string
 }
+
+/** The elements that a form or query can have as a data source. */
+export const DATA_SOURCE_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
 
 export const FORM_DEFAULTS = { caption: '', menuItem: true, menuItemName: '', menuItemLabel: '' }
 
@@ -51,6 +55,7 @@ export function tableStep<Key extends string>(
         ),
       ),
     validate: (context) => validateExistingName(context[key], key, title),
+    references: (context) => [{ fieldId: key, name: context[key], types: DATA_SOURCE_TYPES }],
   }
 }
 
@@ -85,6 +90,10 @@ export function validateGridFields(gridFields: string[], emptyMessage: string): 
       ...errorIf(isDuplicate(field), `gridFields.${index}`, `Duplicate grid field "${field}".`),
     ]),
   ]
+}
+
+export function fieldReferences(fieldId: string, table: string, names: readonly string[]): FieldReference[] {
+  return names.map((name) => ({ fieldId, name, table }))
 }
 
 export function commonFormParams({ name, caption, menuItem, menuItemName, menuItemLabel }: FormContext) {

@@ -21,7 +21,7 @@ import {
   textField,
   wizardNote,
 } from '../kit/wizard-fields'
-import { commonFormParams, FORM_DEFAULTS, type FormContext } from './form-steps'
+import { commonFormParams, DATA_SOURCE_TYPES, FORM_DEFAULTS, type FormContext } from './form-steps'
 import { patternCards } from './pattern-cards'
 
 interface DataSourceRow {
@@ -86,6 +86,12 @@ export const formWizard: WizardDefinition<FormWizardState> = {
           dataSourceEditor(context),
         ),
       validate: validateFormDataSources,
+      references: ({ dataSources }) =>
+        dataSources.map(({ table }, index) => ({
+          fieldId: `dataSources.${index}.table`,
+          name: table,
+          types: DATA_SOURCE_TYPES,
+        })),
     },
     {
       id: 'layout',

@@ -4,6 +4,7 @@ import { bind, checkboxField, commaList, textField, wizardNote } from '../kit/wi
 import {
   commonFormParams,
   type FormContext,
+  fieldReferences,
   menuItemStep,
   tableFormContext,
   tableStep,
@@ -51,6 +52,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
           ),
         ),
       validate: ({ gridFields }) => validateGridFields(gridFields, 'Add at least one grid field.'),
+      references: ({ table, gridFields }) => fieldReferences('gridFields', table, gridFields),
     },
     {
       id: 'actionPane',

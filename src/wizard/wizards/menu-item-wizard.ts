@@ -4,6 +4,7 @@ import {
   V55_MENU_ITEM_OBJECT_TYPE,
 } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { unknownNameWarning } from '../kit/name-check'
 import { validateExistingName, warningIf } from '../kit/validation'
 import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
 import {
@@ -131,9 +132,6 @@ function checkObjectInIndex(context: MenuItemContext) {
   if (!object || entries === undefined) return []
   if (entries === null)
     return warningIf(true, 'object', 'Index unavailable — the object name was not checked.')
-  return warningIf(
-    entries.length > 0 && !entries.some(({ name }) => sameName(name, object)),
-    'object',
-    `"${object}" was not found in the index — it may be stale, or the element is new. Continuing with free text.`,
-  )
+  const isUnknown = entries.length > 0 && !entries.some(({ name }) => sameName(name, object))
+  return unknownNameWarning(isUnknown, 'object', object)
 }

@@ -24,6 +24,7 @@ import {
   trimmed,
   wizardNote,
 } from '../kit/wizard-fields'
+import { DATA_SOURCE_TYPES, fieldReferences } from './form-steps'
 
 type JoinRow = Record<
   'table' | 'name' | 'joinMode' | 'relationName' | 'relationField' | 'relatedField',
@@ -74,6 +75,12 @@ const joinsStep: WizardStep<QueryContext> = {
     )
   },
   validate: validateQueryJoins,
+  references: ({ rootTable, joins }) =>
+    joins.flatMap(({ table, relationField, relatedField }, index) => [
+      { fieldId: `joins.${index}.table`, name: table, types: DATA_SOURCE_TYPES },
+      { fieldId: `joins.${index}.relationField`, name: relationField, table: rootTable },
+      { fieldId: `joins.${index}.relatedField`, name: relatedField, table },
+    ]),
 }
 
 const fieldsAndRangesStep: WizardStep<QueryContext> = {
@@ -120,6 +127,14 @@ const fieldsAndRangesStep: WizardStep<QueryContext> = {
       ),
     ]),
   ],
+  references: ({ rootTable, fields, ranges }) => [
+    ...fieldReferences('fields', rootTable, fields),
+    ...ranges.map(({ field }, index) => ({
+      fieldId: `ranges.${index}.field`,
+      name: field,
+      table: rootTable,
+    })),
+  ],
 }
 
 export const queryWizard: WizardDefinition<QueryContext> = {
@@ -150,6 +165,7 @@ export const queryWizard: WizardDefinition<QueryContext> = {
           ),
         ),
       validate: ({ rootTable }) => validateExistingName(rootTable, 'rootTable', 'Root data source table'),
+      references: ({ rootTable }) => [{ fieldId: 'rootTable', name: rootTable, types: DATA_SOURCE_TYPES }],
     },
     joinsStep,
     fieldsAndRangesStep,

@@ -1,6 +1,6 @@
 import { V55_REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
-import { V55_TABLE_FIELD_TYPES } from '@tarn-forge/scaffolding/builders/table-tree'
 import { basicsContext, basicsStep } from '../kit/basics-step'
+import { createTypeBox, FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import {
   type BasicsContext,
@@ -12,7 +12,6 @@ import {
   bind,
   checkboxField,
   rowTableEditor,
-  selectControl,
   selectField,
   splitCommaList,
   textControl,
@@ -50,19 +49,22 @@ const fieldsStep: WizardStep<ReportContext> = {
       textField(table, 'Primary temp table', '<Report>Tmp'),
       selectField(bind(context, 'tableType'), 'Table type', V55_REPORT_TABLE_TYPES),
       wizardNote(
-        'RDP temp tables use TableType InMemory (TempDB for very large result sets). Every field is typed by an existing EDT.',
+        'RDP temp tables use TableType InMemory (TempDB for very large result sets). Every field is typed by an existing EDT or enum.',
       ),
       rowTableEditor({
         listId: 'fields',
         rows: context.fields,
         addLabel: '+ Add field',
         newRow: newFieldRow,
-        renderRow: (cell) => [
-          textControl(cell('name'), 'Field name'),
-          textControl(cell('edt'), 'EDT name'),
-          textControl(cell('label'), 'Caption (optional)'),
-          selectControl(cell('type'), 'Field type', V55_TABLE_FIELD_TYPES),
-        ],
+        renderRow(cell, row) {
+          const typeBox = createTypeBox(cell('type'), () => row.edt)
+          return [
+            textControl(cell('name'), 'Field name'),
+            textControl(cell('edt', typeBox.update), 'EDT or enum name'),
+            textControl(cell('label'), 'Caption (optional)'),
+            typeBox.control,
+          ]
+        },
       }),
       wizardNote(
         'Additional data sets (optional): one temp table per data set, columns as comma-separated Field:EDT pairs.',
@@ -83,6 +85,20 @@ const fieldsStep: WizardStep<ReportContext> = {
     ...validateXppIdentifier(context.table, 'table', 'Primary temp table'),
     ...validateReportFields(context),
     ...validateReportDataSets(context),
+  ],
+  references: ({ fields, dataSets }) => [
+    ...fields.map(({ edt }, index) => ({
+      fieldId: `fields.${index}.edt`,
+      name: edt,
+      types: FIELD_TYPE_ELEMENTS,
+    })),
+    ...dataSets.flatMap((dataSet, index) =>
+      parseFieldEdtPairs(dataSet.fields).map(({ edt = '' }) => ({
+        fieldId: `dataSets.${index}.fields`,
+        name: edt,
+        types: FIELD_TYPE_ELEMENTS,
+      })),
+    ),
   ],
 }
 

@@ -68,6 +68,12 @@ const entryPointsStep: WizardStep<SecurityContext> = {
       ]
     })
   },
+  references: ({ entryPoints }) =>
+    entryPoints.map(({ objectName, objectType }, index) => ({
+      fieldId: `entryPoints.${index}.objectName`,
+      name: objectName,
+      types: [`Ax${objectType}`],
+    })),
 }
 
 export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {

@@ -1,7 +1,7 @@
-import { V55_TABLE_FIELD_TYPES } from '@tarn-forge/scaffolding/builders/table-tree'
+import { createTypeBox, FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import type { WizardStep } from '../kit/wizard-definition'
-import { rowTableEditor, selectControl, textControl, wizardNote } from '../kit/wizard-fields'
+import { rowTableEditor, selectControl, textControl, trimmed, wizardNote } from '../kit/wizard-fields'
 import { DEFAULT_STRING_SIZE } from './edt-wizard'
 
 export interface TableFieldRow {
@@ -9,8 +9,11 @@ export interface TableFieldRow {
   /** "existing" or "new": which of the two EDT names applies. */
   source: string
   type: string
+  /** The name of an enum is accepted, too. */
   edtName: string
   newEdtName: string
+  /** The enum of a new EDT. */
+  enumName: string
 }
 
 export interface TableFieldsContext {
@@ -21,7 +24,7 @@ export interface TableFieldsContext {
 }
 
 const EDT_SOURCES = [
-  { value: 'existing', label: 'existing EDT' },
+  { value: 'existing', label: 'existing EDT or enum' },
   { value: 'new', label: 'new EDT' },
 ]
 
@@ -37,7 +40,7 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
     }
     container.append(
       wizardNote(
-        'Each field is typed by an EDT: pick an existing one by name, or choose “new EDT” to co-generate it with the table.',
+        'Each field is typed by an EDT or an enum: pick an existing one by name, or choose “new EDT” to co-generate it with the table.',
       ),
       rowTableEditor({
         listId: 'fields',
@@ -49,34 +52,64 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
           const createEdtInput = () =>
             row.source === 'new'
               ? textControl({ ...cell('newEdtName'), fieldId: cell('edtName').fieldId }, 'New EDT name')
-              : textControl(cell('edtName'), 'Existing EDT name')
+              : textControl(
+                  cell('edtName', () => typeBox.update()),
+                  'EDT or enum name',
+                )
+          const enumInput = textControl(trimmed(cell('enumName')), 'Enum name')
+          const showEnumInput = () => {
+            enumInput.hidden = !hasNewEnumEdt(row)
+          }
+          const typeBox = createTypeBox(cell('type', showEnumInput), () =>
+            row.source === 'new' ? '' : row.edtName,
+          )
           let edtInput = createEdtInput()
           const switchEdtInput = () => {
             const previous = edtInput
             edtInput = createEdtInput()
             previous.replaceWith(edtInput)
+            typeBox.update()
+            showEnumInput()
           }
+          showEnumInput()
           return [
             textControl(cell('name', resetDefaults), 'Field name'),
             selectControl(cell('source', switchEdtInput), 'EDT source', EDT_SOURCES),
-            selectControl(cell('type'), 'Field type', V55_TABLE_FIELD_TYPES),
+            typeBox.control,
             edtInput,
+            enumInput,
           ]
         },
       }),
     )
   },
   validate: validateTableFields,
+  references: ({ fields }) =>
+    fields.map((row, index) =>
+      row.source === 'new'
+        ? {
+            fieldId: `fields.${index}.enumName`,
+            name: hasNewEnumEdt(row) ? row.enumName : '',
+            types: ['AxEnum'],
+          }
+        : { fieldId: `fields.${index}.edtName`, name: row.edtName, types: FIELD_TYPE_ELEMENTS },
+    ),
 }
 
-export function tableWizardFieldRequest({ name, source, type, edtName, newEdtName }: TableFieldRow) {
+export function tableWizardFieldRequest(row: TableFieldRow) {
+  const { name, source, type, edtName, newEdtName } = row
   if (source !== 'new') return { name, type, edt: edtName }
   const stringSize = type === 'string' ? DEFAULT_STRING_SIZE : undefined
-  return { name, type, newEdt: { name: newEdtName, baseType: type, stringSize } }
+  const enumType = hasNewEnumEdt(row) ? row.enumName : undefined
+  return { name, type, enumType, newEdt: { name: newEdtName, baseType: type, stringSize } }
+}
+
+function hasNewEnumEdt({ source, type }: TableFieldRow): boolean {
+  return source === 'new' && type === 'enum'
 }
 
 function newTableFieldRow(): TableFieldRow {
-  return { name: '', source: 'existing', type: 'string', edtName: '', newEdtName: '' }
+  return { name: '', source: 'existing', type: 'string', edtName: '', newEdtName: '', enumName: '' }
 }
 
 function validateTableFields({ fields }: TableFieldsContext) {
@@ -84,7 +117,8 @@ function validateTableFields({ fields }: TableFieldsContext) {
   const isDuplicateEdt = createDuplicateCheck()
   return [
     ...errorIf(fields.length === 0, undefined, 'Add at least one field.'),
-    ...fields.flatMap(({ name, source, edtName, newEdtName }, index) => {
+    ...fields.flatMap((row, index) => {
+      const { name, source, edtName, newEdtName, enumName } = row
       const [nameId, edtId] = [`fields.${index}.name`, `fields.${index}.edtName`]
       return [
         ...validateXppIdentifier(name, nameId, `Field #${index + 1} name`),
@@ -97,6 +131,9 @@ function validateTableFields({ fields }: TableFieldsContext) {
                 edtId,
                 `New EDT "${newEdtName}" is requested by more than one field.`,
               ),
+              ...(hasNewEnumEdt(row)
+                ? validateExistingName(enumName, `fields.${index}.enumName`, `Field "${name}" enum`)
+                : []),
             ]
           : validateExistingName(edtName, edtId, `Field "${name}" EDT`)),
       ]

@@ -98,7 +98,7 @@ export const tableWizard: WizardDefinition<TableContext> = {
     label: '',
     tableGroup: 'Transaction',
     cacheLookup: 'None',
-    saveDataPerCompany: false,
+    saveDataPerCompany: true,
     fields: [],
     autoReport: [],
     autoLookup: [],

@@ -35,6 +35,7 @@ export const viewWizard: WizardDefinition<ViewContext> = {
           ),
         ),
       validate: ({ query }) => validateExistingName(query, 'query', 'Query name'),
+      references: ({ query }) => [{ fieldId: 'query', name: query, types: ['AxQuery'] }],
     },
   ],
   buildParams: ({ name, query, label }) => ({ name, query, label: unlessBlank(label) }),
