@@ -44,6 +44,16 @@ test.each([
   ['next inside a condition', extension('void insert() { if (a) { next insert(); } }')],
   ['a method without a body', extension('void insert();')],
   ['no extension', inMethod('this.x();')],
+  [
+    'an event handler',
+    `class Demo
+    {
+      [DataEventHandler(tableStr(DemoTable), DataEventType::Inserted)]
+      public static void DemoTable_onInserted(Common sender, DataEventArgs e) { }
+      [PostHandlerFor(classStr(DemoPrice), methodStr(DemoPrice, run))]
+      public static void DemoPrice_Post_run(XppPrePostArgs args) { }
+    }`,
+  ],
   ['names that begin with neither case', 'class _demo { void _Run() { } }'],
 ])('%s is not reported', (_name, source) => expect(bestPracticeDiagnostics(parseXpp(source))).toEqual([]))
 

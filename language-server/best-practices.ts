@@ -1,3 +1,4 @@
+import { readSubscription } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
 
@@ -66,7 +67,10 @@ function* checkNaming(tree: XppTree): Generator<BestPracticeFinding> {
     const name = declaration.field('name')
     if (!name) continue
     if (declaration.is('method_declaration')) {
-      if (/^[A-Z]/.test(name.text)) {
+      // The name of an event handler begins with the name of what it subscribes to: CustTable_onInserted.
+      const attributes = declaration.childrenOfType('attribute')
+      const isHandler = attributes.some(({ text }) => readSubscription(text) !== null)
+      if (/^[A-Z]/.test(name.text) && !isHandler) {
         yield finding(RULE_NAMING_CONVENTION, name, `Method '${name.text}' should be camelCase`)
       }
     } else if (/^[a-z]/.test(name.text)) {

@@ -2,7 +2,7 @@ import { isTestMethodName } from '@tarn-forge/metadata-index'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { CodeLens, Command, Range } from 'vscode-languageserver/node'
 import { classAndBases } from './members'
-import { findReferencesIndexed } from './references'
+import { findUsesIndexed } from './references'
 import type { VirtualXppDocument } from './virtual-document'
 import type { WorkspaceIndex } from './workspace'
 
@@ -50,7 +50,7 @@ export function computeAxClassCodeLenses(
 export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: CodeLensData): Command {
   if (data.kind === 'runTest') return runTestCommand(data)
   if (!workspace?.complete) return referencesCommand(data, '')
-  const { locations, truncated } = findReferencesIndexed(workspace, data.name)
+  const { locations, truncated } = findUsesIndexed(workspace, data.name)
   const count = truncated ? `${locations.length}+` : locations.length
   return referencesCommand(data, count === 1 ? '1 reference' : `${count} references`)
 }

@@ -1,5 +1,6 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import { methodNameOffset } from '@tarn-forge/metadata-index/xpp-header'
 import type { Location } from 'vscode-languageserver/node'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -15,9 +16,13 @@ const MAX_CANDIDATE_FILES = 500
 
 /**
  * Finds the word in X++ code and in the files of elements with that name. Reads only the candidate files from the
- * index, in path order.
+ * index, in path order. `isWanted` can exclude occurrences by their offset in a file's text.
  */
-export function findReferencesIndexed(workspace: WorkspaceIndex, word: string): FoundReferences {
+export function findReferencesIndexed(
+  workspace: WorkspaceIndex,
+  word: string,
+  isWanted: (text: string, offset: number) => boolean = () => true,
+): FoundReferences {
   const inSources = candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES)
   const named = findElements(workspace.index, word).map((element) => element.file_path)
   const locations: Location[] = []
@@ -26,9 +31,30 @@ export function findReferencesIndexed(workspace: WorkspaceIndex, word: string): 
     if (text === null) continue
     const lines = new LineStarts(text)
     for (const offset of wordOffsets(text, word)) {
+      if (!isWanted(text, offset)) continue
       locations.push(locationOf(workspace, file, lines.positionAt(offset), word.length))
       if (locations.length === MAX_REFERENCES) return { locations, truncated: true }
     }
   }
   return { locations, truncated: inSources.length === MAX_CANDIDATE_FILES }
+}
+
+/** Finds the references to a method that are neither declarations of a method with that name nor in a comment. */
+export function findUsesIndexed(workspace: WorkspaceIndex, name: string): FoundReferences {
+  return findReferencesIndexed(workspace, name, (text, offset) => {
+    if (text.startsWith('<Name>', offset - '<Name>'.length)) return false
+    const section = text.lastIndexOf(CDATA, offset)
+    if (section === -1 || text.lastIndexOf(']]>', offset) > section) return true
+    const start = section + CDATA.length
+    return !isInComment(text.slice(start, offset)) && methodNameOffset(text.slice(start)) !== offset - start
+  })
+}
+
+const CDATA = '<![CDATA['
+
+/** Whether the code ends inside a comment. */
+function isInComment(code: string): boolean {
+  if (code.lastIndexOf('/*') > code.lastIndexOf('*/')) return true
+  const line = code.slice(code.lastIndexOf('\n') + 1)
+  return line.replace(/"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'/g, '').includes('//')
 }

@@ -257,7 +257,7 @@ describe('code lenses', () => {
     [
       'methods',
       'class D { void price() {} void nobody() {} }',
-      ['price: 4 references', 'nobody: 0 references'],
+      ['price: 1 reference', 'nobody: 0 references'],
     ],
     [
       'tests by name, in an indirect subclass of SysTestCase',
