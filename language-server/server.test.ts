@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { PassThrough } from 'node:stream'
 import { indexFolder, openEmptyIndex, openIndex, writeFingerprint } from '@tarn-forge/metadata-index'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { StreamMessageReader, StreamMessageWriter } from 'vscode-jsonrpc/node'
 import {
   type CodeLens,
@@ -20,10 +20,15 @@ import { startServer } from './server'
 import { startClient } from './testing/client'
 import { axClass, FLEET } from './testing/fleet'
 
+/** Waits until the server has indexed the workspace folder by itself. */
+const indexed = ({ logs }: { logs: string[] }) =>
+  vi.waitFor(() => expect(logs.join()).toContain('workspace indexed'), { interval: 5, timeout: 30_000 })
+
 async function startInProcess(root = tempFolder(FLEET), overrides = {}) {
   const [input, output] = [new PassThrough(), new PassThrough()]
   startServer(createConnection(new StreamMessageReader(input), new StreamMessageWriter(output)))
   const client = await startClient(output, input, root, overrides)
+  if (!('initializationOptions' in overrides)) await indexed(client)
   // Windows cannot delete an open database.
   onTestFinished(() => client.connection.sendRequest('shutdown'))
   return client
@@ -346,6 +351,16 @@ describe('the index', () => {
     Array.from({ length: 5000 }, (_, at) => [`Fleet/Fleet/AxEdt/Edt${at}.xml`, '<AxEdt />']),
   )
 
+  test('is built after the server has started', async () => {
+    const { open, request, logs } = await startInProcess(tempFolder({ ...FLEET, ...MANY_FILES }), {
+      initializationOptions: {},
+    })
+    expect(logs).toEqual(['[xpp-ls] language features: full'])
+    await indexed({ logs })
+    await open('Drive|r driver;')
+    expect(await request('textDocument/definition')).toHaveLength(1)
+  })
+
   test('of a large folder is left to the host and attached once it is ready', async () => {
     const root = tempFolder({ ...FLEET, ...MANY_FILES })
     const dbPath = join(tempFolder(), 'index.db')
@@ -421,6 +436,7 @@ describe('started from a checkout', () => {
       },
       xpp: { languageFeatures: 'degraded-no-binding' },
     })
+    await indexed(client)
     await client.open('class Demo { Drive|r driver }')
     expect(await client.diagnostics()).toEqual([])
     expect(await client.request('textDocument/definition')).toHaveLength(1)

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { IndexCancelledError } from '@tarn-forge/metadata-index'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import {
   type CodeLens,
@@ -51,6 +52,7 @@ export function startServer(connection: Connection): void {
   const parsed = createParsedDocuments(parser)
   let workspace: WorkspaceIndex | null = null
   let workspaceFallbackRoot = ''
+  let folderToIndex: { root: string; hasDatabase: boolean } | undefined
 
   const log = (text: string) => connection.console.log(`[xpp-ls] ${text}`)
 
@@ -80,16 +82,27 @@ export function startServer(connection: Connection): void {
           : `no persisted index yet at ${dbPath}; awaiting xpp/indexReady`,
       )
     }
-    if (workspace || !root) return
+    if (root) folderToIndex = { root, hasDatabase: dbPath !== '' }
+  }
+
+  // Indexing a large folder takes minutes, and clients wait for the response to "initialize".
+  connection.onInitialized(() => {
+    if (workspace || !folderToIndex) return
+    const { root, hasDatabase } = folderToIndex
+    const reportFailure = (error: unknown) => {
+      if (!(error instanceof IndexCancelledError))
+        connection.console.error(`[xpp-ls] workspace indexing failed: ${error}`)
+    }
     try {
       // A client that passes a database path is building that index, and will send "xpp/indexReady".
-      if (dbPath && isLargeFolder(root)) return
-      workspace = openWorkspace(root)
-      log(`workspace indexed in-process: ${root}`)
+      if (hasDatabase && isLargeFolder(root)) return
+      const opened = openWorkspace(root)
+      workspace = opened.workspace
+      opened.indexed.then(() => log(`workspace indexed in-process: ${root}`), reportFailure)
     } catch (error) {
-      connection.console.error(`[xpp-ls] workspace indexing failed: ${error}`)
+      reportFailure(error)
     }
-  }
+  })
 
   connection.onNotification('xpp/indexReady', (params: unknown) => {
     const dbPath = stringProperty(params, 'dbPath')

@@ -6,7 +6,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
 import {
   type IndexHandle,
-  indexFolder,
+  indexFolderTiered,
   openIndex,
   openIndexForReading,
   readFingerprint,
@@ -64,13 +64,26 @@ function attach(dbPath: string, fallbackRoot: string): WorkspaceIndex {
   })
 }
 
-/** Indexes the folder in memory, for clients that provide no database. */
-export function openWorkspace(root: string): WorkspaceIndex {
+/**
+ * Indexes the folder in memory, for clients that provide no database. The index can be used at once and grows while
+ * `indexed` is pending. Closing it cancels the rest.
+ */
+export function openWorkspace(root: string): { workspace: WorkspaceIndex; indexed: Promise<void> } {
   const index = openIndex()
-  return closeOnError(index, () => {
-    indexFolder(index, root)
-    return { root: resolve(root), index, complete: true, close: index.close }
+  let isClosed = false
+  const workspace: WorkspaceIndex = {
+    root: resolve(root),
+    index,
+    complete: false,
+    close() {
+      isClosed = true
+      index.close()
+    },
+  }
+  const indexed = indexFolderTiered(index, root, { shouldStop: () => isClosed }).then(() => {
+    workspace.complete = true
   })
+  return { workspace, indexed }
 }
 
 function closeOnError<T>(index: IndexHandle, work: () => T): T {
