@@ -7,6 +7,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { OpenedDesigner } from '../../host/designer/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { keepFocusIn } from '../dom/keep-focus-in'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import { fileBaseName, fileUriToPath, pathToFileUri } from '../editor/file-uri'
@@ -30,7 +31,7 @@ const DISK_CHECK_DELAY_MS = 100
 
 /** Shows one designer session at a time, and tracks the unsaved edits of those it showed before. */
 export function createDesignerPanel({ layout, documents, saving, editorGroups }: Workbench): DesignerPanel {
-  const element = h('div', { className: 'designer-panel' })
+  const element = h('div', { className: 'designer-panel', tabIndex: -1 })
   const latestOpen = createLatest()
   /** By file URI: the shown session, and earlier ones that were left with unsaved edits. */
   const sessions = new Map<string, DesignerPanelSession>()
@@ -68,7 +69,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       if (!shown.session.isUnsaved()) sessions.delete(shown.uri)
     }
     shown = undefined
-    element.replaceChildren(h('p', { className: 'empty-message designer-message', role: 'status' }, text))
+    const message = h('p', { className: 'empty-message designer-message', role: 'status' }, text)
+    keepFocusIn(element, () => element.replaceChildren(message))
   }
 
   async function open(findRelPath: (root: string) => string) {

@@ -16,6 +16,14 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
   }
   const readOnly = session.snapshot().formState?.readOnly === true
   const dirtyMark = h('span', { className: 'designer-dirty', title: 'Unsaved designer changes' }, '●')
+  const save = toolButton('Save', {
+    primary: true,
+    disabled: readOnly,
+    title: readOnly
+      ? 'Extension documents are read-only in this pass'
+      : 'Validate and write the file (blocked by new errors)',
+    onclick: action(session.save),
+  })
   const undo = toolButton('Undo', { title: 'Undo the last designer change', onclick: action(session.undo) })
   const redo = toolButton('Redo', { title: 'Redo the last undone change', onclick: action(session.redo) })
   const element = createToolbar('Designer', [
@@ -23,14 +31,7 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     h('span', { className: 'badge' }, session.kind.toUpperCase()),
     dirtyMark,
     'spacer',
-    toolButton('Save', {
-      primary: true,
-      disabled: readOnly,
-      title: readOnly
-        ? 'Extension documents are read-only in this pass'
-        : 'Validate and write the file (blocked by new errors)',
-      onclick: action(session.save),
-    }),
+    save,
     undo,
     redo,
     iconButton({ glyph: '✕' }, 'Close the designer session', { onclick: action(close) }),
@@ -47,5 +48,5 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     if (focused === redo && !canRedo) undo.focus()
   }
 
-  return { element, draw }
+  return { element, draw, save: () => save.click() }
 }

@@ -28,7 +28,13 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   expect(await texts('.designer-nodes .row-text')).toEqual(['NewCheckBox'])
   await page.click('.designer-nodes [role=treeitem] [title="Modified in this designer session"]')
   await page.waitForSelector('.wireframe .selected ::-p-text(NewCheckBox)')
-  await page.click('.designer-session .primary')
+
+  // While the designer has the focus, these keys must not reach the editor behind it.
+  await page.keyboard.press('Delete')
+  await expect.poll(() => texts('.designer-nodes .row-text')).not.toContain('NewCheckBox')
+  await pressWithControl(page, 'z')
+  await expect.poll(() => texts('.designer-nodes .row-text')).toContain('NewCheckBox')
+  await pressWithControl(page, 's')
   await page.waitForSelector('.designer-dirty[hidden]')
   expect(readFileSync(path, 'utf8')).toContain('<Name>NewCheckBox</Name>')
 

@@ -5,7 +5,13 @@ import {
   nodeLabel,
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import type { DesignerFormState } from '../../host/designer/channels'
 import type { Icon } from '../widgets/icon'
+
+/** Whether the node can be moved and deleted. */
+export function isEditableNode({ readOnly }: DesignerFormState, { id, origin }: CanvasNode): boolean {
+  return !readOnly && origin !== 'extension' && id !== FORM_DESIGN_NODE_ID
+}
 
 export function opaqueTypeOf(node: CanvasNode): string {
   return node.opaque?.originalType || OPAQUE_TYPE

@@ -8,7 +8,7 @@ import {
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { DesignerFormState, DesignerIntent, DesignerPaletteEntry } from '../../host/designer/channels'
-import { opaqueTypeOf, provenanceBadge } from './form-node-display'
+import { isEditableNode, opaqueTypeOf, provenanceBadge } from './form-node-display'
 import { type NodeRow, nodeActions } from './node-list'
 
 interface FormRowsHost {
@@ -19,10 +19,11 @@ interface FormRowsHost {
 
 /** Returns the control tree or, with a search text, the flat list of matches. */
 export function formRows(
-  { document, nodeIds, readOnly }: DesignerFormState,
+  formState: DesignerFormState,
   searchText: string,
   { palette, send, togglePalette }: FormRowsHost,
 ): NodeRow[] {
+  const { document, nodeIds, readOnly } = formState
   const { nodes, rootIds } = document
   const displayNames = new Map(palette.map(({ typeKey, displayName }) => [typeKey, displayName]))
   const rows: NodeRow[] = []
@@ -75,13 +76,14 @@ export function formRows(
   }
 
   function contentOf(node: CanvasNode) {
-    const isEditable = !readOnly && node.origin !== 'extension' && node.id !== FORM_DESIGN_NODE_ID
     const siblingIds = childIdsOf(document, node.parentId) ?? []
     return {
       icon: provenanceBadge(node),
       label: nodeLabel(node),
       detail: typeLabel(node),
-      actions: isEditable ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', send) : [],
+      actions: isEditableNode(formState, node)
+        ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', send)
+        : [],
     }
   }
 

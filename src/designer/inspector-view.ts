@@ -5,6 +5,8 @@ import { OPAQUE_TYPE } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { InspectorRow } from '@tarn-forge/xml-metadata/designer/inspector'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { keepFocusIn } from '../dom/keep-focus-in'
+import type { TextField } from '../dom/text-field'
 import type { PropertyValue as EditorValue } from '../widgets/property-editors'
 import { createPropertyGrid, type PropertyRow, type PropertySection } from '../widgets/property-grid'
 import { extensionBadge, opaqueTypeOf } from './form-node-display'
@@ -25,13 +27,16 @@ export function createInspectorView(session: DesignerPanelSession) {
   const note = h('p', { className: 'designer-inspector-text note' })
   const grid = createPropertyGrid('Properties')
   const xml = h('pre', { className: 'designer-raw' })
-  const element = h('div', { className: 'designer-inspector' }, title, note, grid.element, xml)
+  const element = h('div', { className: 'designer-inspector', tabIndex: -1 }, title, note, grid.element, xml)
   const latest = createLatest()
   let shownNodeId: string | undefined
 
   return {
     element,
     commit: grid.commit,
+    /** Whether the field is a property's and holds no text that is still to be sent. */
+    isCommitted: (field: TextField) =>
+      grid.element.contains(field) && field.value === field.defaultValue && !field.validity.badInput,
     show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
   }
 
@@ -44,7 +49,7 @@ export function createInspectorView(session: DesignerPanelSession) {
     setText(title, content.title)
     setText(note, content.note)
     setText(xml, content.xml)
-    grid.show(nodeId ?? '', content.sections ?? [])
+    keepFocusIn(element, () => grid.show(nodeId ?? '', content.sections ?? []))
   }
 
   async function load(nodeId: string | undefined): Promise<Content> {

@@ -1,6 +1,11 @@
+import { STRUCTURED_ROOT_NODE_ID } from '@tarn-forge/xml-metadata/designer/structured/documents'
+import { handleWhileFocused } from '../commands/focused-view'
 import { h } from '../dom/h'
+import { keepFocusIn } from '../dom/keep-focus-in'
+import { isTextField } from '../dom/text-field'
 import { showToast } from '../toast/toast'
 import { createDesignerToolbar } from './designer-toolbar'
+import { isEditableNode } from './form-node-display'
 import { createFormView } from './form-view'
 import { createInspectorView } from './inspector-view'
 import { createMessageList } from './message-list'
@@ -28,7 +33,7 @@ export function createSessionView(
   /** The node to select; the first one if it doesn't exist. */
   initialNodeId?: string,
 ): SessionView {
-  const { nodeIds } = stateOf(session.snapshot())
+  let { nodeIds } = stateOf(session.snapshot())
   let selectedNodeId = nodeIds.find((id) => id === initialNodeId) ?? nodeIds[0]
   let refusal: { reason: string; shownAt: number } | undefined
 
@@ -40,18 +45,45 @@ export function createSessionView(
   issueList.element.classList.add('designer-issues')
   const element = h(
     'div',
-    { className: 'designer-session' },
+    { className: 'designer-session', tabIndex: -1, onkeydown: removeOnDelete },
     toolbar.element,
     ...body.elements,
     issueList.element,
   )
 
+  handleWhileFocused(element, {
+    'menu:edit-undo': () => stepThroughHistory('undo'),
+    'menu:edit-redo': () => stepThroughHistory('redo'),
+    'menu:save': toolbar.save,
+  })
+
   return {
     element,
-    draw,
+    draw: (outcome) => keepFocusIn(element, () => draw(outcome)),
     commit: inspector.commit,
     focus: body.focus,
     selectedNodeId: () => selectedNodeId,
+  }
+
+  /** Returns false for text that is still being typed, which has a history of its own. */
+  function stepThroughHistory(step: 'undo' | 'redo') {
+    if (isTextField(document.activeElement) && !inspector.isCommitted(document.activeElement)) return false
+    session[step]()
+    return true
+  }
+
+  function removeOnDelete(event: KeyboardEvent) {
+    const { key, ctrlKey, shiftKey, altKey, metaKey, target } = event
+    if (key !== 'Delete' || ctrlKey || shiftKey || altKey || metaKey) return
+    if (!(target as Element).matches('[role="treeitem"]')) return
+    event.preventDefault()
+    const nodeId = selectedNodeId
+    const { formState } = session.snapshot()
+    const node = nodeId === undefined ? undefined : formState?.document.nodes[nodeId]
+    const isRemovable = formState
+      ? node && isEditableNode(formState, node)
+      : nodeId !== STRUCTURED_ROOT_NODE_ID
+    if (nodeId !== undefined && isRemovable) session.send({ kind: 'remove-node', nodeId })
   }
 
   function select(nodeId: string) {
@@ -64,6 +96,12 @@ export function createSessionView(
     // A click on Save or on a row first commits the typed value, and would then wipe out its refusal unread.
     if (refusal && performance.now() - refusal.shownAt < READING_TIME_MS) showToast(refusal.reason, 'error')
     refusal = failure?.request === 'edit' ? { reason: failure.reason, shownAt: performance.now() } : undefined
+
+    const previousIds = nodeIds
+    nodeIds = stateOf(session.snapshot()).nodeIds
+    // The next node takes the place of a removed one.
+    if (selectedNodeId !== undefined && !nodeIds.includes(selectedNodeId))
+      selectedNodeId = nodeIds[previousIds.indexOf(selectedNodeId)] ?? nodeIds.at(-1)
 
     inspector.show(selectedNodeId)
     toolbar.draw()

@@ -4,6 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ElementRename, FolderChange } from '../../host/explorer/channels'
 import type { LeaveQuestion } from '../../host/files/channels'
 import { bridge } from '../bridge'
+import { runInFocusedView } from '../commands/focused-view'
 import type { KeyChords } from '../commands/key-chords'
 import { menuKey } from '../commands/menu-rows'
 import { listen } from '../dom/listen'
@@ -51,11 +52,12 @@ export function initFileCommands(host: FileCommandsHost): void {
     __tarnForgeKeepUnsaved: keepUnsavedText(documents),
   } satisfies LeaveQuestion)
 
-  bridge.file.onMenuSave(
-    forActiveModel(async (model) => {
-      if (documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)) await saving.save(model)
-    }),
-  )
+  const saveActive = forActiveModel(async (model) => {
+    if (documents.isUriDirty(model.uri.toString()) || documents.isDeleted(model)) await saving.save(model)
+  })
+  bridge.file.onMenuSave(() => {
+    if (!runInFocusedView('menu:save')) saveActive()
+  })
   bridge.file.onMenuSaveAll(withErrorReport(saving.saveAll))
   keyChords.on(menuKey('menu:save-all')!, withErrorReport(saving.saveAll), SAVE_ALL_CHORD_TIMEOUT_MS)
   bridge.files.onMenuSaveAs(forActiveModel(saving.saveAs))

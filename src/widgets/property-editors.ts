@@ -74,12 +74,11 @@ function selectEditor(current: () => PropertyValue): PropertyEditor {
 
 function inputEditor(current: () => PropertyValue): PropertyEditor {
   const control = textInput(current().kind === 'number' ? { type: 'number', step: 'any' } : {})
-  /** The text that was last shown or reported; anything else in the control is an edit in progress. */
-  let committedText = ''
+  // `defaultValue` is the text that was last shown or reported; anything else in the control is an edit in progress.
 
   function commit() {
-    if (control.value === committedText || control.validity.badInput) return
-    committedText = control.value
+    if (control.value === control.defaultValue || control.validity.badInput) return
+    control.defaultValue = control.value
     const property = current()
     if (property.kind === 'text') property.onChange(control.value)
     else if (property.kind === 'number') property.onChange(control.value ? control.valueAsNumber : undefined)
@@ -88,11 +87,11 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
   function refresh() {
     const property = current()
     control.placeholder = (property.kind === 'text' && property.placeholder) || ''
-    const isEditing = document.activeElement === control && control.value !== committedText
+    const isEditing = document.activeElement === control && control.value !== control.defaultValue
     if (isEditing) return
     // Assigning the text that is already there does not move the caret.
     control.value = `${property.value ?? ''}`
-    committedText = control.value
+    control.defaultValue = control.value
   }
 
   // "change" alone misses an edit that restores the text the field had when it was focused.
