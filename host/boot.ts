@@ -20,6 +20,7 @@ import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
+import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
 import { startGitService } from './git/start'
@@ -56,8 +57,8 @@ import { startWorkspaceService } from './workspace/start'
 import { startXppTestsService } from './xpp-tests/start'
 
 /**
- * Starts the services in dependency order, then opens the main window. Nothing is awaited before that, so every
- * channel has its handler by the time a page can call it.
+ * Repairs interrupted writes, starts the services in dependency order, then opens the main window. The services are
+ * started without waiting, so every channel has its handler by the time a page can call it.
  */
 export async function boot(shell: DesktopShell): Promise<void> {
   const host = createHostContext(shell)
@@ -71,6 +72,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const windows = createWorkbenchWindows(host, { splash })
 
   splash.open()
+  const repairs = await repairFiles(shell)
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
@@ -106,7 +108,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace, setWorkspaceFolder } = workspace
-  const { autoSave } = startFilesService(host, { getCurrentWorkspace, getAotRoot, reindexFiles })
+  const { autoSave } = startFilesService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, repairs })
   const menu = startMenuService(host, {
     workspace,
     autoSave,

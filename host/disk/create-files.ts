@@ -1,9 +1,13 @@
-import { mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { existsSync, renameSync } from 'node:fs'
+import { link, mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { FileContent } from './replace-file'
+import { retryIfLocked } from './retry-if-locked'
+import { temporaryFileBeside } from './temporary-file'
 
 export interface NewFile {
   path: string
@@ -29,20 +33,42 @@ export async function createFiles(files: readonly NewFile[], finalStep?: () => u
   try {
     for (const { path, content } of files) {
       createdFolders.push(...(await createFolder(dirname(resolve(path)))))
-      const file = await open(path, 'wx')
+      await createFile(path, content)
       createdFiles.push(path)
-      try {
-        await file.writeFile(content)
-        await file.sync()
-      } finally {
-        await file.close()
-      }
     }
     await finalStep?.()
   } catch (error) {
     const remaining = await rollBack(createdFiles, createdFolders)
     if (remaining.length === 0) throw error
     throw new Error(`${messageOf(error)}; could not remove ${remaining.join(', ')}`, { cause: error })
+  }
+}
+
+/** The file appears under its name only when it is complete, so a killed process leaves no partial one. */
+async function createFile(path: string, content: FileContent) {
+  const temporary = temporaryFileBeside(path)
+  try {
+    const file = await open(temporary.path, 'wx')
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await publish(temporary.path, path)
+  } finally {
+    temporary.dispose()
+  }
+}
+
+/** A rename would replace a file that another program has just created; a link fails. Not every disk has links. */
+async function publish(temporaryPath: string, path: string) {
+  try {
+    await link(temporaryPath, path)
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST') throw error
+    if (existsSync(path)) throw Object.assign(new Error(`${path} already exists`), { code: 'EEXIST', path })
+    retryIfLocked(() => renameSync(temporaryPath, path))
   }
 }
 

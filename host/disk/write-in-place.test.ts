@@ -2,7 +2,8 @@ import { cpSync, readdirSync, readFileSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
-import { findInterruptedWrites, setRecoveryFolder, writeInPlace } from './write-in-place'
+import { setRecoveryFolder } from './recovery-folder'
+import { findInterruptedWrites, writeInPlace } from './write-in-place'
 
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>()

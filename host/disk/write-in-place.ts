@@ -11,11 +11,11 @@ import {
   writeSync,
 } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, extname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
 
 export interface InterruptedWrite {
@@ -28,14 +28,6 @@ export interface InterruptedWrite {
 const BACKUP_PREFIX = 'tarn-forge-save-'
 /** Holds the target's path. It is written last and removed first, so it exists only while the copies are complete. */
 const MARKER_NAME = 'original-path.txt'
-
-/** Backups can't go beside the file: a folder that accepts no new files is one reason to write in place. */
-let recoveryFolder = tmpdir()
-
-/** Sets where this process keeps backups during in-place writes. Called once at start-up. */
-export function setRecoveryFolder(folder: string): void {
-  recoveryFolder = folder
-}
 
 /**
  * Overwrites an existing file that can't be replaced by a rename. This is not atomic, so both versions are first
@@ -84,8 +76,9 @@ export async function findInterruptedWrites(folder: string): Promise<Interrupted
 }
 
 function createBackup(target: string, oldBytes: Uint8Array, newBytes: Uint8Array): string {
-  mkdirSync(recoveryFolder, { recursive: true })
-  const folder = mkdtempSync(join(recoveryFolder, BACKUP_PREFIX))
+  // Not beside the file: a folder that accepts no new files is one reason to write in place.
+  mkdirSync(recoveryFolder(), { recursive: true })
+  const folder = mkdtempSync(join(recoveryFolder(), BACKUP_PREFIX))
   try {
     writeFileSync(join(folder, `old${extname(target)}`), oldBytes, { flush: true })
     writeFileSync(join(folder, `new${extname(target)}`), newBytes, { flush: true })

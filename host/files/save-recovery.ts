@@ -1,25 +1,39 @@
 import { join } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString, requireString } from '../bridge/arguments'
-import { findInterruptedWrites, setRecoveryFolder } from '../disk/write-in-place'
+import { finishInterruptedOperations } from '../disk/file-operation'
+import { setRecoveryFolder } from '../disk/recovery-folder'
+import { findInterruptedWrites } from '../disk/write-in-place'
 import type { HostContext } from '../host-context'
-import type { ShellWindow } from '../shell/desktop-shell'
+import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts'
 
 /**
- * Keeps in the data folder what would be lost if this process or a page were killed: the backups of in-place saves,
- * and the unsaved text of the pages. The next start logs the former, and the next page restores the latter.
+ * Completes what a killed process left half done, and returns a sentence for the user about each operation. Call it
+ * before the services start, because they read the same files.
  */
-export function startSaveRecovery({
-  shell,
-  router,
-  status,
-  selfTest,
-}: Pick<HostContext, 'shell' | 'router' | 'status' | 'selfTest'>): UnsavedTexts<ShellWindow> {
-  const folder = join(shell.dataFolder, 'Recovery')
-  setRecoveryFolder(folder)
+export async function repairFiles(shell: Pick<DesktopShell, 'dataFolder'>): Promise<string[]> {
+  useRecoveryFolder(shell)
+  try {
+    return await finishInterruptedOperations()
+  } catch (error) {
+    reportUnexpected(error)
+    return []
+  }
+}
+
+/**
+ * Keeps the unsaved text of the pages in the recovery folder, and gives the next page what an earlier one could not
+ * save. The in-place saves that never finished are logged.
+ */
+export function startSaveRecovery(
+  { shell, router, status, selfTest }: Pick<HostContext, 'shell' | 'router' | 'status' | 'selfTest'>,
+  repairs: string[],
+): UnsavedTexts<ShellWindow> {
+  const folder = useRecoveryFolder(shell)
   logInterruptedSaves().catch(reportUnexpected)
+  for (const repair of repairs) status.logLine('aot', repair)
 
   const unsavedTexts = createUnsavedTexts<ShellWindow>(folder)
   router.on('files:keep-unsaved', (from, document) => {
@@ -42,7 +56,7 @@ export function startSaveRecovery({
     // The self-test expects an empty workbench. What is left waits for the next ordinary start.
     const texts = selfTest ? [] : await unsavedTexts.adopt(from)
     if (isGone) unsavedTexts.release(from)
-    return { texts, notices: [] }
+    return { texts, notices: repairs.splice(0) }
   })
   shell.onWillQuit(unsavedTexts.settled)
   return unsavedTexts
@@ -55,4 +69,10 @@ export function startSaveRecovery({
       })
     }
   }
+}
+
+function useRecoveryFolder({ dataFolder }: Pick<DesktopShell, 'dataFolder'>): string {
+  const folder = join(dataFolder, 'Recovery')
+  setRecoveryFolder(folder)
+  return folder
 }

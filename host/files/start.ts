@@ -18,6 +18,8 @@ interface Dependencies {
   getAotRoot(): string
   /** Paths relative to the metadata root; fails while there is no index. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
+  /** What the start had to repair, for the first page. */
+  repairs?: string[]
 }
 
 /**
@@ -36,11 +38,11 @@ const OPEN_FILTERS = [
 /** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
-  { getCurrentWorkspace, getAotRoot, reindexFiles }: Dependencies,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, repairs = [] }: Dependencies,
 ): { autoSave: AutoSave } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
-  const unsavedTexts = startSaveRecovery(host)
+  const unsavedTexts = startSaveRecovery(host, repairs)
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
   router.handle('file:save', async (_from, uri, text, expectedHash) => {

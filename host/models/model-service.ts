@@ -1,10 +1,11 @@
-import { lstat, mkdir, rm } from 'node:fs/promises'
+import { lstat, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
-import { createFiles } from '../disk/create-files'
+import { runFileOperation } from '../disk/file-operation'
 import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
+import type { DesktopShell } from '../shell/desktop-shell'
 import type {
   AddedReference,
   CreateModelRequest,
@@ -30,6 +31,7 @@ interface ModelServiceDeps {
   mutationUnavailable(): string | undefined
   confirm(message: string, detail: string): Promise<boolean>
   trash(path: string): Promise<void>
+  finishBeforeQuit: DesktopShell['finishBeforeQuit']
   /** Takes paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
@@ -65,7 +67,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
     const result = lastChange.then(async () => change(root, await scanModels(root)))
     lastChange = Promise.allSettled([result])
-    return result
+    return deps.finishBeforeQuit('changing a model', result)
   }
 
   function publish(kind: ModelsChangedEvent['kind'], changes: FileChanges, reindexing: Promise<unknown>) {
@@ -100,7 +102,11 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         const descriptorPath = `${name}/Descriptor/${name}.xml`
         const path = resolve(root, descriptorPath)
         const content = (await loadDescriptorFormat()).serializeModelDescriptor(descriptor)
-        await createFiles([{ path, content }], () => mkdir(join(root, name, module), { recursive: true }))
+        await runFileOperation({
+          name: `Creating the model ${name}`,
+          create: [{ path, content }],
+          decisiveStep: { kind: 'create-folder', path: join(root, name, module) },
+        })
         deps.log(`models: created model ${name} (${path})`)
         publish('create', { changed: [join(root, name)] }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath, moduleReferences, ...(warning && { warning }) }
@@ -165,12 +171,13 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       if (!(await deps.confirm(`Delete model "${model.name}"?`, detail)))
         return { ok: false, reason: 'delete canceled by the user', canceled: true }
 
+      const work = `deleting the model ${model.name}`
       if (permanent) {
-        await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+        await deps.finishBeforeQuit(work, rm(folder, { recursive: true, force: true, maxRetries: 5 }))
         deps.log(`models: permanently deleted model folder ${folder}`)
       } else {
         try {
-          await deps.trash(folder)
+          await deps.finishBeforeQuit(work, deps.trash(folder))
         } catch (error) {
           return {
             ok: false,

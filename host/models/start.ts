@@ -34,6 +34,7 @@ export function startModelsService(
     mutationUnavailable: () => (getActiveProfile(settings).kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined),
     confirm: (message, detail) => confirmDelete(host, message, detail),
     trash: shell.moveToRecycleBin,
+    finishBeforeQuit: shell.finishBeforeQuit,
     reindexFiles,
     reindexAll: reindexAot,
     reportFileChanges,

@@ -5,7 +5,7 @@ import type { WizardCore } from './wizard-service'
 
 /** Previews and writes the files of the wizards. The service and its builders are loaded by the first request. */
 export function startWizardService(
-  { router, status }: Pick<HostContext, 'router' | 'status'>,
+  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
   sources: PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>,
 ): void {
   let loading: Promise<WizardCore> | undefined
@@ -27,5 +27,8 @@ export function startWizardService(
 
   router.handle('wizard:lookUp', async (_from, references) => (await core()).lookUp(references))
   router.handle('wizard:preview', async (_from, request) => (await core()).preview(request))
-  router.handle('wizard:commit', async (_from, request) => (await core()).commit(request))
+  router.handle('wizard:commit', async (_from, request) => {
+    const { commit } = await core()
+    return shell.finishBeforeQuit('writing the new elements', commit(request))
+  })
 }

@@ -24,7 +24,7 @@ export interface WizardPlan {
   /** The `relPath` of each planned file that exists, in any letter case. */
   existing: string[]
   /** The existing menu that gets an entry, with its new text. */
-  menuAttach?: WizardFile & { xml: string }
+  menuAttach?: WizardFile & { oldXml: string; xml: string }
 }
 
 /** Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve. */
@@ -130,14 +130,10 @@ async function planMenuMerge(
         'Microsoft menus are never edited (layering law). Nothing was written.',
     )
   }
-  const xml = await attempt('menu placement merge refused', async () => {
-    const text = await readTextFileVerbatim(menu.fullPath)
-    return mergeMenuItemIntoMenu(
-      text,
-      String(name),
-      usableText(placement.submenuPath),
-      oneOf(V55_MENU_ITEM_KINDS, kind),
-    )
+  return attempt('menu placement merge refused', async () => {
+    const oldXml = await readTextFileVerbatim(menu.fullPath)
+    const submenuPath = usableText(placement.submenuPath)
+    const xml = mergeMenuItemIntoMenu(oldXml, String(name), submenuPath, oneOf(V55_MENU_ITEM_KINDS, kind))
+    return { ...menu, oldXml, xml }
   })
-  return { ...menu, xml }
 }

@@ -1,6 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { createFiles } from '../disk/create-files'
-import { replaceFile } from '../disk/replace-file'
+import { runFileOperation } from '../disk/file-operation'
 import type { FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
 import { lookUpNames } from './look-up-names'
 import { errorText, Refusal } from './refusal'
@@ -36,10 +35,19 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
           'overwrites are never silent. No file was written.',
       )
     }
-    await createFiles(
-      files.map(({ fullPath, xml }) => ({ path: fullPath, content: xml })),
-      () => menuAttach && replaceFile(menuAttach.fullPath, menuAttach.xml),
-    )
+    const [first, ...others] = files.map(({ fileName }) => fileName)
+    await runFileOperation({
+      name: `Creating ${first}${others.length > 0 ? ` and ${others.length} more` : ''}`,
+      create: files.map(({ fullPath, xml }) => ({ path: fullPath, content: xml })),
+      ...(menuAttach && {
+        decisiveStep: {
+          kind: 'update',
+          path: menuAttach.fullPath,
+          oldText: menuAttach.oldXml,
+          newText: menuAttach.xml,
+        },
+      }),
+    })
     if (menuAttach) log(`wizard merged menu item into existing menu ${menuAttach.relPath}`)
 
     const written = menuAttach ? [...files, menuAttach] : files

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { unlink } from 'node:fs/promises'
 import { posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
@@ -8,13 +7,13 @@ import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { renameNameAndDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import type { Router } from '../../bridge/router'
-import { createFiles } from '../../disk/create-files'
+import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
 import { createEditQueue } from '../edit-queue'
 import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
-import { type RewriteDependencies, rewriteProjectRefs } from './rewrite-project-refs'
+import { logSkippedProject, type RewriteDependencies, withProjectRewrites } from './rewrite-project-refs'
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
   trash(path: string): Promise<void>
@@ -83,32 +82,38 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     } catch (error) {
       return refuse(`the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`)
     }
+    // Persisted before the operation, because a killed process can't do it later. The number of sources stays the
+    // same, so an incremental build would keep the old element's compiled output.
+    const [packageFolder = ''] = relPath.split('/')
+    deps.forgetFullCompile(packageFolder)
+    let refsUpdated: number
     try {
-      await createFiles([{ path: target, content }], () => removeOldFile(absPath))
+      refsUpdated = await changeWithProjects({ axType, name: element.name }, newName, {
+        name: `Renaming ${element.name} to ${newName}`,
+        create: [{ path: target, content }],
+        decisiveStep: { kind: 'remove', path: absPath },
+        onDecided() {
+          deps.log(`renamed ${relPath} to ${newPath}`)
+          logIndexFailure(deps.reindexFiles([newPath]))
+          logIndexFailure(deps.reindexAll())
+          deps.reportFileChanges({
+            renamed: {
+              from: absPath,
+              to: target,
+              element: {
+                oldName: element.name,
+                newName,
+                oldHash: textHash(stripByteOrderMark(text)),
+                newHash: textHash(stripByteOrderMark(content)),
+              },
+            },
+          })
+        },
+      })
     } catch (error) {
       if (errorCode(error) === 'EEXIST') return fileExists
       throw error
     }
-
-    deps.log(`renamed ${relPath} to ${newPath}`)
-    logIndexFailure(deps.reindexFiles([newPath]))
-    logIndexFailure(deps.reindexAll())
-    deps.reportFileChanges({
-      renamed: {
-        from: absPath,
-        to: target,
-        element: {
-          oldName: element.name,
-          newName,
-          oldHash: textHash(stripByteOrderMark(text)),
-          newHash: textHash(stripByteOrderMark(content)),
-        },
-      },
-    })
-    // The number of sources is unchanged, so an incremental build would keep the old element's compiled output.
-    const [packageFolder = ''] = relPath.split('/')
-    deps.forgetFullCompile(packageFolder)
-    const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, newName)
     deps.broadcast('projects:changed', { kind: 'element-rename' })
     return { ok: true, newPath, refsUpdated }
   }
@@ -118,18 +123,41 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     const gated = await resolveAndGate(deps, name, axType)
     if (!gated.ok) return gated
     const { element, relPath, absPath } = gated
-    try {
-      await deps.trash(absPath)
-    } catch (error) {
-      return refuse(`the recycle bin is unavailable (${messageOf(error)}) — the file was left untouched`)
-    }
-
-    deps.log(`moved ${relPath} to the recycle bin`)
-    logIndexFailure(deps.reindexAll())
-    deps.reportFileChanges({ removed: [absPath] })
-    const refsUpdated = await rewriteProjectRefs(deps, { axType, name: element.name }, null)
+    const refsUpdated = await changeWithProjects({ axType, name: element.name }, null, {
+      name: `Deleting ${element.name}`,
+      decisiveStep: { kind: 'recycle', path: absPath },
+      onDecided() {
+        deps.log(`moved ${relPath} to the recycle bin`)
+        logIndexFailure(deps.reindexAll())
+        deps.reportFileChanges({ removed: [absPath] })
+      },
+    })
     deps.broadcast('projects:changed', { kind: 'element-delete' })
     return { ok: true, trashed: true, refsUpdated }
+  }
+
+  /** Changes the element's file and all projects in one operation. Returns the number of changed references. */
+  function changeWithProjects(
+    element: { axType: string; name: string },
+    newName: string | null,
+    { onDecided, ...operation }: FileOperation & { onDecided(): void },
+  ): Promise<number> {
+    return withProjectRewrites(deps, element, newName, async (rewrites) => {
+      const skipped = await runFileOperation({ ...operation, updates: rewrites }, { recycle, onDecided })
+      for (const { path, error } of skipped) logSkippedProject(deps, element.name, path, error)
+      const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
+      return written.reduce((total, { references }) => total + references, 0)
+    })
+  }
+
+  async function recycle(path: string) {
+    try {
+      await deps.trash(path)
+    } catch (error) {
+      throw new Error(`the recycle bin is unavailable (${messageOf(error)}) — the file was left untouched`, {
+        cause: error,
+      })
+    }
   }
 
   function logIndexFailure(indexing: Promise<unknown>) {
@@ -149,15 +177,4 @@ function checkRenameRequest(name: string, axType: string, newName: string): Elem
   const invalid = validateName(newName)
   if (invalid) return refuse(`invalid new element name: ${invalid}`)
   return sameName(name, newName) ? refuse('the new name equals the current name — nothing to do') : undefined
-}
-
-async function removeOldFile(path: string) {
-  try {
-    await unlink(path)
-  } catch (error) {
-    throw new Error(
-      `the renamed file was written but the old file could not be removed (${messageOf(error)}) — rolled back`,
-      { cause: error },
-    )
-  }
 }

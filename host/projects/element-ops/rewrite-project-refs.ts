@@ -1,6 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { axTypeForStartupType, elementRefKey } from '@tarn-forge/common/project-rules'
-import { replaceFile } from '../../disk/replace-file'
+import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
 import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
@@ -13,40 +13,66 @@ export interface RewriteDependencies {
   log(line: string): void
 }
 
+export interface ProjectRewrite extends FileUpdate {
+  /** How many references to the element the project has. */
+  references: number
+}
+
 /**
- * Renames an element's references in every project of the workspace, or removes them if `newName` is null, and
- * returns their number. A project that can't be read, merged or written is skipped.
+ * Plans the rename of an element's references in every project of the workspace, or their removal if `newName` is
+ * null, and calls `apply` with exclusive access to all projects. A project that can't be read or merged is skipped.
  */
-export async function rewriteProjectRefs(
+export async function withProjectRewrites<T>(
   deps: RewriteDependencies,
   element: { axType: string; name: string },
   newName: string | null,
-): Promise<number> {
+  apply: (rewrites: ProjectRewrite[]) => Promise<T>,
+): Promise<T> {
   const root = deps.workspaceRoot()
-  let total = 0
-  for (const path of root ? await scanProjectFiles(root) : []) {
-    try {
-      total += await deps.enqueueEdit(path, () => rewriteProject(path, elementRefKey(element), newName))
-    } catch (error) {
-      deps.log(`references to ${element.name} in ${path} were not updated: ${messageOf(error)}`)
+  const paths = root ? await scanProjectFiles(root) : []
+
+  async function planAndApply() {
+    const rewrites: ProjectRewrite[] = []
+    for (const path of paths) {
+      try {
+        const rewrite = await planRewrite(path, elementRefKey(element), newName)
+        if (rewrite) rewrites.push(rewrite)
+      } catch (error) {
+        logSkippedProject(deps, element.name, path, error)
+      }
     }
+    return apply(rewrites)
   }
-  return total
+  // No other edit holds more than one project, so this can't deadlock.
+  const lockAll = paths.reduceRight((next, path) => () => deps.enqueueEdit(path, next), planAndApply)
+  return lockAll()
 }
 
-async function rewriteProject(path: string, key: string, newName: string | null): Promise<number> {
-  const text = await readTextFileVerbatim(path)
-  const data = parseProject(text)
+export function logSkippedProject(
+  { log }: Pick<RewriteDependencies, 'log'>,
+  name: string,
+  path: string,
+  error: unknown,
+): void {
+  log(`references to ${name} in ${path} were not updated: ${messageOf(error)}`)
+}
+
+async function planRewrite(
+  path: string,
+  key: string,
+  newName: string | null,
+): Promise<ProjectRewrite | undefined> {
+  const oldText = await readTextFileVerbatim(path)
+  const data = parseProject(oldText)
   const matches = data.elements.filter((ref) => elementRefKey(ref) === key)
   const startup = { axType: axTypeForStartupType(data.startupObjectType) ?? '', name: data.startupObject }
   const renamesStartup = newName !== null && elementRefKey(startup) === key
-  if (matches.length === 0 && !renamesStartup) return 0
+  if (matches.length === 0 && !renamesStartup) return undefined
 
   if (newName === null) data.elements = data.elements.filter((ref) => !matches.includes(ref))
   else for (const ref of matches) ref.name = newName
   if (renamesStartup) data.startupObject = newName
-  const merged = mergeProject(text, data)
-  if (merged === null) throw new Error('the file is not a mergeable project')
-  await replaceFile(path, merged)
-  return matches.length
+  const newText = mergeProject(oldText, data)
+  if (newText === null) throw new Error('the file is not a mergeable project')
+  return { path, oldText, newText, references: matches.length }
 }

@@ -40,12 +40,16 @@ export function registerElementOps(
     return ops
   }
 
-  router.handle('projects:renameElement', async (_from, request) =>
-    (await loadOps()).renameElement(readRequest(request)),
-  )
-  router.handle('projects:deleteElement', async (_from, request) =>
-    (await loadOps()).deleteElement(readRequest(request)),
-  )
+  router.handle('projects:renameElement', async (_from, request) => {
+    const { renameElement } = await loadOps()
+    const names = readRequest(request)
+    return shell.finishBeforeQuit(`renaming ${names.name} to ${names.newName}`, renameElement(names))
+  })
+  router.handle('projects:deleteElement', async (_from, request) => {
+    const { deleteElement } = await loadOps()
+    const names = readRequest(request)
+    return shell.finishBeforeQuit(`deleting ${names.name}`, deleteElement(names))
+  })
 }
 
 function readRequest(request: unknown) {

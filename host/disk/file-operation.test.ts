@@ -1,0 +1,108 @@
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import { type FileOperation, finishInterruptedOperations, runFileOperation } from './file-operation'
+import { setRecoveryFolder } from './recovery-folder'
+
+const BEFORE = { 'AxClass/Foo.xml': 'Foo', 'A.rnrproj': 'a Foo', 'B.rnrproj': 'b Foo' }
+const AFTER = { 'AxClass/Bar.xml': 'Bar', 'A.rnrproj': 'a Bar', 'B.rnrproj': 'b Bar' }
+
+const renameIn = (root: string): FileOperation => ({
+  name: 'Renaming Foo to Bar',
+  create: [{ path: join(root, 'AxClass/Bar.xml'), content: 'Bar' }],
+  decisiveStep: { kind: 'remove', path: join(root, 'AxClass/Foo.xml') },
+  updates: ['A', 'B'].map((name) => ({
+    path: join(root, `${name}.rnrproj`),
+    oldText: `${name.toLowerCase()} Foo`,
+    newText: `${name.toLowerCase()} Bar`,
+  })),
+})
+
+function readFiles(root: string) {
+  const names = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const paths = names.map(({ parentPath, name }) => join(parentPath, name))
+  return Object.fromEntries(
+    paths.map((path) => [path.slice(root.length + 1).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
+  )
+}
+
+/** Leaves the recovery folder as it is when the process is killed during the operation. */
+async function interrupt(root: string, operation: FileOperation) {
+  const [running, left] = [tempFolder(), tempFolder()]
+  setRecoveryFolder(running)
+  const copyJournal = () => cpSync(running, left, { recursive: true })
+  await runFileOperation(operation, { recycle: async () => copyJournal(), onDecided: copyJournal })
+  expect(readdirSync(running)).toEqual([])
+  setRecoveryFolder(left)
+  rmSync(root, { recursive: true })
+  return (files: Record<string, string>) => cpSync(tempFolder(files), root, { recursive: true })
+}
+
+test.each([
+  ['nothing', BEFORE],
+  ['the new file', { ...BEFORE, 'AxClass/Bar.xml': 'Bar' }],
+  ['half of the projects', { ...AFTER, 'B.rnrproj': 'b Foo' }],
+  ['everything', AFTER],
+])('a rename that was killed after it had written %s is completed', async (_what, files) => {
+  const root = tempFolder(BEFORE)
+  const restore = await interrupt(root, renameIn(root))
+  restore(files)
+  expect(await finishInterruptedOperations()).toEqual([
+    'Renaming Foo to Bar was interrupted; it is complete now.',
+  ])
+  expect(readFiles(root)).toEqual(AFTER)
+  expect(await finishInterruptedOperations()).toEqual([])
+})
+
+test('a file that has changed since the interruption is left alone and named', async () => {
+  const root = tempFolder(BEFORE)
+  const restore = await interrupt(root, renameIn(root))
+  restore({ ...AFTER, 'B.rnrproj': 'edited' })
+  expect(await finishInterruptedOperations()).toEqual([expect.stringContaining('except in B.rnrproj')])
+  expect(readFiles(root)).toEqual({ ...AFTER, 'B.rnrproj': 'edited' })
+})
+
+test('new files are removed again if the operation can no longer be completed', async () => {
+  const root = tempFolder({ 'Menu.xml': 'old' })
+  const restore = await interrupt(root, {
+    name: 'Creating Car.xml',
+    create: ['Car.xml', 'Bus.xml'].map((name) => ({ path: join(root, 'AxTable', name), content: name })),
+    decisiveStep: { kind: 'update', path: join(root, 'Menu.xml'), oldText: 'old', newText: 'new' },
+  })
+  restore({ 'AxTable/Car.xml': 'Car.xml', 'Menu.xml': 'edited' })
+  expect(await finishInterruptedOperations()).toEqual([expect.stringContaining('it was undone')])
+  expect(readFiles(root)).toEqual({ 'Menu.xml': 'edited' })
+})
+
+test('a deletion that had not reached the recycle bin changes nothing', async () => {
+  const root = tempFolder(BEFORE)
+  const { updates } = renameIn(root)
+  const path = join(root, 'AxClass/Foo.xml')
+  const restore = await interrupt(root, {
+    name: 'Deleting Foo',
+    decisiveStep: { kind: 'recycle', path },
+    updates,
+  })
+  restore(BEFORE)
+  expect(await finishInterruptedOperations()).toEqual(['Deleting Foo was interrupted; nothing was changed.'])
+  expect(readFiles(root)).toEqual(BEFORE)
+})
+
+test('an operation on a disk that is not connected waits for it', async () => {
+  const root = tempFolder(BEFORE)
+  const restore = await interrupt(root, renameIn(root))
+  expect(await finishInterruptedOperations()).toEqual([expect.stringContaining('once')])
+  restore(BEFORE)
+  await finishInterruptedOperations()
+  expect(readFiles(root)).toEqual(AFTER)
+})
+
+test('a project that can not be written is skipped and returned', async () => {
+  const root = tempFolder(BEFORE)
+  setRecoveryFolder(tempFolder())
+  rmSync(join(root, 'A.rnrproj'))
+  writeFileSync(join(root, 'A.rnrproj'), 'a Foo', { mode: 0o444 })
+  expect(await runFileOperation(renameIn(root))).toMatchObject([{ path: join(root, 'A.rnrproj') }])
+  expect(readFiles(root)).toEqual({ ...AFTER, 'A.rnrproj': 'a Foo' })
+})

@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rm, rmdir, unlink } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createFiles } from './create-files'
+import { recoveryFolder } from './recovery-folder'
+import { readTextIfExists } from './regular-file'
+import { replaceFile } from './replace-file'
+
+/** A change of several files that must be made completely or not at all, even if the process is killed. */
+export interface FileOperation {
+  /** For the user, if the operation is interrupted: "Renaming Foo to Bar". */
+  name: string
+  /** These come first. None of them may exist. */
+  create?: { path: string; content: string }[]
+  /** If this fails, the new files are removed and nothing has changed. */
+  decisiveStep?: DecisiveStep
+  /** These follow the decisive step. One that can't be written is skipped. */
+  updates?: FileUpdate[]
+}
+
+type DecisiveStep =
+  | { kind: 'create-folder'; path: string }
+  | { kind: 'remove'; path: string }
+  | { kind: 'recycle'; path: string }
+  | ({ kind: 'update' } & FileUpdate)
+
+export interface FileUpdate {
+  path: string
+  /** The complete text, with its byte-order mark, that the new text was made from. */
+  oldText: string
+  newText: string
+}
+
+interface Options {
+  /** Moves a file to the recycle bin, for a step of that kind. */
+  recycle?(path: string): Promise<void>
+  /** Called after the decisive step, before the updates. */
+  onDecided?(): void
+}
+
+interface SkippedUpdate {
+  path: string
+  error: unknown
+}
+
+interface Journal extends FileOperation {
+  /** A folder that existed before. Without it, the disk is not connected. */
+  baseFolder: string
+}
+
+const JOURNAL_NAME = /^operation-.*\.json$/
+
+/**
+ * Carries out the operation and returns the updates that were skipped. The whole operation is first written to the
+ * recovery folder. If the process is killed, `finishInterruptedOperations` completes it from there.
+ */
+export async function runFileOperation(
+  operation: FileOperation,
+  { recycle, onDecided }: Options = {},
+): Promise<SkippedUpdate[]> {
+  const { create = [], decisiveStep, updates = [] } = operation
+  const journalPath = join(recoveryFolder(), `operation-${randomUUID()}.json`)
+  const anyPath = resolve(create[0]?.path ?? decisiveStep?.path ?? updates[0]?.path ?? '.')
+  const journal: Journal = { ...operation, baseFolder: nearestFolder(anyPath) }
+  await mkdir(recoveryFolder(), { recursive: true })
+  await replaceFile(journalPath, JSON.stringify(journal))
+  try {
+    await createFiles(create, async () => {
+      if (decisiveStep?.kind === 'recycle') await recycle?.(decisiveStep.path)
+      else if (decisiveStep) await takeStep(decisiveStep)
+    })
+    onDecided?.()
+    const skipped: SkippedUpdate[] = []
+    for (const { path, newText } of updates) {
+      await replaceFile(path, newText).catch((error: unknown) => skipped.push({ path, error }))
+    }
+    return skipped
+  } finally {
+    await rm(journalPath, { force: true }).catch(reportUnexpected)
+  }
+}
+
+/**
+ * Completes the operations that a killed process left, or takes them back if that is impossible. Returns a sentence
+ * for the user about each. Run it before anything else reads or changes the files.
+ */
+export async function finishInterruptedOperations(): Promise<string[]> {
+  const names = await readdir(recoveryFolder()).catch((error) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  const notices: string[] = []
+  for (const name of names.filter((entry) => JOURNAL_NAME.test(entry))) {
+    const path = join(recoveryFolder(), name)
+    try {
+      const journal: Journal = JSON.parse(readTextIfExists(path) ?? '')
+      if (!existsSync(journal.baseFolder)) {
+        notices.push(`${journal.name} was interrupted; it is completed once ${journal.baseFolder} is there.`)
+        continue
+      }
+      notices.push(`${journal.name} was interrupted; ${await resume(journal)}.`)
+      await rm(path, { force: true })
+    } catch (error) {
+      reportUnexpected(new Error(`the interrupted operation in ${path} can't be completed`, { cause: error }))
+    }
+  }
+  return notices
+}
+
+async function resume({ create = [], decisiveStep, updates = [] }: Journal): Promise<string> {
+  if (!decisiveStep || !isDone(decisiveStep)) {
+    // A recycled file comes without new ones, so nothing has happened yet.
+    if (decisiveStep?.kind === 'recycle') return 'nothing was changed'
+    try {
+      // Every file that exists is complete.
+      const missing = create.filter(({ path }) => !existsSync(path))
+      await createFiles(missing, () => decisiveStep && takeStep(decisiveStep))
+    } catch (error) {
+      await removeCreated(create)
+      return `it was undone, because it could not be completed (${messageOf(error)})`
+    }
+  }
+  const changed: string[] = []
+  for (const update of updates) {
+    if (isDone({ kind: 'update', ...update })) continue
+    await takeStep({ kind: 'update', ...update }).catch(() => changed.push(basename(update.path)))
+  }
+  return changed.length === 0
+    ? 'it is complete now'
+    : `it is complete now, except in ${changed.join(', ')}, which can't be written or has changed since`
+}
+
+function isDone(step: DecisiveStep): boolean {
+  if (step.kind === 'create-folder') return existsSync(step.path)
+  return step.kind === 'update' ? readTextIfExists(step.path) === step.newText : !existsSync(step.path)
+}
+
+async function takeStep(step: DecisiveStep) {
+  if (step.kind === 'create-folder') await mkdir(step.path, { recursive: true })
+  else if (step.kind === 'remove') await removeRenamed(step.path)
+  else if (step.kind === 'update') {
+    if (readTextIfExists(step.path) !== step.oldText) throw new Error(`${basename(step.path)} has changed`)
+    await replaceFile(step.path, step.newText)
+  }
+}
+
+async function removeRenamed(path: string) {
+  try {
+    await unlink(path)
+  } catch (error) {
+    throw new Error(
+      `the renamed file was written but the old file could not be removed (${messageOf(error)}) — rolled back`,
+      { cause: error },
+    )
+  }
+}
+
+async function removeCreated(files: { path: string; content: string }[]) {
+  for (const { path, content } of files) {
+    if (readTextIfExists(path) !== content) continue
+    await rm(path, { force: true })
+    await rmdir(dirname(path)).catch(() => {
+      // Other files are in it.
+    })
+  }
+}
+
+function nearestFolder(path: string): string {
+  const folder = dirname(path)
+  return existsSync(folder) || folder === path ? folder : nearestFolder(folder)
+}
