@@ -56,6 +56,8 @@ async function createFile(path: string, content: FileContent) {
       await file.close()
     }
     await publish(temporary.path, path)
+  } catch (error) {
+    throw temporary.explain(error)
   } finally {
     temporary.dispose()
   }

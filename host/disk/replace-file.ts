@@ -40,7 +40,7 @@ export function replaceFileSync(path: string, content: FileContent): void {
       return
     }
   } catch (error) {
-    if (!FALLBACK_CODES.includes(errorCode(error))) throw error
+    if (!FALLBACK_CODES.includes(errorCode(error))) throw temporary.explain(error)
   } finally {
     temporary.dispose()
   }
@@ -63,7 +63,7 @@ export async function replaceFile(path: string, content: FileContent, signal?: A
       return
     }
   } catch (error) {
-    if (!FALLBACK_CODES.includes(errorCode(error))) throw error
+    if (!FALLBACK_CODES.includes(errorCode(error))) throw temporary.explain(error)
   } finally {
     temporary.dispose()
   }

@@ -6,6 +6,8 @@ import { retryIfLocked } from './retry-if-locked'
 
 export interface TemporaryFile {
   path: string
+  /** Makes a system error name the target, because the user doesn't know the temporary file. Returns the error. */
+  explain(error: unknown): unknown
   /** Removes the file if it still exists. Never throws. */
   dispose(): void
 }
@@ -28,6 +30,11 @@ export function temporaryFileBeside(target: string): TemporaryFile {
   void removeAbandonedFiles(folder)
   return {
     path,
+    explain(error) {
+      if (error instanceof Error)
+        error.message = error.message.replace(`'${path}' -> `, '').replace(path, target)
+      return error
+    },
     dispose() {
       removeIfPossible(path)
       namesInUse.delete(basename(path))

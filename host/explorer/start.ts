@@ -45,7 +45,9 @@ export function startExplorerService(
     toErrorResult(() => ops.rename(pathOrName(entry), pathOrName(newName))),
   )
   router.handle('fsops:remove', (_from, entry, permanent) =>
-    toErrorResult(() => ops.remove(pathOrName(entry), permanent === true)),
+    toErrorResult(() =>
+      shell.finishBeforeQuit(`deleting ${entry}`, ops.remove(pathOrName(entry), permanent === true)),
+    ),
   )
   router.handle('fsops:reveal', (_from, entry) =>
     toErrorResult<unknown>(async () => shell.reveal(await ops.locate(pathOrName(entry)))),

@@ -13,10 +13,15 @@ import { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts'
  * Completes what a killed process left half done, and returns a sentence for the user about each operation. Call it
  * before the services start, because they read the same files.
  */
-export async function repairFiles(shell: Pick<DesktopShell, 'dataFolder'>): Promise<string[]> {
+export async function repairFiles({
+  shell,
+  status,
+}: Pick<HostContext, 'shell' | 'status'>): Promise<string[]> {
   useRecoveryFolder(shell)
   try {
-    return await finishInterruptedOperations()
+    const repairs = await finishInterruptedOperations()
+    for (const repair of repairs) status.logLine('aot', repair)
+    return repairs
   } catch (error) {
     reportUnexpected(error)
     return []
@@ -33,7 +38,6 @@ export function startSaveRecovery(
 ): UnsavedTexts<ShellWindow> {
   const folder = useRecoveryFolder(shell)
   logInterruptedSaves().catch(reportUnexpected)
-  for (const repair of repairs) status.logLine('aot', repair)
 
   const unsavedTexts = createUnsavedTexts<ShellWindow>(folder)
   router.on('files:keep-unsaved', (from, document) => {

@@ -40,11 +40,12 @@ export function registerPackageService(
     try {
       const { createDeployablePackage } = await import('./package-builder')
       const { validateDeployablePackage } = await import('./package-validator')
-      const result = await createDeployablePackage(toolchain, request, {
+      const creation = createDeployablePackage(toolchain, request, {
         onProgress: (message) => router.push(from, 'package:progress', message),
         buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
         overlapsBuild: (model) => includesName(built, model),
       })
+      const result = await shell.finishBeforeQuit(`writing ${basename(request.outputPath)}`, creation)
       return { ...result, validation: await validateDeployablePackage(result.zipPath) }
     } finally {
       unsubscribe()

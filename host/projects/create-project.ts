@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
-import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { type IpcResult, messageOf, type Refusal, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { validateProjectName } from '@tarn-forge/common/project-rules'
 import { unquoted } from '@tarn-forge/common/typed-path'
@@ -24,9 +24,7 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
     if (existsSync(path)) return refuse(`${basename(path)} already exists on disk`)
 
     await createFiles([{ path, content: serializeProject(data) }])
-    deps.setActiveProjectSetting(relativeProjectPath(root, path))
-    deps.changed('create')
-    return { ok: true }
+    return activateNew(deps, root, path) ?? { ok: true }
   })
 }
 
@@ -63,10 +61,20 @@ export function createProjectAt(
             (adoption.error || 'unknown error'),
         )
     }
-    deps.setActiveProjectSetting(relativeProjectPath(adopted ? folder : root, path))
-    deps.changed('create')
-    return { ok: true, path, adopted }
+    return activateNew(deps, adopted ? folder : root, path) ?? { ok: true, path, adopted }
   })
+}
+
+/** Returns a refusal if the project exists now but can't be activated, as with a full data folder. */
+function activateNew(deps: ProjectServiceDeps, root: string, path: string): Refusal | undefined {
+  try {
+    deps.setActiveProjectSetting(relativeProjectPath(root, path))
+  } catch (error) {
+    return refuse(`the project was created on disk (${path}) but could not be opened: ${messageOf(error)}`)
+  } finally {
+    deps.changed('create')
+  }
+  return undefined
 }
 
 function projectPathIn(location: string, name: string): string {

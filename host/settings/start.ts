@@ -8,12 +8,15 @@ import type { SettingsLoadIssue } from './settings-file'
 /** A page that writes a setting gets the new state in the response, so that state isn't pushed for this long. */
 const OWN_WRITE_IGNORE_MS = 400
 
-/** Serves the settings editor and notifies every window of changes made elsewhere. */
+/**
+ * Serves the settings editor and notifies every window of changes made elsewhere. If the file was damaged at the
+ * start, returns the reason and the name of its backup for the user.
+ */
 export function startSettingsService({
   router,
   settings,
   status,
-}: Pick<HostContext, 'router' | 'settings' | 'status'>): void {
+}: Pick<HostContext, 'router' | 'settings' | 'status'>): string | undefined {
   const editor = createSettingsEditor(settings)
   let ownWrite: { snapshot: SettingsEditorSnapshot; until: number } | undefined
 
@@ -21,6 +24,7 @@ export function startSettingsService({
     status.logLine('aot', `[settings] ${kind}: ${message}`)
   let lastIssue = settings.takeLoadIssue()
   if (lastIssue) logIssue(lastIssue)
+  const damage = lastIssue?.kind === 'corrupt-file' ? lastIssue.message : undefined
 
   router.handle('settings:get', () => editor.get())
   router.handle('settings:set', (_from, key, value = null) => {
@@ -47,4 +51,5 @@ export function startSettingsService({
     ownWrite = undefined
     router.broadcast('settings:changed', snapshot)
   })
+  return damage
 }

@@ -48,9 +48,12 @@ export async function toErrorResult<T>(work: () => T | Promise<T>): Promise<Erro
   }
 }
 
-/** Returns the text for the user. It doesn't name a locked file, so callers that work on several files must do that. */
+/** Returns the text for the user. It may not name the file, so callers that work on several files must do that. */
 export function messageOf(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error)
+  if (/^(ENOSPC|EDQUOT): /.test(message)) return 'the disk is full'
+  if (message.startsWith('EROFS: ')) return 'the disk is read-only'
+  if (message === 'libgit2 error: no error') return 'git gives no reason; the disk may be full'
   if (message.startsWith('EBUSY: ')) return 'another program has it open'
   // Windows reports a folder with an open file in this way, too.
   if (message.startsWith('EPERM: operation not permitted, rename ')) {

@@ -56,13 +56,14 @@ export async function restoreUnsavedText(
   const names: string[] = []
   for (const unsaved of texts) {
     try {
-      if (await restore(unsaved)) names.push(fileBaseName(unsaved.uri))
+      if (await restore(unsaved)) names.push(fileBaseName(monaco.Uri.parse(unsaved.uri).path))
     } catch (error) {
       reportUnexpected(error)
     }
   }
-  if (names.length > 0) notices.push(`Unsaved text is back in the editor: ${names.map(decodeURI).join(', ')}`)
-  if (notices.length > 0) showToast(notices.join('\n'))
+  const kind = notices.length > 0 ? 'error' : 'info'
+  if (names.length > 0) notices.push(`Unsaved text is back in the editor: ${names.join(', ')}`)
+  if (notices.length > 0) showToast(notices.join('\n'), kind)
 
   /** Returns false if the text has been saved after all. */
   async function restore({ uri, text, diskHash }: UnsavedText): Promise<boolean> {
