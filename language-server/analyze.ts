@@ -1,4 +1,10 @@
-import { type NodeType, parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
+import {
+  type MacroDefinitions,
+  type NodeType,
+  parseXpp,
+  type XppNode,
+  type XppTree,
+} from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
 
 export interface SyntaxDiagnostic extends Range {
@@ -20,7 +26,7 @@ export interface FoldingSpan {
 }
 
 export interface XppParser {
-  parse(text: string): XppTree
+  parse(text: string, outerMacros?: MacroDefinitions): XppTree
 }
 
 /**
@@ -54,7 +60,7 @@ export function tryCreateXppParser(): XppParser | null {
       '[xpp-ls] native parser disabled via XPP_PARSER_DISABLE — diagnostics/symbols/hover disabled, index-backed features still work.\n',
     )
   } else {
-    cachedParser = { parse: (text) => parseXpp(text.length > MAX_PARSED_LENGTH ? '' : text) }
+    cachedParser = { parse: (text, macros) => parseXpp(text.length > MAX_PARSED_LENGTH ? '' : text, macros) }
   }
   return cachedParser
 }

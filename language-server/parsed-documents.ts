@@ -1,5 +1,5 @@
 import { isAxClassXml } from '@tarn-forge/common/ax-class-xml'
-import type { XppTree } from '@tarn-forge/xpp-parser'
+import type { MacroDefinitions, XppTree } from '@tarn-forge/xpp-parser'
 import type { XppParser } from './analyze'
 import { createVirtualXppDocument, type VirtualXppDocument } from './virtual-document'
 
@@ -9,6 +9,9 @@ export interface OpenDocument {
   readonly version: number
   getText(): string
 }
+
+/** Returns the macros that are defined outside a method, given the class declaration and all code of the document. */
+export type FindMacros = (declaration: XppTree | null, code: string) => MacroDefinitions | undefined
 
 export interface ParsedDocuments {
   /** The tree of an X++ document; null for others. */
@@ -23,10 +26,16 @@ function isXppDocument(uri: string): boolean {
 }
 
 /** Parses each document once per version, for all features together. */
-export function createParsedDocuments(parser: XppParser | null): ParsedDocuments {
-  const trees = createCache((text) => parser?.parse(text) ?? null)
+export function createParsedDocuments(
+  parser: XppParser | null,
+  findMacros: FindMacros = () => undefined,
+): ParsedDocuments {
+  const trees = createCache((text) => {
+    const tree = parser?.parse(text) ?? null
+    return tree && text.includes('#') ? parser!.parse(text, findMacros(tree, text)) : tree
+  })
   const virtualDocs = createCache((text) =>
-    parser && isAxClassXml(text) ? createVirtualXppDocument(text, parser) : null,
+    parser && isAxClassXml(text) ? createVirtualXppDocument(text, parser, findMacros) : null,
   )
   return {
     treeFor: (document) => (isXppDocument(document.uri) ? trees.get(document) : null),

@@ -236,7 +236,7 @@ test('workspace symbols: elements before methods, prefix matches first', async (
     )
   expect(await find(' pric ')).toEqual([
     'Pricing (AxClass) 3',
-    'price (Pricing) 13',
+    'price (Pricing) 14',
     'NightPricing (AxClass) 3',
   ])
   expect(await find('  ')).toEqual([])
@@ -307,6 +307,16 @@ describe('diagnostics', () => {
     expect((await request<DocumentSymbol[]>('textDocument/documentSymbol')).map(({ name }) => name)).toEqual([
       'Other',
     ])
+  })
+
+  test.each([
+    ['its declaration', 'class D { #define.Speed(5)\n }'],
+    ['its base class', 'class D extends Pricing { }'],
+    ['a macro library', 'class D { #Limits\n }'],
+  ])('a class knows the macros of %s', async (_name, declaration) => {
+    const { open, diagnostics } = await startInProcess()
+    await open(axClass('D', declaration, 'void a() { run(#Speed; }'), 'D.xml')
+    expect((await diagnostics())?.map(({ message }) => message)).toEqual(['Missing )'])
   })
 
   test.each([

@@ -28,6 +28,7 @@ import { codePositionAt } from './code-position'
 import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
+import { macrosOfClass } from './macros'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import { findReferencesIndexed } from './references'
@@ -49,8 +50,10 @@ export function startServer(connection: Connection): void {
   const parser = tryCreateXppParser()
   const languageFeatures = parser ? 'full' : 'degraded-no-binding'
   const documents = new TextDocuments(TextDocument)
-  const parsed = createParsedDocuments(parser)
   let workspace: WorkspaceIndex | null = null
+  const parsed = createParsedDocuments(parser, (declaration, code) =>
+    withFallback('macros', undefined, () => macrosOfClass(workspace, declaration, code)),
+  )
   let workspaceFallbackRoot = ''
   let folderToIndex: { root: string; hasDatabase: boolean } | undefined
 

@@ -21,6 +21,7 @@ import {
   virtualSource,
   type XppRegion,
 } from './cdata'
+import type { FindMacros } from './parsed-documents'
 
 interface ParsedRegion {
   region: XppRegion
@@ -40,12 +41,20 @@ export interface VirtualXppDocument {
   mapRegionRangeToXml(parsed: ParsedRegion, range: Range): Range
 }
 
-export function createVirtualXppDocument(xmlText: string, parser: XppParser): VirtualXppDocument {
+export function createVirtualXppDocument(
+  xmlText: string,
+  parser: XppParser,
+  findMacros?: FindMacros,
+): VirtualXppDocument {
   const xmlLines = new LineStarts(xmlText)
   const regions = xmlText.length > MAX_PARSED_LENGTH ? [] : extractXppRegions(xmlText)
+  const declaration = regions.find(({ kind }) => kind === 'declaration')
+  const macros = xmlText.includes('#')
+    ? findMacros?.(declaration ? parser.parse(declaration.text) : null, xmlText)
+    : undefined
   const parsedRegions = regions.map((region): ParsedRegion => {
     const virtual = virtualSource(region)
-    return { region, virtual, tree: parser.parse(virtual.text) }
+    return { region, virtual, tree: parser.parse(virtual.text, macros) }
   })
   return {
     regions: parsedRegions,

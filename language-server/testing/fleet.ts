@@ -44,9 +44,14 @@ export const FLEET: Record<string, string> = {
   'Fleet/Fleet/AxEdt/VehicleId.xml': xml('AxEdt', 'VehicleId', '<ReferenceTable>Vehicle</ReferenceTable>'),
   'Fleet/Fleet/AxEnum/Answer.xml': enumOf('Answer', 'Maybe', 'Yes'),
   'Fleet/Fleet/AxEnum/NoYes.xml': enumOf('NoYes', 'No', 'Yes'),
+  'Fleet/Fleet/AxMacroDictionary/Limits.xml': xml(
+    'AxMacroDictionary',
+    'Limits',
+    '<Source>#define.Speed(130)</Source>',
+  ),
   'Fleet/Fleet/AxClass/Pricing.xml': axClass(
     'Pricing',
-    'public class Pricing\n{\n    Vehicle vehicle;\n    int a, b;\n}',
+    'public class Pricing\n{\n    #define.Speed(5)\n    Vehicle vehicle;\n    int a, b;\n}',
     '    public real price(Vehicle _vehicle)\n    {\n        return _vehicle.Rate;\n    }',
   ),
   'Fleet/Fleet/AxClass/NightPricing.xml': axClass(

@@ -3,6 +3,7 @@ import { Brackets, columnBetween, indentation, repairBraces } from './brackets'
 import { type Field, hasTrait, isWord, K, Trait } from './kinds'
 import { copyInto, Tokens, type Trivia, tokenize, type Variant } from './lexer'
 import { MacroContext } from './macro-context'
+import { definitionsIn, type MacroDefinitions, MacroText } from './macro-definitions'
 import { FIELD_SHIFT, KIND_MASK, MISSING, type NodeColumns, XppTree } from './tree'
 
 /** Deeper nesting is parsed as a flat token list, to avoid a stack overflow. Real code never reaches it. */
@@ -48,6 +49,9 @@ export abstract class Cursor {
    */
   private errorPos = -1
   private errorEnd = -1
+
+  /** Macros that are defined outside the text, in a class declaration or a library. */
+  protected outerMacros?: MacroDefinitions
 
   private noLineBreaks = new Uint8Array(0)
   /** The first tokens of statements that failed to parse without layout. Avoids exponential retries. */
@@ -166,6 +170,10 @@ export abstract class Cursor {
   /** Returns the offset at which the token begins. */
   protected startOf(token: number): number {
     return this.starts[token]!
+  }
+
+  protected textOf(token: number): string {
+    return this.text.slice(this.starts[token], this.ends[token])
   }
 
   /** Returns the index of the token that closes the bracket `opening`, or 0 if there is none. */
@@ -290,8 +298,18 @@ export abstract class Cursor {
 
   protected isExplainedByMacro(expected?: K): boolean {
     if (!this.tokens.hasMacros) return false
-    this.macroContext ??= new MacroContext(this.tokens, this.partners)
+    this.macroContext ??= this.createMacroContext()
     return this.macroContext.explainsError(this.pos, expected)
+  }
+
+  private createMacroContext(): MacroContext {
+    const { trivia } = this.tokens
+    const directives = trivia.filter(({ kind }) => kind === K.macro_directive)
+    const own = definitionsIn(directives.map(({ start, end }) => this.text.slice(start, end)))
+    return new MacroContext(this.tokens, this.partners, (token) => {
+      const name = this.textOf(token).slice(1).toLowerCase()
+      return own.get(name) ?? this.outerMacros?.get(name) ?? MacroText.unknown
+    })
   }
 
   private markErrorLine(): void {

@@ -1,5 +1,6 @@
 import { Field, hasTrait, isWord, K, Trait } from './kinds'
 import type { Variant } from './lexer'
+import type { MacroDefinitions } from './macro-definitions'
 import { isMacroText } from './macro-text'
 import { followsName, NO_RECENT_MACRO, Statements } from './statements'
 import type { XppTree } from './tree'
@@ -7,7 +8,8 @@ import type { XppTree } from './tree'
 /** Parses the top level of a text, classes and their members. */
 export class XppParser extends Statements {
   /** Parses any text without throwing. Syntax errors become ERROR and missing nodes. */
-  parse(text: string): XppTree {
+  parse(text: string, outerMacros?: MacroDefinitions): XppTree {
+    this.outerMacros = outerMacros
     const tree = this.parseVariant(text)
     if (tree.errorCount === 0) return tree
     if (isMacroText(this.tokens)) return this.parseAsTokens(text)

@@ -1,5 +1,5 @@
 import { createBlockCommentScanner } from '@tarn-forge/common/block-comments'
-import { K, keywords } from './kinds'
+import { hasTrait, K, keywords, precedence, Trait } from './kinds'
 
 /** The tokens of a text, stored in parallel typed arrays because a megabyte of X++ has about 200,000 of them. */
 export class Tokens {
@@ -152,6 +152,12 @@ export function tokenize(text: string, tokens: Tokens, { excluded, flatComments 
           (directive >= Directive.end || isNextAfterSpaces(text, nameEnd, DOT))
         ) {
           const item = readDirective(text, start, nameEnd, directive, search)
+          if (directive === Directive.library && isValue(text, item.end, kinds[count - 1])) {
+            tokens.hasMacros = true
+            kind = K.macro_name
+            at = item.end
+            break
+          }
           if (directive === Directive.condition) {
             tokens.hasConditions = true
             const isExcluded = text.slice(start, nameEnd).toLowerCase() === excluded
@@ -193,6 +199,7 @@ export function tokenize(text: string, tokens: Tokens, { excluded, flatComments 
 
 const DOUBLE_QUOTE = 34
 const SINGLE_QUOTE = 39
+const OPEN_PARENTHESIS = 40
 const STAR = 42
 const DOT = 46
 const SLASH = 47
@@ -401,6 +408,8 @@ function verbatimEnd(text: string, at: number, search: ForwardSearch): number {
 enum Directive {
   /** Takes a name. */
   name,
+  /** Takes the name of a library, whose text can also be a part of an expression. */
+  library,
   /** Takes a name and perhaps a value in parentheses. */
   value,
   condition,
@@ -416,7 +425,7 @@ const directives = new Map<string, Directive>([
   ['define', Directive.value],
   ['globaldefine', Directive.value],
   ['undef', Directive.name],
-  ['macrolib', Directive.name],
+  ['macrolib', Directive.library],
   ['definc', Directive.name],
   ['defdec', Directive.name],
   ['if', Directive.condition],
@@ -446,7 +455,7 @@ function readDirective(
     const end = macroBodyEnd(nameEnd, search)
     if (end >= 0) item.end = end
     else if (text.slice(start, wordEndsAt).toLowerCase() !== '#macro') item.missing = K.macro_end
-  } else if (directive !== Directive.name && isNextAfterSpaces(text, nameEnd, 40)) {
+  } else if (directive > Directive.library && isNextAfterSpaces(text, nameEnd, OPEN_PARENTHESIS)) {
     const close = valueEnd(text, text.indexOf('(', nameEnd))
     if (close < 0) {
       item.end = lineEnd(text, nameEnd)
@@ -492,6 +501,18 @@ function valueEnd(text: string, open: number): number {
   rest.lastIndex = end
   return rest.exec(text)?.[0] === ')' ? rest.lastIndex : -1
 }
+
+/** Whether the library that ends at the offset stands for a value: it has arguments, or an operand is due. */
+function isValue(text: string, end: number, previous: K | undefined): boolean {
+  if (text.charCodeAt(end) === OPEN_PARENTHESIS) return true
+  if (previous === undefined) return false
+  return precedence[previous] !== 0 || hasTrait(previous, Trait.assignment) || beforeOperand.has(previous)
+}
+
+const beforeOperand = new Set<K>([
+  ...[K.comma, K.paren_open, K.bracket_open, K.question, K.bang],
+  ...[K.case, K.return, K.where],
+])
 
 /** `#if.never` is the idiom for disabling old code: the name is never defined, so any text may follow. */
 function isNever(condition: string): boolean {

@@ -1,5 +1,6 @@
 import { hasTrait, isWord, K, precedence, Trait } from './kinds'
 import type { Tokens } from './lexer'
+import { MacroText } from './macro-definitions'
 
 /** What is known about the position just before a token, as bit flags. */
 enum Context {
@@ -11,6 +12,8 @@ enum Context {
   mayBeLoopHeader = 4,
   /** The statement has its own "select" or similar keyword, so it is known not to be such a header. */
   inDataStatement = 8,
+  /** One of these macros may hold a bracket without its partner. */
+  mayHoldBracket = 16,
 }
 
 /**
@@ -24,8 +27,10 @@ export class MacroContext {
   constructor(
     private readonly tokens: Tokens,
     partners: Int32Array,
+    /** What is known about the text of the macro that a token names. */
+    textOfMacro: (token: number) => MacroText,
   ) {
-    this.contexts = computeContexts(tokens, partners)
+    this.contexts = computeContexts(tokens, partners, textOfMacro)
   }
 
   /** Whether a macro could explain an error just before `token`. `expected` is the missing node, if any. */
@@ -34,6 +39,8 @@ export class MacroContext {
     if (expected === K.brace_close || expected === K.quote) return false
     if (expected === undefined && this.tokens.kinds[token] === K.stray_brace) return false
     const context = this.contexts[token]!
+    const isBracket = expected === K.paren_close || expected === K.bracket_close
+    if (isBracket && !(context & Context.mayHoldBracket)) return false
     if (context & Context.adjacent) return true
     if (!(context & Context.afterMacro)) return false
     if (expected === K.expression) return !isOperator(this.tokens.kinds[token - 1]!)
@@ -54,9 +61,14 @@ export class MacroContext {
   }
 }
 
-function computeContexts(tokens: Tokens, partners: Int32Array): Uint8Array {
+function computeContexts(
+  tokens: Tokens,
+  partners: Int32Array,
+  textOfMacro: (token: number) => MacroText,
+): Uint8Array {
   const contexts = new Uint8Array(tokens.count + 1)
-  for (let start = 0; start <= tokens.count; ) start = markStatement(tokens, partners, contexts, start) + 1
+  for (let start = 0; start <= tokens.count; )
+    start = markStatement(tokens, partners, textOfMacro, contexts, start) + 1
   return contexts
 }
 
@@ -64,12 +76,14 @@ function computeContexts(tokens: Tokens, partners: Int32Array): Uint8Array {
 function markStatement(
   { kinds, firstOnLine }: Tokens,
   partners: Int32Array,
+  textOfMacro: (token: number) => MacroText,
   contexts: Uint8Array,
   start: number,
 ): number {
   const brackets: { closer: number; outer: number }[] = []
   let context = 0
   let firstMacro = -1
+  let unknownBrackets = 0
   let isBalanced = true
   let isLabel = false
   let at = start
@@ -79,15 +93,19 @@ function markStatement(
     const followsMacro = (contexts[at]! & Context.adjacent) !== 0
     contexts[at]! |= context
     if (brackets.length === 0 && (statementDelimiters.has(kind) || (isLabel && kind === K.colon))) break
-    if (kind === K.macro_name) {
+    const hasArguments = kinds[at + 1] === K.paren_open && !firstOnLine[at + 1]
+    const macroText = kind === K.macro_name ? textOfMacro(at) : MacroText.value
+    if (kind === K.macro_name && (macroText !== MacroText.value || hasArguments)) {
+      const bracket = macroText === MacroText.unknown ? Context.mayHoldBracket : 0
       if (firstMacro < 0) firstMacro = at
-      contexts[at]! |= Context.adjacent
+      unknownBrackets |= bracket
+      contexts[at]! |= Context.adjacent | bracket
       // The parser consumes these tokens only after looking at the next one, which the macro hides.
       if (previous === K.dot || previous === K.plus || connectingKeywords.has(previous))
-        contexts[at - 1]! |= Context.adjacent
-      if (kinds[at + 1] === K.paren_open && !firstOnLine[at + 1]) at = partners[at + 1] || at
-      contexts[at + 1] = Context.adjacent
-      context |= Context.afterMacro
+        contexts[at - 1]! |= Context.adjacent | bracket
+      if (hasArguments) at = partners[at + 1] || at
+      contexts[at + 1] = Context.adjacent | bracket
+      context |= Context.afterMacro | bracket
     } else if ((kind === K.paren_open || kind === K.bracket_open) && partners[at]) {
       brackets.push({ closer: partners[at]!, outer: context })
       // The contents of brackets parse the same in any statement, except macro arguments and parameter lists.
@@ -110,7 +128,8 @@ function markStatement(
   }
   // A macro may hold the missing bracket, so the pairs that were matched around it cannot be trusted.
   if (!isBalanced && firstMacro >= 0) {
-    for (let token = firstMacro; token <= at; token++) contexts[token]! |= Context.afterMacro
+    for (let token = firstMacro; token <= at; token++)
+      contexts[token]! |= Context.afterMacro | unknownBrackets
   }
   return at
 }

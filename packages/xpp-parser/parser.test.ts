@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import { parseXpp, type XppNode } from './index'
+import { macroDefinitions, parseXpp, type XppNode } from './index'
 
 const fixtures = new URL('./fixtures/', import.meta.url)
 const files = readdirSync(fixtures)
@@ -46,6 +46,7 @@ describe('valid text', () => {
     'x = #Size\ny = 2;',
     '#localmacro.L\na, b\nENDMACRO\nx = 1;\n#localmacro.M c #endmacro',
     '#localmacro.L\n// up to endmacro\n) (\n#endmacro',
+    'if (a == #MacroLib.Limit) { x = #MacroLib.Limit; }\n#macrolib.Demo\n#MacroLib.Check(a, b)',
     '/* a /* b */ c */ x = 1;',
     '/* a /* b */ x = 1; /* c */',
     '/* a /* b */ accept("*/*");',
@@ -181,6 +182,9 @@ describe('syntax errors', () => {
     ['else', 'error else'],
     ['$%!', 'error $%!'],
     ['public void half()', 'error public void half()'],
+    ['select firstonly a wher a.b == c && a.d;', 'error wher'],
+    ['while select a jion firstonly b where b.c == a.c { d(); }', 'error jion'],
+    ['while select a where a.b exist join c order by c.d { e(); }', 'error exist'],
   ])('%s reports one error on its line and keeps all methods', (line, expected) => {
     for (const next of ['x = 5;', 'info("x");', 'int y = 1;', 'if (a) { b(); }', '']) {
       // These combine into valid code, such as `stray x = 5;` and `salesTable.info("x");`.
@@ -204,6 +208,21 @@ describe('syntax errors', () => {
   ])('a macro does not hide the missing ";" in %j', (line) => {
     const errors = [...parseXpp(typed(line, 'y = 2;')).errors()]
     expect(errors.map((node) => node.type)).toEqual([';'])
+  })
+
+  test.each([
+    ['#define.Name("Sales")', 'run(#Name;', ')'],
+    ['#define.Size(5)', 'if (a < #Size { b(); }', ')'],
+    ['#define.Size(5)', 'x = (#Size + 1;', ')'],
+    ['#localmacro.List a, b #endmacro', 'x = [c, #List;', ']'],
+    // These macros may hold the bracket.
+    ['#localmacro.Rest a) #endmacro', 'run(#Rest;', undefined],
+    ['', 'run(#Name;', undefined],
+  ])('with %s, %j lacks %j', (definition, line, expected) => {
+    const inText = parseXpp(`class A { ${definition}\n void f() { ${line} } }`)
+    expect([...inText.errors()].map((node) => node.type)).toEqual(expected ? [expected] : [])
+    const outer = macroDefinitions(parseXpp(`class A {\n${definition}\n}`))
+    expect(parseXpp(`void f() { ${line} }`, outer).errorCount).toBe(expected ? 1 : 0)
   })
 
   test('an error does not turn the layout of other statements into errors', () => {

@@ -1,5 +1,5 @@
 import { Expressions } from './expressions'
-import { hasTrait, isWord, K, precedence, Trait } from './kinds'
+import { hasTrait, isWord, K, keywords, precedence, Trait } from './kinds'
 
 /** Parses the SQL-like data statements and their queries. */
 export abstract class Queries extends Expressions {
@@ -48,7 +48,9 @@ export abstract class Queries extends Expressions {
     this.findOptions()
     this.fieldItem()
     this.findOptions()
-    if (this.expect(K.setting)) {
+    const isMisspelt = this.kind === K.identifier && this.resembles(this.pos, K.setting)
+    if (isMisspelt) this.clauseWord()
+    if (isMisspelt || this.expect(K.setting)) {
       do this.setItem()
       while (this.accept(K.comma))
     }
@@ -71,35 +73,41 @@ export abstract class Queries extends Expressions {
         this.fieldItem()
       }
     }
-    if (isList || (this.kind === K.from && !this.beginsVariableUse())) {
+    if (isList || this.isMisspelt(K.from) || (this.kind === K.from && !this.beginsVariableUse())) {
       this.close(K.field_list, mark)
-      if (this.expect(K.from)) this.fieldItem()
+      if (this.isMisspelt(K.from) || this.kind === K.from) {
+        this.clauseWord()
+        this.fieldItem()
+      } else {
+        this.missing(K.from)
+      }
     }
     this.clauses()
   }
 
   private joins(): void {
     for (;;) {
-      const hasWord = this.kind === K.exists || this.kind === K.notexists || this.kind === K.outer
-      if (hasWord ? this.peek() !== K.join : !this.isClause(K.join)) return
+      const hasWord = joinWords.some((word) => this.kind === word || this.isMisspelt(word))
+      const isJoin = this.peek() === K.join || (this.kind !== K.identifier && this.isMisspelt(K.join, 1))
+      if (hasWord ? !isJoin : !this.isClause(K.join)) return
       const mark = this.open()
-      if (hasWord) this.leaf()
-      this.leaf()
+      if (hasWord) this.clauseWord()
+      this.clauseWord()
       this.source()
       this.close(K.join_clause, mark)
     }
   }
 
   private clauses(): void {
-    while (this.has(Trait.clause)) {
+    while (this.has(Trait.clause) || clauseWords.some((word) => this.isMisspelt(word))) {
       const mark = this.open()
       if (this.isClause(K.where)) {
-        this.leaf()
+        this.clauseWord()
         this.expression()
         this.close(K.where_clause, mark)
       } else if (this.isClause(K.order) || this.isClause(K.group)) {
-        const kind = this.kind === K.order ? K.order_clause : K.group_clause
-        this.leaf()
+        const kind = this.isClause(K.order) ? K.order_clause : K.group_clause
+        this.clauseWord()
         this.accept(K.by)
         do this.orderItem()
         while (this.accept(K.comma))
@@ -124,7 +132,38 @@ export abstract class Queries extends Expressions {
 
   /** Whether the word begins a clause here; it could also be a variable that begins the next statement. */
   private isClause(word: K): boolean {
+    if (this.isMisspelt(word)) return true
     return this.kind === word && this.peek() !== K.semicolon && !this.beginsVariableUse()
+  }
+
+  /**
+   * Whether a token is the keyword with a typing error. Without this, the rest of the query would be read as other
+   * statements, with an error in each. Two words that are not a declaration cannot begin a statement, so valid code
+   * is never affected.
+   */
+  private isMisspelt(word: K, ahead = 0): boolean {
+    const at = this.pos + ahead
+    if (this.kindAt(at) !== K.identifier) return false
+    const next = this.kindAt(at + 1)
+    if (next === K.paren_open && this.partnerOf(at + 1)) {
+      if (!followsCondition.has(this.kindAt(this.afterBracket(at + 1)))) return false
+    } else {
+      if (!isWord(next) || precedence[next]) return false
+      let end = at + 2
+      while (this.kindAt(end) === K.comma && isWord(this.kindAt(end + 1))) end += 2
+      if (followsDeclaredName.has(this.kindAt(end))) return false
+    }
+    return this.resembles(at, word)
+  }
+
+  private resembles(token: number, word: K): boolean {
+    return isOneEditAway(this.textOf(token).toLowerCase(), keywords[word]!)
+  }
+
+  /** Consumes the keyword of a clause. A misspelt one is an error. */
+  private clauseWord(): void {
+    if (this.kind === K.identifier) this.skip(() => true)
+    else this.leaf()
   }
 
   /** Whether a name begins a statement here, such as `order.insert()`, `from = 1` or `index++`. */
@@ -208,6 +247,33 @@ export abstract class Queries extends Expressions {
     }
     this.close(K.set_item, mark)
   }
+}
+
+const clauseWords = [K.where, K.order, K.group]
+const joinWords = [K.exists, K.notexists, K.outer]
+
+/** What follows the name in a declaration of a variable or function. */
+const followsDeclaredName = new Set<K>([
+  ...[K.semicolon, K.equals, K.comma, K.bracket_open, K.paren_open, K.paren_close],
+])
+
+/** What can follow a condition in parentheses, but not a call that is a statement. */
+const followsCondition = new Set<K>([
+  ...[K.brace_open, K.and_and, K.or_or],
+  ...[K.join, K.exists, K.notexists, K.outer, K.order, K.group],
+])
+
+/** Whether one letter was left out, added or replaced, or two neighbours were swapped. */
+function isOneEditAway(typed: string, word: string): boolean {
+  if (Math.abs(typed.length - word.length) > 1) return false
+  let start = 0
+  while (start < word.length && typed[start] === word[start]) start++
+  let end = 0
+  while (end < Math.min(typed.length, word.length) - start && typed.at(-1 - end) === word.at(-1 - end)) end++
+  const [left, right] = [typed, word].map((text) => text.slice(start, text.length - end))
+  return (
+    (left!.length < 2 && right!.length < 2) || (left!.length === 2 && left === `${right![1]}${right![0]}`)
+  )
 }
 
 const followsField = new Set<K>([K.comma, K.from, K.paren_close])
