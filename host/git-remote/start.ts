@@ -29,22 +29,23 @@ export function startGitRemoteService(
 
   router.handle('gitremote:state', () => createRemoteOps(locateGit()).remoteState(defaultRoot()))
   router.handle('gitremote:fetch', () => withEvents('fetched', (ops) => ops.fetch(defaultRoot())))
-  router.handle('gitremote:pull', () =>
-    withEvents('pulled', (ops) => ops.pull(defaultRoot()).finally(onWorkTreeChanged)),
-  )
+  router.handle('gitremote:pull', () => withEvents('pulled', (ops) => changeFiles(ops.pull(defaultRoot()))))
   router.handle('gitremote:push', () => withEvents('pushed', (ops) => ops.push(defaultRoot())))
   router.handle('gitremote:publish', (_from, request) =>
     withEvents('published', (ops) => publish(ops, fieldsOf(request).root)),
   )
-  router.handle('gitremote:sync', () =>
-    withEvents('synced', (ops) => ops.sync(defaultRoot()).finally(onWorkTreeChanged)),
-  )
+  router.handle('gitremote:sync', () => withEvents('synced', (ops) => changeFiles(ops.sync(defaultRoot()))))
   router.handle('gitremote:prefs', autoFetch.load)
   router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
 
   function locateGit() {
     if (gitExe === undefined) gitExe = resolveGitExe()
     return gitExe
+  }
+
+  /** Git changes the files one by one, so it must not be killed meanwhile. */
+  function changeFiles<T>(pull: Promise<T>) {
+    return shell.finishBeforeQuit('pulling', pull).finally(onWorkTreeChanged)
   }
 
   async function withEvents<T extends { ok: boolean }>(

@@ -111,7 +111,9 @@ async function change<T>(root: string, work: (top: string) => Promise<T>): Promi
   try {
     return { isRepo: true, ok: true, ...(await work(top)) }
   } catch (error) {
-    return { isRepo: true, ok: false, error: messageOf(error) }
+    const message = messageOf(error)
+    const isDiskFull = /ENOSPC|no space left/i.test(message)
+    return { isRepo: true, ok: false, error: isDiskFull ? `the disk is full — ${message}` : message }
   }
 }
 

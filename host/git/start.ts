@@ -44,11 +44,14 @@ export function startGitService(
     return all === true ? git.gitUnstageAll(rootOf(request)) : git.gitUnstage(paths, rootOf(request))
   })
   router.handle('git:discard', (_from, request) =>
-    git.gitDiscard(fieldsOf(request).paths ?? [], rootOf(request)).finally(onWorkTreeChanged),
+    shell
+      .finishBeforeQuit('discarding changes', git.gitDiscard(fieldsOf(request).paths ?? [], rootOf(request)))
+      .finally(onWorkTreeChanged),
   )
   router.handle('git:checkout', (_from, request) => {
     const { name, create } = fieldsOf(request)
-    return git.gitCheckout(text(name), create === true, rootOf(request)).finally(onWorkTreeChanged)
+    const switched = git.gitCheckout(text(name), create === true, rootOf(request))
+    return shell.finishBeforeQuit(`switching to ${text(name)}`, switched).finally(onWorkTreeChanged)
   })
   router.handle('git:delete-branch', (_from, request) =>
     git.gitDeleteBranch(text(fieldsOf(request).name), rootOf(request)),

@@ -1,7 +1,8 @@
-import { realpathSync, rmSync } from 'node:fs'
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import type { Repository } from 'es-git'
 import { refreshIndex } from './index-refresh'
+import { moveFile } from './move-file'
 import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
 import { readRows } from './status'
 import type { StatusRow } from './status-lists'
@@ -21,13 +22,29 @@ export async function discard(repo: Repository, paths: string[]): Promise<void> 
   })
   for (const row of targets) requireDiscardable(repo, row)
 
-  for (const row of targets) {
-    const options = { path: row.path, force: true, disablePathspecMatch: true, updateIndex: false }
+  restoreFiles(
+    repo,
+    targets.filter((row) => !isUntracked(row)),
+  )
+  for (const row of targets)
     if (isUntracked(row)) rmSync(workTreePath(repo, row.path), { recursive: true, force: true })
-    else if (row.inHead) repo.checkoutHead(options)
-    else repo.checkoutIndex(undefined, options)
-  }
   await refreshChangedSizes(repo, targets)
+}
+
+/** libgit2 truncates a file before it writes it, so all files are written to another folder and then moved. */
+function restoreFiles(repo: Repository, rows: StatusRow[]) {
+  if (rows.length === 0) return
+  const targetDir = mkdtempSync(join(repo.path(), 'tarnforge-discard-'))
+  try {
+    for (const { path, inHead } of rows) {
+      const options = { path, targetDir, force: true, disablePathspecMatch: true, updateIndex: false }
+      if (inHead) repo.checkoutHead(options)
+      else repo.checkoutIndex(undefined, options)
+    }
+    for (const { path } of rows) moveFile(join(targetDir, path), workTreePath(repo, path))
+  } finally {
+    rmSync(targetDir, { recursive: true, force: true, maxRetries: 3 })
+  }
 }
 
 /** A restored file may have other line endings than before. Git reports it as modified until the index has its size. */

@@ -12,12 +12,17 @@ import { currentBranch } from './repository'
 import { commitStaged, stage, stageAll, unstage } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
+import { undoInterruptedSwitch } from './undoable-switch'
 
 /** Runs one method. It blocks the thread, so the host calls it through the worker. */
 export const runGitMethod: CallGit = (method, args) => methods[method](args)
 
 /** Every request opens the repository again, so that it sees what other tools have changed. */
-const open = (top: string) => openRepository(top, { noSearch: true })
+async function open(top: string) {
+  const repo = await openRepository(top, { noSearch: true })
+  await undoInterruptedSwitch(repo)
+  return repo
+}
 
 const methods: {
   [M in keyof RepositoryMethods]: (

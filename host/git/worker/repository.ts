@@ -6,6 +6,7 @@ import type { Commit, Repository } from 'es-git'
 import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
+export const LOCK_NAMES = ['index.lock', 'HEAD.lock']
 
 /** Returns null on a detached HEAD. */
 export function currentBranch(repo: Repository): string | null {
@@ -42,7 +43,7 @@ export function statInWorkTree(repo: Repository, path: string): Stats | undefine
 
 /** libgit2 takes its locks last, after it has already changed files, so they are checked beforehand. */
 export function requireUnlocked(repo: Repository): void {
-  const lock = ['index.lock', 'HEAD.lock'].map((name) => join(repo.path(), name)).find(existsSync)
+  const lock = LOCK_NAMES.map((name) => join(repo.path(), name)).find(existsSync)
   if (lock) throw new Error(`the repository is locked — if no other git is running, delete ${lock}`)
 }
 
@@ -54,11 +55,15 @@ export function requireNoOperation(repo: Repository): void {
   throw new Error(`${operation.toLowerCase()} in progress — finish or abort it with git in the terminal`)
 }
 
-/** libgit2 runs no external filters (such as Git LFS), so it would store or write the wrong content. */
+/** libgit2 runs no external filters (such as Git LFS) and converts no encodings, so it would store or write the wrong content. */
 export function filterRefusal(repo: Repository, path: string): string | null {
   const filter = repo.getAttr(path, 'filter')
-  if (typeof filter !== 'string') return null
-  return `'${path}' needs the git filter '${filter}', which is not run here — use git in the terminal`
+  if (typeof filter === 'string')
+    return `'${path}' needs the git filter '${filter}', which is not run here — use git in the terminal`
+  const encoding = repo.getAttr(path, 'working-tree-encoding')
+  if (typeof encoding === 'string' && !/^utf-?8$/i.test(encoding))
+    return `'${path}' has the working-tree-encoding '${encoding}', which is not converted here — use git in the terminal`
+  return null
 }
 
 export function nestedRepoRefusal(path: string): string {

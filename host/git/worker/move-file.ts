@@ -1,0 +1,29 @@
+import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { retryIfLocked } from '../../disk/retry-if-locked'
+import { temporaryFileBeside } from '../../disk/temporary-file'
+
+/** Moves a file or symbolic link over whatever is at the target, which is never seen half written. */
+export function moveFile(from: string, to: string): void {
+  mkdirSync(dirname(to), { recursive: true })
+  try {
+    retryIfLocked(() => renameSync(from, to))
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error
+    // The git directory of a linked work tree may be on another drive.
+    const temporary = temporaryFileBeside(to)
+    try {
+      copyFile(from, temporary.path)
+      retryIfLocked(() => renameSync(temporary.path, to))
+    } finally {
+      temporary.dispose()
+    }
+    rmSync(from)
+  }
+}
+
+/** Copies a file or symbolic link with its timestamps, from which git recognises an unchanged file. */
+export function copyFile(from: string, to: string): void {
+  cpSync(from, to, { verbatimSymlinks: true, preserveTimestamps: true })
+}

@@ -1,0 +1,163 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { errorCode } from '@tarn-forge/common/error-code'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import type { Repository } from 'es-git'
+import { readGitFile } from './merge-state'
+import { copyFile, moveFile } from './move-file'
+import { LOCK_NAMES, statInWorkTree, workTreePath } from './repository'
+
+/** Describes a switch that has begun. It is in `FOLDER`, beside copies of the index and of the files to change. */
+interface Journal {
+  pid: number
+  /** The full name of the branch to switch to. */
+  target: string
+  /** A file that existed has a copy, named after its position in this list. */
+  files: { path: string; existed: boolean }[]
+}
+
+const FOLDER = 'tarnforge-switch'
+const JOURNAL = 'journal.json'
+/** After this time, a process with the recorded id is taken for another program that has got the same id. */
+const LONGEST_SWITCH_MS = 10 * 60_000
+/** Another git may have taken a younger lock after the switch was interrupted. */
+const MIN_LOCK_AGE_MS = 5000
+const CARRIAGE_RETURN = 13
+
+/**
+ * Runs `change`, which switches to the branch `target` by changing the files at `paths`. If it throws, files and index
+ * become what they were. If the process is killed, `undoInterruptedSwitch` does that later.
+ */
+export function undoableSwitch(
+  repo: Repository,
+  target: string,
+  paths: Iterable<string>,
+  change: () => void,
+): void {
+  const folder = join(repo.path(), FOLDER)
+  if (existsSync(folder)) throw new Error('another program is switching branches in this repository')
+  mkdirSync(folder)
+  let journal: Journal
+  try {
+    const files = [...paths].map((path, position) => {
+      const stats = statInWorkTree(repo, path)
+      const isFile = stats !== undefined && !stats.isDirectory()
+      if (isFile) copyFile(workTreePath(repo, path), join(folder, String(position)))
+      return { path, existed: isFile }
+    })
+    copyFile(join(repo.path(), 'index'), join(folder, 'index'))
+    journal = { pid: process.pid, target, files }
+    writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
+  } catch (error) {
+    rmSync(folder, { recursive: true, force: true })
+    throw error
+  }
+  try {
+    change()
+  } catch (error) {
+    // If this fails, too, the next request tries again.
+    undo(repo, folder, journal)
+    throw error
+  }
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+}
+
+/** Takes back what a switch had changed when its process was killed. */
+export async function undoInterruptedSwitch(repo: Repository): Promise<void> {
+  const folder = join(repo.path(), FOLDER)
+  const started = statSync(folder, { throwIfNoEntry: false })?.mtimeMs
+  if (started === undefined) return
+  const journal = readJournal(folder)
+  if (journal && isRunning(journal.pid) && Date.now() - started < LONGEST_SWITCH_MS) return
+  if (journal && readGitFile(repo.path(), 'HEAD') !== `ref: ${journal.target}`) {
+    for (const lock of LOCK_NAMES.map((name) => join(repo.path(), name))) {
+      const locked = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
+      if (locked === undefined || locked < started) continue
+      await delay(Math.max(0, locked + MIN_LOCK_AGE_MS - Date.now()))
+      rmSync(lock, { force: true })
+    }
+    undo(repo, folder, journal)
+  } else rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+}
+
+/** Without a journal the copies are incomplete, and no file has been changed yet. */
+function readJournal(folder: string): Journal | undefined {
+  const text = readGitFile(folder, JOURNAL)
+  return text ? (parseJson(text) as Journal | undefined) : undefined
+}
+
+function isRunning(pid: number): boolean {
+  // Requests run one at a time, so a switch of this process has ended, with its thread.
+  if (pid === process.pid) return false
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return errorCode(error) === 'EPERM'
+  }
+}
+
+/** Renames the copies back, which also works on a full disk. */
+function undo(repo: Repository, folder: string, { files, target }: Journal) {
+  const tree = repo.findReference(target)?.peelToTree()
+  const index = repo.index()
+  index.read()
+  // The index is written last. If it isn't that of the other branch, it is as it was, or another git has changed it.
+  const wasIndexSwitched = files.every(({ path }) => index.getByPath(path)?.id === tree?.getPath(path)?.id())
+  const wasSwitched = (path: string) => {
+    const current = readEntry(repo, path)
+    if (!current) return current === undefined
+    // Edits made since the interruption stay.
+    const blob = tree?.getPath(path)?.toObject(repo)
+    return blob?.type() === 'Blob' && isStartOf(current, Buffer.from(blob.peelToBlob().content()))
+  }
+
+  for (const { path, existed } of files) {
+    if (existed || !statInWorkTree(repo, path) || !wasSwitched(path)) continue
+    rmSync(workTreePath(repo, path))
+    removeEmptyFolders(repo, dirname(path))
+  }
+  for (const [position, { path, existed }] of files.entries()) {
+    const copy = join(folder, String(position))
+    // An earlier attempt may have moved some of the copies back already.
+    if (existed && lstatSync(copy, { throwIfNoEntry: false }) && wasSwitched(path))
+      moveFile(copy, workTreePath(repo, path))
+  }
+  if (wasIndexSwitched) moveFile(join(folder, 'index'), join(repo.path(), 'index'))
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+}
+
+/** Returns undefined if nothing is at the path, and null for a folder. */
+function readEntry(repo: Repository, path: string): Buffer | null | undefined {
+  const stats = statInWorkTree(repo, path)
+  if (!stats) return undefined
+  if (stats.isDirectory()) return null
+  const fullPath = workTreePath(repo, path)
+  return stats.isSymbolicLink() ? readlinkSync(fullPath, 'buffer') : readFileSync(fullPath)
+}
+
+/** Whether a checkout of `content` may have written `written` before it stopped. Line endings may be converted. */
+function isStartOf(written: Buffer, content: Buffer): boolean {
+  const withoutReturns = (buffer: Buffer) => Buffer.from(buffer.filter((byte) => byte !== CARRIAGE_RETURN))
+  const start = withoutReturns(written)
+  return start.equals(withoutReturns(content).subarray(0, start.length))
+}
+
+function removeEmptyFolders(repo: Repository, folder: string) {
+  try {
+    for (let current = folder; current !== '.'; current = dirname(current))
+      rmdirSync(workTreePath(repo, current))
+  } catch {
+    // The folder has other files.
+  }
+}
