@@ -1,9 +1,9 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
-import { RECORD_FIELDS, RECORD_METHODS } from './record-members'
 import { locateName, locationOf, type NamedRow, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** A member of a type, from the index, from an open document, or built into the platform. */

@@ -19,6 +19,7 @@ export type HandlerSignatureRequest =
       source: 'delegate'
       targetName: string
       delegate: string
+      isStatic?: boolean
       targetKind?: 'table' | 'class'
       delegateParams?: ElementDelegate['params']
     }

@@ -6,7 +6,16 @@ import { isNonEmptyString } from '../bridge/arguments'
 /** Generates the handler method for a `HandlerSignatureRequest`, or refuses an invalid request with the reason. */
 export function buildHandlerSignature(request: unknown): IpcResult<{ signature: string }> {
   if (!isRecord(request) || !isNonEmptyString(request.targetName)) return refuse('signature needs targetName')
-  const { source, targetName, eventName, family = 'table', delegate, targetKind, delegateParams } = request
+  const {
+    source,
+    targetName,
+    eventName,
+    family = 'table',
+    delegate,
+    isStatic,
+    targetKind,
+    delegateParams,
+  } = request
   try {
     if (source === 'framework') {
       if (!isNonEmptyString(eventName)) return refuse('framework signature needs eventName')
@@ -19,6 +28,7 @@ export function buildHandlerSignature(request: unknown): IpcResult<{ signature: 
     const signature = delegateHandlerStub({
       targetName,
       delegate,
+      isStatic: isStatic === true,
       targetKind: targetKind === 'table' ? 'table' : 'class',
       params: Array.isArray(delegateParams) ? delegateParams.filter(isParameter) : undefined,
     })

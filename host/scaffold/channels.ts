@@ -1,6 +1,4 @@
-import type { ScaffoldFieldSpec } from '@tarn-forge/scaffolding'
-
-export type ScaffoldKind = 'tableExtension' | 'classExtension' | 'cocWrapper' | 'eventHandler'
+import type { ExtensionTargetKind, ScaffoldFieldSpec, ScaffoldKind } from '@tarn-forge/scaffolding'
 
 export interface ScaffoldRequest {
   kind: ScaffoldKind
@@ -16,8 +14,8 @@ export interface ScaffoldRequest {
   signature?: string
   /** Required for "eventHandler". */
   delegate?: string
-  /** Defaults to the kind of the target in the index. */
-  targetKind?: 'table' | 'class'
+  /** Decides between elements of the same name, such as a table and a form. */
+  targetKind?: ExtensionTargetKind
 }
 
 export interface ScaffoldResult {

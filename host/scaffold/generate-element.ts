@@ -1,27 +1,37 @@
-import type { ElementDelegate } from '@tarn-forge/metadata-index/rows'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { parseParameters } from '@tarn-forge/metadata-index/xpp-header'
 import {
   chooseHandlerStub,
   cocWrapper,
-  type ExtensionTargetKind,
+  extensionTargetKind,
   type GeneratedFile,
   generateClassExtension,
   generateEventHandler,
   generateTableExtension,
+  parseSignature,
 } from '@tarn-forge/scaffolding'
 import { parseXpp } from '@tarn-forge/xpp-parser'
 import type { ScaffoldRequest } from './channels'
+import { checkEvent, checkTargetClass, checkWrappable, isDelegate } from './check-target'
+import type { TargetCode } from './extension-target'
 
 /** What the index knows about the extended element. */
 export interface TargetFacts {
-  kind: ExtensionTargetKind
-  delegates: readonly ElementDelegate[]
+  element: IndexElementRow
+  /** Missing if the request doesn't depend on it. */
+  code?: TargetCode
 }
 
-/** Generates the file for a request, or throws the reason why it can't. */
-export function generateElement(request: ScaffoldRequest, { kind, delegates }: TargetFacts): GeneratedFile {
-  const { targetName: targetClass, extensionName, fields = [], signature, delegate } = request
-  const extension = { targetClass, targetKind: kind, extensionName }
-  switch (request.kind) {
+/** Generates the file for a request, or throws the reason why it can't. An unknown target is taken as requested. */
+export function generateElement(request: ScaffoldRequest, target?: TargetFacts): GeneratedFile {
+  const { kind, extensionName, fields = [], signature, delegate } = request
+  const { element, code } = target ?? {}
+  const targetClass = element?.name ?? request.targetName
+  const targetKind = (element && extensionTargetKind(element.type)) ?? request.targetKind ?? 'class'
+  if (code && kind !== 'eventHandler') checkTargetClass(targetClass, code)
+
+  const extension = { targetClass, targetKind, extensionName }
+  switch (kind) {
     case 'tableExtension':
       return generateTableExtension({ tableName: targetClass, extensionName, fields })
     case 'classExtension':
@@ -31,15 +41,25 @@ export function generateElement(request: ScaffoldRequest, { kind, delegates }: T
       const source = outdent(cocWrapper(signature))
       // The signature parser only splits the text; it accepts parameters and types that aren't X++.
       if (parseXpp(source).errorCount > 0) throw new Error(`not a method signature: ${signature}`)
+      if (code) checkWrappable(targetClass, targetKind, parseSignature(signature).name, code)
       return generateClassExtension({ ...extension, methods: [{ source }] })
     }
     case 'eventHandler': {
       if (!delegate) throw new Error('eventHandler needs a delegate name')
-      const targetKind = kind === 'table' ? 'table' : 'class'
-      const stub = chooseHandlerStub({ targetClass, delegate, targetKind }, delegates)
+      if (code) checkEvent(targetClass, targetKind, delegate, code)
+      const stub = chooseHandlerStub({ targetClass, delegate, targetKind }, delegatesOf(code))
       return generateEventHandler({ targetClass, methodSource: outdent(stub) })
     }
   }
+}
+
+function delegatesOf(code: TargetCode | undefined) {
+  return (code?.methods ?? []).filter(isDelegate).map(({ name, declaredBy, modifiers, signature }) => ({
+    name,
+    declaredBy,
+    isStatic: modifiers.includes('static'),
+    params: parseParameters(signature ?? ''),
+  }))
 }
 
 /** A stub is indented from its second line on, for pasting into a class. The generators indent every line again. */

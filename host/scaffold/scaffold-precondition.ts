@@ -12,6 +12,8 @@ export interface ExtensionPlacementRequest {
   requestedModel: string
   requestedModule: string
   targetName: string
+  /** Preferred among elements that share the name. */
+  targetTypes?: readonly string[]
 }
 
 export interface ExtensionPlacementInput extends ExtensionPlacementRequest {
@@ -39,7 +41,7 @@ export async function resolveExtensionPlacement(
   const { activeModel } = getActiveModelAnchor()
   if (activeModel === null) return decideExtensionPlacement({ ...request, activeModel, ...NO_INDEX })
   const indexed = await Promise.all([
-    findExtensionTarget(aotIndexRequest, request.targetName),
+    findExtensionTarget(aotIndexRequest, request.targetName, request.targetTypes),
     aotIndexRequest('modelGraph'),
   ]).then(
     ([element, graph]) => ({ element, graph }),

@@ -1,10 +1,13 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
-import type { ScaffoldFieldSpec } from '@tarn-forge/scaffolding'
+import type { ExtensionTargetKind, ScaffoldFieldSpec, ScaffoldKind } from '@tarn-forge/scaffolding'
 import { IDENTIFIER_PATTERN } from '@tarn-forge/xml-metadata/designer/names'
 import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
-import type { ScaffoldKind, ScaffoldRequest } from './channels'
+import type { ScaffoldRequest } from './channels'
 
 const KINDS: readonly ScaffoldKind[] = ['tableExtension', 'classExtension', 'cocWrapper', 'eventHandler']
+
+const TARGET_KINDS: readonly ExtensionTargetKind[] = ['class', 'table', 'form', 'query']
 
 /** Checks the shape of a request from the page. Throws for an unknown kind. */
 export function readScaffoldRequest(value: unknown): ScaffoldRequest {
@@ -21,7 +24,7 @@ export function readScaffoldRequest(value: unknown): ScaffoldRequest {
     fields: kind === 'tableExtension' && Array.isArray(fields) ? fields.map(readField) : [],
     signature: optionalString(request.signature),
     delegate: kind === 'eventHandler' ? optionalString(request.delegate) : undefined,
-    targetKind: targetKind === 'table' || targetKind === 'class' ? targetKind : undefined,
+    targetKind: TARGET_KINDS.find((known) => known === targetKind),
   }
 }
 
@@ -43,8 +46,8 @@ export function checkIdentifiers({
   checkIdentifier('target', targetName)
   if (delegate) checkIdentifier('delegate', delegate)
   if (extensionName !== undefined) {
-    if (kind === 'tableExtension') checkTableExtensionName(extensionName)
-    else checkIdentifier('extension name', extensionName)
+    if (kind === 'tableExtension') checkTableExtensionName(extensionName, targetName)
+    else checkClassExtensionName(extensionName)
   }
   const fieldNames = new Set<string>()
   for (const { name } of fields) {
@@ -74,8 +77,17 @@ function checkIdentifier(role: string, name: string) {
   if (!IDENTIFIER_PATTERN.test(name)) throw new Error(`${role} "${name}" is not a valid X++ identifier`)
 }
 
-function checkTableExtensionName(name: string) {
-  const parts = name.split('.')
-  if (parts.length === 2 && parts.every((part) => IDENTIFIER_PATTERN.test(part))) return
-  throw new Error(`extension name "${name}" must be two X++ identifiers joined by a dot: <Table>.<Suffix>`)
+function checkClassExtensionName(name: string) {
+  checkIdentifier('extension name', name)
+  // The compiler recognizes extension classes by their name.
+  if (!/_Extension$/i.test(name)) throw new Error(`extension name "${name}" must end in "_Extension"`)
+}
+
+/** The part before the dot decides which table the platform extends. */
+function checkTableExtensionName(name: string, table: string) {
+  const [base = '', suffix = '', ...others] = name.split('.')
+  if (sameName(base, table) && IDENTIFIER_PATTERN.test(suffix) && others.length === 0) return
+  throw new Error(
+    `extension name "${name}" must be the table's name, a dot and an X++ identifier: ${table}.<Suffix>`,
+  )
 }

@@ -1,12 +1,13 @@
 import { join } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import type { GeneratedFile } from '@tarn-forge/scaffolding'
+import { extendedTypes, type GeneratedFile } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
 import type { MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
-import { findExtensionTarget } from './extension-target'
+import { checkTargetType } from './check-target'
+import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readScaffoldRequest } from './scaffold-request'
@@ -22,12 +23,13 @@ export async function scaffold(
   const { getAotRoot, reindexFiles } = sources
   const request = readScaffoldRequest(value)
   const { model: requestedModel, module: requestedModule, targetName } = request
+  const targetTypes = extendedTypes(request.kind, request.targetKind)
   const root = getAotRoot()
   if (!root) throw new Error('there is no metadata folder to write into')
 
   const [placement, target] = await Promise.all([
-    resolveExtensionPlacement({ requestedModel, requestedModule, targetName }, sources),
-    describeTarget(request, sources),
+    resolveExtensionPlacement({ requestedModel, requestedModule, targetName, targetTypes }, sources),
+    describeTarget(request, root, sources.aotIndexRequest),
   ])
   // The placement was checked against the index of the previous root.
   if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
@@ -55,17 +57,17 @@ export async function scaffold(
 /** Checks and generates an extension without placing or writing it. */
 export async function draftElement(
   value: unknown,
-  index: Pick<AotService, 'aotIndexRequest'>,
+  { getAotRoot, aotIndexRequest }: Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
 ): Promise<GeneratedFile> {
   const request = readScaffoldRequest(value)
   checkIdentifiers(request)
-  return generateElement(request, await describeTarget(request, index))
+  return generateElement(request, await describeTarget(request, getAotRoot(), aotIndexRequest))
 }
 
 async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
-  target: TargetFacts,
+  target: TargetFacts | undefined,
 ): Promise<ScaffoldResult> {
   checkNames(request)
   const { fileName, xml } = generateElement(request, target)
@@ -76,15 +78,19 @@ async function generateAndWrite(
   return { fileName, relPath, fullPath }
 }
 
-/** Extensions can be written before the index is ready; the target then counts as a class without delegates. */
+/**
+ * Returns undefined for a target that the index doesn't know, since extensions can be written before it is ready. Throws
+ * for an element that can't have this kind of extension.
+ */
 async function describeTarget(
-  { kind, targetName: name, targetKind }: ScaffoldRequest,
-  { aotIndexRequest }: Pick<AotService, 'aotIndexRequest'>,
-): Promise<TargetFacts> {
-  if (kind === 'tableExtension') return { kind: 'table', delegates: [] }
-  const [element, declared] = await Promise.all([
-    findExtensionTarget(aotIndexRequest, name).catch(() => null),
-    kind === 'eventHandler' ? aotIndexRequest('delegates', { name }).catch(() => null) : null,
-  ])
-  return { kind: targetKind ?? element?.kind ?? 'class', delegates: declared?.delegates ?? [] }
+  { kind, targetName, targetKind }: ScaffoldRequest,
+  root: string,
+  aotIndexRequest: AotService['aotIndexRequest'],
+): Promise<TargetFacts | undefined> {
+  const types = extendedTypes(kind, targetKind)
+  const element = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => null)
+  if (!element) return undefined
+  checkTargetType(kind, element)
+  const needsCode = kind === 'cocWrapper' || kind === 'eventHandler' || element.type === 'AxClass'
+  return needsCode ? { element, code: await readTargetCode(aotIndexRequest, root, element) } : { element }
 }

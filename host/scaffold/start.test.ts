@@ -15,7 +15,25 @@ const descriptor = (folder: string, name: string, module: string, moduleReferenc
 const element = (folder: string, type: string, name: string, body = '') => ({
   [`${folder}/${type}/${name}.xml`]: `<${type}><Name>${name}</Name>${body}</${type}>`,
 })
-const delegate = '<Name>moved</Name><Source><![CDATA[delegate void moved(int _miles) {}]]></Source>'
+const classCode = (header: string, methods: Record<string, string> = {}) => {
+  const items = Object.entries(methods).map(
+    ([name, source]) => `<Method><Name>${name}</Name><Source><![CDATA[${source}]]></Source></Method>`,
+  )
+  const declaration = `<Declaration><![CDATA[${header}\n{\n}]]></Declaration>`
+  return `<SourceCode>${declaration}<Methods>${items.join('')}</Methods></SourceCode>`
+}
+const CAR_CODE = classCode('class Car extends Vehicle', {
+  moved: 'delegate void moved(int _miles) {}',
+  sold: 'static delegate void sold() {}',
+  price: '[Hookable(false)]\npublic real price() {}',
+  park: 'public final void park() {}',
+  wash: '[Wrappable(true)] final void wash() {}',
+  brake: 'private void brake() {}',
+})
+
+const wrap = (signature: string) => ({ kind: 'cocWrapper', targetName: 'Car', signature }) as const
+const handle = (targetName: string, delegate: string) =>
+  ({ kind: 'eventHandler', targetName, delegate }) as const
 
 /** The service over a real index, which runs in this thread. */
 async function startScaffold(activeModel: string | null, { isIndexed = true } = {}) {
@@ -29,12 +47,16 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
     ...element('Suite/Base', 'AxTable', 'Cust'),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
+    ...element('Fleet/Fleet', 'AxClass', 'Car', CAR_CODE),
     ...element(
       'Fleet/Fleet',
       'AxClass',
-      'Car',
-      `<SourceCode><Methods><Method>${delegate}</Method></Methods></SourceCode>`,
+      'Vehicle',
+      classCode('class Vehicle', { stop: 'void stop() {}', started: 'delegate void started() {}' }),
     ),
+    ...element('Fleet/Fleet', 'AxClass', 'Driver', classCode('/// A class\ninterface Driver')),
+    ...element('Fleet/Fleet', 'AxQuery', 'Cars'),
+    ...element('Fleet/Fleet', 'AxEnum', 'Color'),
   })
   const ask = await indexInThread(root)
 
@@ -60,6 +82,20 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, { kind: 'tableExtension' }, 'Suite/Base/AxTableExtension/Cust.Extension.xml', '<Fields />'],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
+  [null, { targetKind: 'form' }, 'Suite/Base/AxClass/Cust_Extension.xml', 'formStr(Cust)'],
+  [null, { targetName: 'Cars' }, 'Suite/Base/AxClass/Cars_Extension.xml', 'queryStr(Cars)'],
+  [null, wrap('void wash()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next wash();'],
+  [null, wrap('void stop()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next stop();'],
+  [null, wrap('str toString()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next toString();'],
+  [null, handle('Car', 'SOLD'), 'Suite/Base/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
+  [null, handle('Car', 'started'), 'Suite/Base/AxClass/CarEventHandler.xml', 'delegateStr(Vehicle, started)'],
+  [null, handle('Cust', 'validateWrite'), 'Suite/Base/AxClass/CustEventHandler.xml', 'tableMethodStr(Cust, '],
+  [
+    null,
+    handle('Setup', 'onInitialized'),
+    'Suite/Base/AxClass/SetupEventHandler.xml',
+    '[FormEventHandler(formStr(Setup), FormEventType::Initialized)]',
+  ],
   [
     'FleetTests',
     { kind: 'eventHandler', targetName: 'Car', delegate: 'moved', extensionName: 'not used' },
@@ -91,6 +127,22 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   [null, { targetName: '' }, 'target ""'],
   [null, { extensionName: '../Cust' }, 'extension name "../Cust"'],
   [null, { kind: 'tableExtension', extensionName: 'Cust' }, 'extension name "Cust"'],
+  [null, { kind: 'tableExtension', extensionName: 'Vend.Fleet' }, 'extension name "Vend.Fleet"'],
+  [null, { extensionName: 'CustCode' }, 'must end in "_Extension"'],
+  [
+    null,
+    { kind: 'tableExtension', targetName: 'Car' },
+    "has the type AxClass, which can't have a table extension; use",
+  ],
+  ['Base', { targetName: 'Color' }, 'extended by an AxEnumExtension'],
+  [null, handle('Cars', 'executeQuery'), "which can't have an event handler; use a class extension"],
+  [null, { targetName: 'Driver' }, '"Driver" is an interface'],
+  [null, wrap('real price()'), "Car.price can't be wrapped: it is marked Hookable(false)"],
+  [null, wrap('void park()'), 'it is final'],
+  [null, wrap('void brake()'), 'it is private'],
+  [null, wrap('void fly()'), '"Car" has no method "fly" to wrap'],
+  [null, handle('Car', 'parked'), '"Car" has no delegate "parked"; it has moved, sold, started'],
+  [null, handle('Cust', 'onSold'), '"Cust" has no delegate or event "onSold"'],
   [null, { kind: 'tableExtension', fields: [{ name: 'a b', type: 'int' }] }, 'field name "a b"'],
   [
     null,

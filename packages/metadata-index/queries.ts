@@ -130,12 +130,17 @@ export function findMethods({ db }: IndexHandle, name: string, limit = -1): Foun
 /** The delegates declared by elements with this name, which handlers can subscribe to. */
 export function listElementDelegates({ db }: IndexHandle, elementName: string): ElementDelegate[] {
   return db
-    .prepare<[string], { name: string; signature: string }>(
-      `SELECT m.name, coalesce(signature, '') AS signature FROM elements e JOIN methods m ON element_id = e.id
+    .prepare<[string], { name: string; signature: string; modifiers: string }>(
+      `SELECT m.name, coalesce(signature, '') AS signature, modifiers FROM elements e JOIN methods m ON element_id = e.id
        WHERE e.name = ? AND modifiers LIKE '%delegate%' ORDER BY m.name`,
     )
     .all(elementName)
-    .map((delegate) => ({ ...delegate, params: parseParameters(delegate.signature) }))
+    .map(({ name, signature, modifiers }) => ({
+      name,
+      isStatic: /\bstatic\b/i.test(modifiers),
+      signature,
+      params: parseParameters(signature),
+    }))
 }
 
 export function findEventHandlers({ db }: IndexHandle, query: EventHandlerQuery): EventHandlerHit[] {

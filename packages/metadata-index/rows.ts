@@ -121,6 +121,7 @@ export interface MetadataSearchHit {
 
 export interface ElementDelegate {
   name: string
+  isStatic: boolean
   signature: string
   params: { type: string; name: string }[]
 }

@@ -238,6 +238,7 @@ test('delegates, event handlers and tests are found', () => {
   expect(listElementDelegates(index, 'custpost')).toEqual([
     {
       name: 'posted',
+      isStatic: false,
       signature: 'delegate void posted(CustTable _cust, int _count)',
       params: [
         { type: 'CustTable', name: '_cust' },

@@ -93,7 +93,13 @@ test('a delegate handler takes the parameters of its delegate', () => {
         // handle rentalClosed
     }`)
   expect(
-    delegateHandlerStub({ targetName: 'Fleet', delegate: 'moved', targetKind: 'table', params: [] }),
-  ).toContain(`[SubscribesTo(tableStr(Fleet), delegateStr(Fleet, moved))]
+    delegateHandlerStub({
+      targetName: 'Fleet',
+      delegate: 'moved',
+      isStatic: true,
+      targetKind: 'table',
+      params: [],
+    }),
+  ).toContain(`[SubscribesTo(tableStr(Fleet), staticDelegateStr(Fleet, moved))]
     public static void Fleet_moved()`)
 })

@@ -1,3 +1,4 @@
+import type { ExtensionTargetKind } from './extension-kinds'
 import { handlerText, parameterList, variableName } from './method-stubs'
 
 /** An event that the platform raises by itself, so that no delegate has to be declared for it. */
@@ -33,7 +34,9 @@ export interface FrameworkHandlerStubOptions {
 export interface DelegateHandlerStubOptions {
   targetName: string
   delegate: string
-  targetKind?: 'class' | 'table'
+  isStatic?: boolean
+  /** Defaults to "class". */
+  targetKind?: ExtensionTargetKind
   methodName?: string
   /** The delegate's own parameters; absent if they aren't known. */
   params?: readonly { type: string; name: string }[]
@@ -153,9 +156,10 @@ export function frameworkEventHandlerStub(options: FrameworkHandlerStubOptions):
 
 /** The text of a method that subscribes to a delegate which a class or table declares. */
 export function delegateHandlerStub(options: DelegateHandlerStubOptions): string {
-  const { targetName: target, delegate, targetKind, methodName, params } = options
+  const { targetName: target, delegate, isStatic, targetKind = 'class', methodName, params } = options
+  const delegateName = `${isStatic ? 'staticDelegateStr' : 'delegateStr'}(${target}, ${delegate})`
   return handlerText(
-    `SubscribesTo(${targetKind === 'table' ? 'tableStr' : 'classStr'}(${target}), delegateStr(${target}, ${delegate}))`,
+    `SubscribesTo(${targetKind}Str(${target}), ${delegateName})`,
     methodName ?? `${target}_${delegate}`,
     params ? parameterList(params) : 'Common _sender, DataEventArgs _args',
     [`// handle ${delegate}`],

@@ -1,5 +1,6 @@
 import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
+import type { ExtensionTargetKind } from './extension-kinds'
 import { methodNameOf } from './signature'
 
 export interface GeneratedFile {
@@ -11,8 +12,6 @@ export interface GeneratedFile {
   /** "" for an element that isn't a class. */
   declaration: string
 }
-
-export type ExtensionTargetKind = 'class' | 'table' | 'form'
 
 export interface ClassExtensionOptions {
   targetClass: string

@@ -1,4 +1,5 @@
 export * from './choose-handler'
+export * from './extension-kinds'
 export * from './framework-events'
 export * from './generators'
 export * from './method-stubs'

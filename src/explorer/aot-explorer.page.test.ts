@@ -215,15 +215,7 @@ test('the element menu of an enum, without projects', async () => {
   await click('Fleet')
   await click('AxEnum (1500)')
   await click('Fuel', 'right')
-  expect(await menu()).toEqual([
-    'Open Fuel',
-    'Open Designer for Fuel',
-    'New Class Extension for Fuel',
-    'New CoC Method Wrapper for Fuel',
-    'New Event Handler for Fuel',
-    'New Table Extension for Fuel',
-    '(Create Extension in Project)',
-  ])
+  expect(await menu()).toEqual(['Open Fuel', 'Open Designer for Fuel', '(Create Extension in Project)'])
   await click('AxEnum (1500)', 'right')
   expect(await menu()).toEqual(['New Enum (Wizard)…'])
 })
@@ -282,7 +274,7 @@ test('the events of a table extension are those of its table', async () => {
     ready: false,
     kind: 'table',
     frameworkEvents: [{ name: 'onInserted', eventType: 'Inserted', argsType: null, sourceMethod: 'insert' }],
-    delegates: [{ name: 'priced', signature: '', params: [] }],
+    delegates: [{ name: 'priced', isStatic: true, signature: '', params: [] }],
   })
   await answer('events.findHandlers', {
     ok: true,
@@ -313,6 +305,7 @@ test('the events of a table extension are those of its table', async () => {
         source: 'delegate',
         targetName: 'CustTable',
         delegate: 'priced',
+        isStatic: true,
         delegateParams: [],
         targetKind: 'table',
       },

@@ -69,7 +69,7 @@ function frameworkEvent(event: FrameworkEvent, target: string): ElementEvent {
 }
 
 function delegateEvent(
-  { name, signature, params }: ElementDelegate,
+  { name, isStatic, signature, params }: ElementDelegate,
   target: string,
   targetKind: 'table' | 'class',
 ): ElementEvent {
@@ -78,7 +78,14 @@ function delegateEvent(
     name: label,
     label,
     tooltip: signature || name,
-    signature: { source: 'delegate', targetName: target, delegate: name, delegateParams: params, targetKind },
+    signature: {
+      source: 'delegate',
+      targetName: target,
+      delegate: name,
+      isStatic,
+      delegateParams: params,
+      targetKind,
+    },
     handlers: { attribute: 'SubscribesTo', target, event: name },
   }
 }

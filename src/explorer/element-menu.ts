@@ -1,5 +1,6 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { canExtend, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import { bridge } from '../bridge'
 import { dispatch, type PageEvents, type WizardPrefill } from '../dom/page-events'
 import type { MenuRow } from '../widgets/context-menu'
@@ -9,7 +10,7 @@ import { webClientRows } from './web-links'
 
 const DESIGNER_TYPES = ['AxTable', 'AxEnum', 'AxEdt', 'AxForm']
 
-const EXTENSIONS: [kind: string, label: string][] = [
+const EXTENSIONS: [kind: ScaffoldKind, label: string][] = [
   ['classExtension', 'New Class Extension'],
   ['cocWrapper', 'New CoC Method Wrapper'],
   ['eventHandler', 'New Event Handler'],
@@ -94,11 +95,11 @@ export function createElementMenus(open: (relPath: string) => void) {
               },
             ]
           : []),
-        ...EXTENSIONS.map(([kind, label]) =>
+        ...EXTENSIONS.filter(([kind]) => canExtend(kind, type)).map(([kind, label]) =>
           newObjectRow(
             `${label} for ${name}`,
             { kind },
-            { ...prefillFromRelPath(file_path), targetName: name },
+            { ...prefillFromRelPath(file_path), targetName: name, axType: type },
           ),
         ),
         ...others.flat(),

@@ -1,7 +1,8 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { extensionTargetKind, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
-import type { ScaffoldKind, ScaffoldRequest } from '../../host/scaffold/channels'
+import type { ScaffoldRequest } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
@@ -110,11 +111,16 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
 
   function read(): ScaffoldRequest {
     const extensionName = textOf(name)
+    const targetName = textOf(target)
+    // A form often has the name of its table.
+    const targetKind =
+      targetName === prefill.targetName ? extensionTargetKind(prefill.axType ?? '') : undefined
     return {
       kind,
       model: textOf(model),
       module: textOf(module),
-      targetName: textOf(target),
+      targetName,
+      ...(targetKind && { targetKind }),
       ...(extensionName && { extensionName }),
       ...(kind === 'tableExtension' && { fields: parseScaffoldFields(textOf(detail)) }),
       ...(kind === 'cocWrapper' && { signature: textOf(detail) }),

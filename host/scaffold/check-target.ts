@@ -1,0 +1,103 @@
+// Refuses extensions that the platform's compiler would reject.
+import { sameName } from '@tarn-forge/common/model-rules'
+import { RECORD_METHODS } from '@tarn-forge/common/record-members'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import {
+  canExtend,
+  EVENT_FAMILIES,
+  type ExtensionTargetKind,
+  extendedTypes,
+  findFrameworkEvent,
+  type ScaffoldKind,
+} from '@tarn-forge/scaffolding'
+import type { TargetCode, TargetMethod } from './extension-target'
+
+const KIND_NAMES: Record<ScaffoldKind, string> = {
+  tableExtension: 'a table extension',
+  classExtension: 'a class extension',
+  cocWrapper: 'a method wrapper',
+  eventHandler: 'an event handler',
+}
+/** The types whose extensions only change properties and parts, which none of the kinds can do. */
+const TYPES_WITH_OWN_EXTENSION = /^Ax(Enum|Edt|Menu|MenuItem\w+|SecurityDuty|SecurityRole)$/
+/** The methods that every class has without declaring them. */
+const OBJECT_METHODS = (
+  'cancelTimeOut equal finalize getTimeOutTimerHandle handle new notify notifyAll objectOnServer owner setTimeOut ' +
+  'toString usageCount wait xml'
+).split(' ')
+/** Names in a message before it becomes too long to read. */
+const MAX_LISTED = 10
+
+export function checkTargetType(kind: ScaffoldKind, { name, type }: IndexElementRow): void {
+  if (canExtend(kind, type)) return
+  const refusal = `"${name}" has the type ${type}, which can't have ${KIND_NAMES[kind]}`
+  if (canExtend('classExtension', type)) throw new Error(`${refusal}; use ${KIND_NAMES.classExtension}`)
+  if (TYPES_WITH_OWN_EXTENSION.test(type))
+    throw new Error(`${refusal}; it is extended by an ${type}Extension, which can't be generated here`)
+  throw new Error(`${refusal}; ${KIND_NAMES[kind]} needs one of ${extendedTypes(kind).join(', ')}`)
+}
+
+export function checkTargetClass(name: string, { declaration }: TargetCode): void {
+  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?\*\//g, '')
+  if (/\bExtensionOf(Attribute)?\s*\(/i.test(code))
+    throw new Error(`"${name}" is an extension itself; extend the class that it belongs to`)
+  if (/\binterface\s+\w+(\s+extends\s+\w+)?\s*\{/i.test(code))
+    throw new Error(`"${name}" is an interface, which can't be extended`)
+}
+
+/** Throws if the method can't be wrapped, or certainly doesn't exist. */
+export function checkWrappable(
+  target: string,
+  kind: ExtensionTargetKind,
+  method: string,
+  { methods, isComplete }: TargetCode,
+): void {
+  const found = methods.find(({ name }) => sameName(name, method))
+  if (found) {
+    const reason = reasonNotToWrap(found)
+    if (reason) throw new Error(`${found.declaredBy}.${found.name} can't be wrapped: it is ${reason}`)
+  } else if (isComplete && !isPlatformMethod(kind, method)) {
+    throw new Error(`"${target}" has no method "${method}" to wrap`)
+  }
+}
+
+/** Throws if the element certainly has no such delegate or event. */
+export function checkEvent(
+  target: string,
+  kind: ExtensionTargetKind,
+  event: string,
+  { methods, isComplete }: TargetCode,
+): void {
+  const delegates = methods.filter(isDelegate).map(({ name }) => name)
+  const family = EVENT_FAMILIES.find((row) => row.family === kind)
+  if (delegates.some((name) => sameName(name, event)) || findFrameworkEvent(kind, event)) return
+  // A table's methods have events before and after them.
+  const isTableMethod =
+    kind === 'table' && (isPlatformMethod(kind, event) || methods.some(({ name }) => sameName(name, event)))
+  if (isTableMethod || (kind !== 'form' && !isComplete)) return
+  const known = [...delegates, ...(family?.events ?? []).map(({ name }) => name)]
+  const listed = `${known.slice(0, MAX_LISTED).join(', ')}${known.length > MAX_LISTED ? ' …' : ''}`
+  throw new Error(
+    `"${target}" has no delegate${family ? ' or event' : ''} "${event}"${listed && `; it has ${listed}`}`,
+  )
+}
+
+export function isDelegate({ modifiers }: TargetMethod): boolean {
+  return modifiers.includes('delegate')
+}
+
+function reasonNotToWrap({ modifiers, attributes }: TargetMethod): string | undefined {
+  const has = (name: string, value: boolean) =>
+    attributes.some((text) => new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i').test(text))
+  if (modifiers.includes('delegate')) return 'a delegate; use an event handler'
+  if (modifiers.includes('private')) return 'private'
+  if (has('Hookable', false)) return 'marked Hookable(false)'
+  if (has('Wrappable', false)) return 'marked Wrappable(false)'
+  return modifiers.includes('final') && !has('Wrappable', true) ? 'final' : undefined
+}
+
+/** Forms and queries inherit so many methods from the platform that any name counts as one. */
+function isPlatformMethod(kind: ExtensionTargetKind, method: string): boolean {
+  if (kind === 'form' || kind === 'query') return true
+  return (kind === 'table' ? RECORD_METHODS : OBJECT_METHODS).some((name) => sameName(name, method))
+}
