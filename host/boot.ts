@@ -180,7 +180,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
     metadataRoot: getAotRoot,
     activeProject: () => projects.getActiveProjectContext()?.relPath,
   })
-  startDeployService(host, { getAotRoot, findToolchain, buildRun: build.buildRun, ledger })
+  startDeployService(host, {
+    getAotRoot,
+    findToolchain,
+    buildRun: build.buildRun,
+    cancelBuild: build.cancel,
+    ledger,
+  })
   registerPackageService(host, { findToolchain, build })
   startChatService(host, { aot, projects, buildRun: build.buildRun, reportFileChanges })
   const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, {

@@ -1,6 +1,8 @@
 import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
 import type { BuildOutputChunk } from './channels'
 
+const HEARTBEAT_INTERVAL_MS = 30_000
+
 export type BuildOutput = ReturnType<typeof createBuildOutput>
 
 /** The build's output stream. Tool output is batched; everything arrives in the order it was written. */
@@ -29,7 +31,17 @@ export function createBuildOutput(push: (chunk: BuildOutputChunk) => void, logLi
       line(text)
       logLine(logText)
     },
-    heartbeat: (text: string) => write(`${text}\n`, true),
+    /**
+     * Tools can be silent for minutes, so this writes regularly that the work is still running, until the returned
+     * function is called.
+     */
+    startHeartbeat(what: () => string): () => void {
+      const startedAt = Date.now()
+      const timer = setInterval(() => {
+        write(`... ${what()} (${Math.round((Date.now() - startedAt) / 1000)}s)\n`, true)
+      }, HEARTBEAT_INTERVAL_MS)
+      return () => clearInterval(timer)
+    },
   }
 }
 

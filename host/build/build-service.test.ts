@@ -60,7 +60,8 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     operations,
     detectToolchain: () => TOOLCHAIN,
     isUdeProfile: () => false,
-    saveDirtyDocuments: async () => 0,
+    saveDirtyDocuments: async () => ({ saved: 0, unsaved: [] }),
+    locate: async (findings) => findings,
     readReferences: async () => GRAPH,
     runCompiler: vi.fn(async () => toolResult()),
     runStage: vi.fn(async () => toolResult()),
@@ -143,7 +144,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
     line: 3,
   }
   const build = setUp({
-    saveDirtyDocuments: async () => 2,
+    saveDirtyDocuments: async () => ({ saved: 2, unsaved: ['Draft.xml'] }),
     runCompiler: async ({ moduleName }) =>
       toolResult({ diagnostics: moduleName === 'C' ? [ERROR, todo] : [todo] }),
     async runStage(tool, { moduleName }) {
@@ -167,6 +168,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
   ])
   expect(build.lines()).toEqual([
     'saved 2 dirty file(s) before build',
+    'warning: this build is without the unsaved changes of Draft.xml',
     'referenced packages added: B, C',
     'C: compile FAILED — 1 error(s), 0 warning(s)',
     'C: later stages skipped (compile failed)',
@@ -182,7 +184,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
     'A: labels succeeded — 1 warning(s)',
     'A: synchronizing database (full)',
     'A: database sync succeeded',
-    'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s)',
+    'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s) — without the unsaved changes of Draft.xml',
   ])
   expect(state.lastResult).toMatchObject({ module: '3 package(s)', errors: 1, warnings: 1, exitCode: 1 })
   expect(state.diagnostics.at(-1)).toEqual({ ...WARNING, source: 'LabelC', module: 'A' })

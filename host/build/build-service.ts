@@ -11,6 +11,7 @@ import { type BuildModelGraph, orderBuildUnits } from './build-order'
 import { createBuildOutput, framed } from './build-output'
 import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
 import type {
+  BuildDiagnostic,
   BuildElementScope,
   BuildOptions,
   BuildOutputChunk,
@@ -19,9 +20,11 @@ import type {
   BuildResult,
   BuildRun,
   BuildState,
+  BuildTask,
 } from './channels'
 import { countDiagnostics, createFindings } from './findings'
-import { COMPILE_CANCELLED, compilePlanSummary, summaryLine, toSeconds } from './summary-lines'
+import type { SavedBeforeBuild } from './save-before-build'
+import { COMPILE_CANCELLED, compilePlanSummary, summaryLine } from './summary-lines'
 
 export interface BuildService {
   getState(): BuildState
@@ -40,8 +43,9 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
   detectToolchain(): ToolchainInfo
   /** Selects the advice for a missing compiler. */
   isUdeProfile(): boolean
-  /** Returns the number of documents saved. */
-  saveDirtyDocuments(): Promise<number>
+  saveDirtyDocuments(): Promise<SavedBeforeBuild>
+  /** Replaces the locations that tools report by files with their lines. */
+  locate<Finding extends BuildTask | BuildDiagnostic>(findings: Finding[]): Promise<Finding[]>
   /** Returns null when there is no index. */
   readReferences(): Promise<BuildModelGraph | null>
   logLine(line: string): void
@@ -58,10 +62,8 @@ type Ending = { outcome: LroOutcome; summary: string }
 
 /** The time budget of all packages of a run together. */
 export const DEFAULT_QUEUE_TIMEOUT_MS = 60 * 60_000
-/** The compiler can be silent for minutes, so the output shows regularly that the build is still running. */
-const HEARTBEAT_INTERVAL_MS = 30_000
 
-const NO_COMPILER = 'xppc.exe not found — builds only run on a D365 F&O dev VM (or set --packages)'
+const NO_COMPILER = 'xppc.exe not found — builds need the platform tools of a D365 F&O development machine'
 const NO_UDE_COMPILER =
   "xppc.exe not found under the UDE metadata root's bin folder — the UDE metadata must include the platform toolchain"
 const NO_INDEX = 'metadata index unavailable — building in requested order (dependency DAG not read)'
@@ -129,7 +131,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     emitState()
     logLine(`build started: ${modules.join(', ') || '(none)'}`)
 
-    await saveDocuments()
+    const unsaved = await saveDocuments()
     const { xppcPath, ...tools } = deps.detectToolchain()
     if (!xppcPath) return endUnavailable()
     update({ available: true, unavailableReason: null })
@@ -152,16 +154,21 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const durationMs = await runQueue(queue, record.packages, (module) =>
       module === modules[0] ? elementArgs : [],
     )
-    return endQueue(queue, record.packages, durationMs)
+    update({ diagnostics: await deps.locate(state.diagnostics) })
+    if (state.tasks) update({ tasks: await deps.locate(state.tasks) })
+    return endQueue(queue, record.packages, durationMs, unsaved)
   }
 
   async function saveDocuments() {
-    const saved = await deps.saveDirtyDocuments().catch(() => {
+    const { saved, unsaved } = await deps.saveDirtyDocuments().catch(() => {
       logLine('save-before-build hook failed — continuing without saving')
-      return 0
+      return { saved: 0, unsaved: [] }
     })
     const line = `saved ${saved} dirty file(s) before build`
     if (saved > 0) output.loggedLine(line, line)
+    const note = unsaved.length > 0 ? `without the unsaved changes of ${unsaved.join(', ')}` : ''
+    if (note) output.loggedLine(`warning: this build is ${note}`)
+    return note
   }
 
   /** Returns the compiler arguments that select the project's elements, if the compile can be limited to them. */
@@ -201,10 +208,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   ) {
     const startedAt = Date.now()
     const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
-    const heartbeat = setInterval(
-      () => output.heartbeat(`... building ${state.module} (${toSeconds(Date.now() - startedAt)}s)`),
-      HEARTBEAT_INTERVAL_MS,
-    )
+    const stopHeartbeat = output.startHeartbeat(() => `building ${state.module}`)
     try {
       for (const entry of packages) {
         if (queue.signal.aborted) entry.status = 'cancelled'
@@ -220,12 +224,17 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
         if (queue.extended) emitState()
       }
     } finally {
-      clearInterval(heartbeat)
+      stopHeartbeat()
     }
     return Date.now() - startedAt
   }
 
-  function endQueue({ extended }: Queue, packages: BuildPackageOutcome[], durationMs: number): Ending {
+  function endQueue(
+    { extended }: Queue,
+    packages: BuildPackageOutcome[],
+    durationMs: number,
+    unsaved: string,
+  ): Ending {
     const has = (wanted: BuildPackageOutcome['status']) => packages.some(({ status }) => status === wanted)
     const cancelled = has('cancelled')
     const firstModule = packages[0]?.module ?? ''
@@ -244,9 +253,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     update({ building: false, lastResult: result })
 
     // A plain run's summary is written by its compile, unless it was cancelled before that.
-    const summary = extended ? summaryLine(packages, result) : ''
+    const summary = [extended ? summaryLine(packages, result) : '', unsaved].filter(Boolean).join(' — ')
     if (extended) output.loggedLine(summary)
     else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
+    else if (unsaved) output.line(`Built ${unsaved}`)
     const unsuccessful = packages.some(({ status }) => status !== 'succeeded')
     notify(deps.onFinished, { module: firstModule, errors, warnings, durationMs, unsuccessful })
     emitState()

@@ -109,8 +109,8 @@ export interface BuildRequests {
   'build:state': () => BuildState
   /** Responds when the run has ended, or at once if another one is running. A string names one package. */
   'build:start': (request: BuildRequest | string) => BuildState
-  /** Acknowledges "build:save-dirty" with the number of documents that this page saved. */
-  'build:save-dirty-done': (token: number, savedCount: number) => true
+  /** Acknowledges "build:save-dirty" with the number of files that this page saved, and the names of the others. */
+  'build:save-dirty-done': (token: number, savedCount: number, unsaved?: string[]) => true
 }
 export interface BuildPushes {
   'build:state': (state: BuildState) => void

@@ -24,19 +24,19 @@ test('the build waits for every window and adds up their counts', async () => {
   const { saving, second } = await setUp()
   expect(second.pushes).toEqual([['build:save-dirty', { token: 1 }]])
   expect(await second.request('build:save-dirty-done', 99, 5)).toBe(true)
-  await second.request('build:save-dirty-done', 1, 2)
-  expect([await saving, vi.getTimerCount()]).toEqual([3, 0])
+  await second.request('build:save-dirty-done', 1, 2, ['A.xml'])
+  expect([await saving, vi.getTimerCount()]).toEqual([{ saved: 3, unsaved: ['A.xml'] }, 0])
 })
 
 test.each(['closed', 'unloaded'] as const)('a window that has %s is not waited for', async (event) => {
   const { saving, events } = await setUp()
   events[event].emit()
-  expect(await saving).toBe(1)
+  expect(await saving).toMatchObject({ saved: 1 })
 })
 
 test('a window that never responds costs the timeout and a log line', async () => {
   const { saving, logLine } = await setUp()
   vi.advanceTimersByTime(SAVE_DIRTY_TIMEOUT_MS)
-  expect(await saving).toBe(1)
+  expect(await saving).toMatchObject({ saved: 1 })
   expect(logLine).toHaveBeenCalledWith('save-before-build: page did not answer in time — continuing')
 })

@@ -1,4 +1,5 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { AotService } from '../aot/aot-service'
 import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
@@ -19,10 +20,11 @@ import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
+import { locateInFiles } from './source-locations'
 import { normalizeBuildStartPayload } from './start-payload'
 
 interface Dependencies {
-  aot: Pick<AotService, 'isReady' | 'aotIndexRequest'>
+  aot: Pick<AotService, 'isReady' | 'aotIndexRequest' | 'getAotRoot'>
   findToolchain: FindToolchain
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
@@ -68,6 +70,11 @@ export function startBuildService(
     isUdeProfile,
     detectToolchain: findToolchain,
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
+    locate: (findings) =>
+      locateInFiles(findings, aot.getAotRoot(), aot).catch((error: unknown) => {
+        reportUnexpected(error)
+        return findings
+      }),
     readReferences: () => defaultReadReferences(aot, logLine),
     runCompiler,
     runStage: runStageTool,

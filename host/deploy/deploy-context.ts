@@ -7,6 +7,7 @@ export interface DeployContext extends PipelineDeps {
   /** The name of the active metadata configuration. */
   configId(): Promise<string | null>
   build(module: string): Promise<PipelineStageResult>
+  cancelBuild(): void
   onOutput(text: string): void
   recordOutcome(record: DeployOutcomeRecord): void
 }

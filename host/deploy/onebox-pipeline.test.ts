@@ -7,7 +7,7 @@ test.each([{ isUde: true }, { root: '/other' }])(
   'a switch to %j during the build prevents the sync',
   async (change) => {
     const environment = { isUde: false, root: '/vm' }
-    const sync = vi.fn()
+    const sync = { run: vi.fn(), cancel() {} }
     const pipeline = createDeployPipeline({
       ...testHost(),
       getAotRoot: () => environment.root,
@@ -20,11 +20,13 @@ test.each([{ isUde: true }, { root: '/other' }])(
         return { ok: true }
       },
       sync,
+      cancelBuild() {},
+      output: { line() {}, startHeartbeat: () => () => {} },
       onOutput() {},
       onState() {},
       recordOutcome() {},
     })
     expect(await pipeline.run('A')).toMatchObject({ stage: 'failed', error: ENVIRONMENT_CHANGED.detail })
-    expect(sync).not.toHaveBeenCalled()
+    expect(sync.run).not.toHaveBeenCalled()
   },
 )

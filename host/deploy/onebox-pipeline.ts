@@ -6,7 +6,7 @@ import { createToolRunner } from './tool-runner'
 interface DeployPipelineDeps extends DeployContext {
   isElevated(): Promise<boolean>
   isUdeProfile(): boolean
-  sync: SyncService['run']
+  sync: SyncService
   /** The environment's key in the ledger. */
   envUrl(): string
 }
@@ -17,7 +17,7 @@ const NOT_ELEVATED =
 /** Deploys on a OneBox machine: builds, syncs the database and restarts the AOS. */
 export function createDeployPipeline(deps: DeployPipelineDeps) {
   const tools = createToolRunner()
-  const executor = createPipelineExecutor('deploy', deps, tools.kill)
+  const executor = createPipelineExecutor('deploy', deps)
 
   function run(module: string) {
     const root = deps.getAotRoot()
@@ -26,7 +26,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
 
     async function sync(): Promise<PipelineStageResult> {
       if (deps.isUdeProfile() || deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
-      const result = await deps.sync({ model: module, scope: { scope: 'full' } })
+      const result = await deps.sync.run({ model: module, scope: { scope: 'full' } })
       return result.ok ? result : { ok: false, detail: result.reason }
     }
 
@@ -34,13 +34,18 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
       module,
       preflight: async () => ((await deps.isElevated()) ? null : NOT_ELEVATED),
       stages: [
-        { name: 'build', run: () => deps.build(module) },
-        { name: 'sync', run: sync },
-        { name: 'restart', run: () => tools.run('iisreset', [], { onOutput: deps.onOutput }) },
+        { name: 'build', run: () => deps.build(module), stop: deps.cancelBuild },
+        { name: 'sync', run: sync, stop: deps.sync.cancel },
+        {
+          name: 'restart',
+          run: () => tools.run('iisreset', [], { onOutput: deps.onOutput }),
+          stop: tools.kill,
+        },
       ],
       onTerminal: async (info) =>
         deps.recordOutcome({
           ...info,
+          pipelineType: 'onebox',
           envUrl,
           configId: await configId,
           model: module,

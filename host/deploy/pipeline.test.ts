@@ -12,14 +12,11 @@ test.each<[Behaviour[], string[], string, string | null]>([
   [['ok', 'cancels'], ['s0', 's1', 'done'], 'succeeded', null],
 ])('local stages %j publish %j', async (behaviours, expectedStages, outcome, error) => {
   const published: string[] = []
-  const executor = createPipelineExecutor(
-    'deploy',
-    {
-      ...testHost(),
-      onState: ({ stage }) => published.push(stage),
-    },
-    () => {},
-  )
+  const executor = createPipelineExecutor('deploy', {
+    ...testHost(),
+    output: { line() {}, startHeartbeat: () => () => {} },
+    onState: ({ stage }) => published.push(stage),
+  })
   const onTerminal = vi.fn(async () => {})
   async function behave(behaviour: Behaviour): Promise<PipelineStageResult> {
     if (behaviour === 'throws') throw new Error('broken')
@@ -30,5 +27,30 @@ test.each<[Behaviour[], string[], string, string | null]>([
   const stages = behaviours.map((behaviour, index) => ({ name: `s${index}`, run: () => behave(behaviour) }))
   await executor.run({ module: 'A', preflight: async () => null, stages, onTerminal })
   expect(published).toEqual(expectedStages)
-  expect(onTerminal.mock.calls).toEqual([[{ outcome, error, opId: expect.any(String), correlationIds: [] }]])
+  expect(onTerminal.mock.calls).toEqual([
+    [expect.objectContaining({ outcome, error, opId: expect.any(String), correlationIds: [] })],
+  ])
+})
+
+test('a second cancel stops the running stage, which is recorded with the reason', async () => {
+  const host = testHost()
+  const lines: string[] = []
+  const output = { line: (text: string) => void lines.push(text), startHeartbeat: () => () => {} }
+  const executor = createPipelineExecutor('deploy', { ...host, output, onState() {} })
+  const onTerminal = vi.fn(async () => {})
+  let stop = () => {}
+  const hanging = new Promise<PipelineStageResult>((resolve) => {
+    stop = () => resolve({ ok: false, detail: 'exit code -1' })
+  })
+  const stages = [{ name: 'restart', run: () => hanging, stop: () => stop() }]
+  const run = executor.run({ module: 'A', preflight: async () => null, stages, onTerminal })
+  await vi.waitFor(() => expect(lines).toEqual(['deploy of A: restart…']))
+  const { opId } = host.operations.list()[0]!
+  host.operations.cancel(opId)
+  expect(host.operations.list()[0]).toMatchObject({ cancelRequested: true, canCancelAgain: true })
+  host.operations.cancel(opId)
+  expect(await run).toMatchObject({ stage: 'cancelled', error: null })
+  const stage = { name: 'restart', outcome: 'cancelled', durationMs: expect.any(Number) }
+  expect(onTerminal).toHaveBeenCalledWith(expect.objectContaining({ outcome: 'cancelled', stages: [stage] }))
+  expect(lines).toHaveLength(2)
 })

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { BuildOutput } from '../build/build-output'
+import type { DeployStageRecord } from '../deploy-ledger/channels'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import type { PipelineState } from './channels'
@@ -21,6 +23,8 @@ export interface PipelineStageSpec {
    */
   kind?: 'local-exec' | 'remote-async'
   run(): Promise<PipelineStageResult>
+  /** Stops the running stage, which then fails. Called by a second cancel. */
+  stop?(): void
   onDetach?(): void
 }
 
@@ -29,6 +33,8 @@ export interface PipelineTerminalInfo {
   opId: string
   correlationIds: string[]
   error: string | null
+  durationMs: number
+  stages: DeployStageRecord[]
 }
 
 export interface PipelineRunSpec {
@@ -42,6 +48,8 @@ export interface PipelineRunSpec {
 
 export interface PipelineDeps extends Pick<HostContext, 'log' | 'operations'> {
   onState(state: PipelineState): void
+  /** Where the user reads what the run does. */
+  output: Pick<BuildOutput, 'line' | 'startHeartbeat'>
 }
 
 type Outcome = PipelineTerminalInfo['outcome']
@@ -50,25 +58,30 @@ interface Run {
   handle: LroHandle
   state: PipelineState
   correlationIds: Set<string>
+  records: DeployStageRecord[]
 }
 
 const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled', detached: 'cancelled' }
 
 /** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
-export function createPipelineExecutor(
-  kind: string,
-  { log, operations, onState }: PipelineDeps,
-  killTool: () => void,
-) {
-  const operation = createLongRunningOperation({ channel: 'aos', kind, log, registry: operations })
+export function createPipelineExecutor(kind: string, { log, operations, onState, output }: PipelineDeps) {
+  let runningStage: PipelineStageSpec | undefined
+  const stopStage = () => runningStage?.stop?.()
+  const operation = createLongRunningOperation({
+    channel: 'aos',
+    kind,
+    log,
+    registry: operations,
+    onCancelAgain: stopStage,
+  })
   let current = idleState(null)
 
   return {
     getState: () => current,
-    /** Stops the run before its next stage, or detaches it. Unlike the task center's cancel, it also kills the tool. */
+    /** Stops the run and its current stage, or detaches it. */
     cancel() {
       operation.cancel()
-      killTool()
+      stopStage()
     },
     run,
   }
@@ -80,17 +93,27 @@ export function createPipelineExecutor(
     const { handle } = begun
     const state = idleState(spec.module)
     const correlationIds = new Set<string>()
+    const records: DeployStageRecord[] = []
+    const startedAt = Date.now()
     current = state
 
-    const [outcome, error] = await runStages(spec, { handle, state, correlationIds }).catch(
+    const [outcome, error] = await runStages(spec, { handle, state, correlationIds, records }).catch(
       (thrown: unknown) => ['failed', messageOf(thrown)] as const,
     )
+    runningStage = undefined
     state.error = error
     enterStage(state, END_STAGES[outcome])
     const summary = `${spec.module}: ${state.stage}${error ? ` — ${error}` : ''}`
     operation.finish(handle, outcome === 'detached' ? 'cancelled' : outcome, summary)
     await spec
-      .onTerminal({ outcome, opId: handle.opId, correlationIds: [...correlationIds], error })
+      .onTerminal({
+        outcome,
+        opId: handle.opId,
+        correlationIds: [...correlationIds],
+        error,
+        durationMs: Date.now() - startedAt,
+        stages: records,
+      })
       .catch(reportUnexpected)
     return state
   }
@@ -105,13 +128,41 @@ export function createPipelineExecutor(
       enterStage(state, name)
       operation.update(handle, { progress: name })
       if (handle.cancelled) return ['cancelled', null]
-      const result = await (stage.kind === 'remote-async' ? runRemoteStage(stage, handle) : stage.run())
+      runningStage = stage
+      const result = await recordStage(stage, run)
       state.steps.push({ name, ok: result !== 'detached' && result.ok })
       if (result === 'detached') return ['detached', remoteDetachedMessage(name, [...run.correlationIds])]
       for (const id of result.correlationIds ?? []) linkCorrelation(run, id)
-      if (!result.ok) return ['failed', result.detail || `${name} failed`]
+      if (!result.ok) return handle.cancelled ? ['cancelled', null] : ['failed', failureOf(name, result)]
     }
     return ['succeeded', null]
+  }
+
+  async function recordStage(stage: PipelineStageSpec, { handle, state, records }: Run) {
+    const { name, kind: stageKind } = stage
+    const title = `${kind} of ${state.module}: ${name}`
+    output.line(`${title}…`)
+    // The build writes its own progress.
+    const stopHeartbeat = name === 'build' ? undefined : output.startHeartbeat(() => title)
+    const startedAt = Date.now()
+    const record: DeployStageRecord = { name, outcome: 'failed' }
+    records.push(record)
+    try {
+      const result = await (stageKind === 'remote-async' ? runRemoteStage(stage, handle) : stage.run())
+      if (result === 'detached') record.outcome = 'detached'
+      else if (result.ok) record.outcome = 'succeeded'
+      else if (handle.cancelled) record.outcome = 'cancelled'
+      else record.detail = failureOf(name, result)
+      return result
+    } catch (error) {
+      record.detail = messageOf(error)
+      throw error
+    } finally {
+      stopHeartbeat?.()
+      record.durationMs = Date.now() - startedAt
+      const reason = record.detail ? ` — ${record.detail}` : ''
+      output.line(`${title} ${record.outcome} after ${Math.round(record.durationMs / 1000)}s${reason}`)
+    }
   }
 
   function enterStage(state: PipelineState, stage: string) {
@@ -129,6 +180,8 @@ export function createPipelineExecutor(
     operation.log('info', `${kind} correlation: local opId ${opId} ↔ server ${id}`, opId)
   }
 }
+
+const failureOf = (name: string, { detail }: PipelineStageResult) => detail || `${name} failed`
 
 export function idleState(module: string | null): PipelineState {
   return { stage: 'idle', module, error: null, steps: [] }

@@ -27,12 +27,13 @@ interface Dependencies {
   getAotRoot(): string
   findToolchain: FindToolchain
   buildRun(request: BuildRequest): Promise<BuildState>
+  cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
 }
 
 export function startDeployService(
   { router, settings, status, log, operations }: HostContext,
-  { getAotRoot, findToolchain, buildRun, ledger }: Dependencies,
+  { getAotRoot, findToolchain, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => getActiveProfile(settings)
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -66,6 +67,8 @@ export function startDeployService(
     configId: activeConfigId,
     build: async (module) =>
       judgeBuild(await buildRun({ modules: [module] }), (line) => status.logLine('compile', line)),
+    cancelBuild,
+    output,
     onOutput: output.tool,
     onState(state) {
       output.flush()
@@ -83,7 +86,7 @@ export function startDeployService(
     ...context,
     isElevated: isElevatedReal,
     isUdeProfile,
-    sync: sync.run,
+    sync,
     envUrl: oneboxEnvUrl,
   })
   const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain })
@@ -99,7 +102,8 @@ export function startDeployService(
   })
   router.handle('deploy:sync', async (_from, model) => {
     if (!isNonEmptyString(model)) return SYNC_REQUIRES_MODEL
-    const result = await sync.run({ model, scope: { scope: 'full' } })
+    const stopHeartbeat = output.startHeartbeat(() => `synchronizing the database for ${model}`)
+    const result = await sync.run({ model, scope: { scope: 'full' } }).finally(stopHeartbeat)
     output.flush()
     return toSyncReply(result)
   })

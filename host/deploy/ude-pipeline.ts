@@ -16,7 +16,7 @@ export function createUdeDeployPipeline(
   deps: DeployContext & UdeToolStepOptions & { findToolchain: FindToolchain },
 ) {
   const tools = makeUdeToolSteps(deps)
-  const executor = createPipelineExecutor('ude deploy', deps, tools.kill)
+  const executor = createPipelineExecutor('ude deploy', deps)
 
   function run(module: string, profile: UdeProfile, dbSync?: DbSyncMode) {
     const { dataverseUrl } = profile
@@ -52,10 +52,10 @@ export function createUdeDeployPipeline(
       module,
       preflight: () => checkTools(modelUtil),
       stages: [
-        { name: 'build', run: () => deps.build(module) },
+        { name: 'build', run: () => deps.build(module), stop: deps.cancelBuild },
         { name: 'package', run: createPackage },
-        { name: 'convert', run: convert },
-        { name: 'auth', run: () => tools.signIn(profile) },
+        { name: 'convert', run: convert, stop: tools.kill },
+        { name: 'auth', run: () => tools.signIn(profile), stop: tools.kill },
         {
           name: 'deploy',
           kind: 'remote-async',
@@ -66,6 +66,8 @@ export function createUdeDeployPipeline(
       async onTerminal(info) {
         deps.recordOutcome({
           ...info,
+          pipelineType: 'ude',
+          envName: profile.name,
           envUrl: dataverseUrl,
           configId: await configId,
           model: module,

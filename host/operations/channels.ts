@@ -12,6 +12,8 @@ export interface LroSnapshot {
   state: LroState
   progress: unknown
   cancelRequested: boolean
+  /** A cancel has been requested, and another one stops the step that is still running. */
+  canCancelAgain?: boolean
   cancellable: boolean
   startedAt: string
   finishedAt: string | null

@@ -23,6 +23,11 @@ interface LongRunningOperationOptions {
   broadcast?: (channel: string, payload: unknown) => void
   /** Runs on every cancel, before the signal is aborted. */
   onCancel?: () => void
+  /**
+   * For work that ends only after its current step: runs when a cancelled operation is cancelled again, and must stop
+   * that step. The task center offers the second cancel.
+   */
+  onCancelAgain?: () => void
 }
 
 const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavailable: 'error' } as const
@@ -39,7 +44,7 @@ const LEVELS = { succeeded: 'info', cancelled: 'warn', failed: 'error', unavaila
  * Every operation that began must be finished, even a cancelled one: until then no other can begin.
  */
 export function createLongRunningOperation(options: LongRunningOperationOptions) {
-  const { channel, kind, registry, onCancel } = options
+  const { channel, kind, registry, onCancel, onCancelAgain } = options
   let active: { opId: string; controller: AbortController; cancelled: boolean } | null = null
 
   function log(level: 'info' | 'warn' | 'error', msg: string, opId?: string) {
@@ -48,12 +53,17 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
 
   function cancel(reason?: string): boolean {
     if (!active) return false
+    if (active.cancelled && onCancelAgain) {
+      attempt(onCancelAgain)
+      registry?.noteUpdate(active.opId, { canCancelAgain: false })
+      return true
+    }
     active.cancelled = true
     log('warn', `${kind} cancelled${reason ? `: ${reason}` : ''}`, active.opId)
     const { opId, controller } = active
     attempt(() => onCancel?.())
     controller.abort()
-    registry?.noteUpdate(opId, { cancelRequested: true })
+    registry?.noteUpdate(opId, { cancelRequested: true, ...(onCancelAgain && { canCancelAgain: true }) })
     return true
   }
 

@@ -22,7 +22,7 @@ interface LroEntry
 }
 
 /** Only the given fields change. */
-export type LroPatch = Partial<Pick<LroSnapshot, 'label' | 'progress' | 'cancelRequested'>>
+export type LroPatch = Partial<Pick<LroSnapshot, 'label' | 'progress' | 'cancelRequested' | 'canCancelAgain'>>
 
 export function createLroRegistry(historyCap = 50): LroRegistry {
   const changed = createEmitter<[LroChange]>()

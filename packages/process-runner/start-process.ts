@@ -129,11 +129,7 @@ function supervise(
   for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
   child.on('error', (error) => recordExit(startFailure(program, error)))
   child.on('exit', (exitCode, signalName) =>
-    recordExit(
-      exitCode === null
-        ? abnormalExit('signalled', `signal ${signalName}`)
-        : { outcome: 'exited', exitCode, reason: `exit code ${exitCode}` },
-    ),
+    recordExit(exitCode === null ? abnormalExit('signalled', `signal ${signalName}`) : exited(exitCode)),
   )
   child.on('close', settle)
   return { stdin, stdout, stderr, finished, kill }
@@ -156,4 +152,10 @@ function emptyStreams() {
     stdout: new PassThrough().end(),
     stderr: new PassThrough().end(),
   }
+}
+
+/** Windows has unsigned exit codes, but tools mean signed ones: 4294967295 is -1. */
+function exited(code: number): ProcessExit {
+  const exitCode = code | 0
+  return { outcome: 'exited', exitCode, reason: `exit code ${exitCode}` }
 }

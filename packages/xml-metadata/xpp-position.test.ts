@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { xmlPositionOfXpp } from './xpp-position'
+import { createXppPositionFinder } from './xpp-position'
 
 const method = (name: string, code = `\n  void ${name}()\n  {\n    in_${name};\n  }\n\n`) =>
   `<Method>\n<Name>${name}</Name>\n<Source><![CDATA[${code}]]></Source>\n</Method>\n`
@@ -29,11 +29,11 @@ test.each([
   ['a control method', 34, 5, 'in_clicked;', FORM],
 ])('finds %s, with either line ending', (_, line, column, expected, xml) => {
   for (const lineEnd of ['\n', '\r\n']) {
-    const found = xmlPositionOfXpp(xml.replaceAll('\n', lineEnd), { line, column })!
+    const found = createXppPositionFinder(xml.replaceAll('\n', lineEnd))({ line, column })!
     expect(xml.split('\n')[found.line - 1]?.slice(found.column - 1)).toBe(expected)
   }
 })
 
 test.each(['<AxEnum><Name>A</Name></AxEnum>', '<AxClass><SourceCode>'])('%s has no position', (xml) =>
-  expect(xmlPositionOfXpp(xml, { line: 1, column: 1 })).toBeNull(),
+  expect(createXppPositionFinder(xml)({ line: 1, column: 1 })).toBeNull(),
 )

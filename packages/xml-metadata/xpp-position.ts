@@ -23,21 +23,24 @@ const NESTED_FOOTER_LINES = 2
 
 /**
  * Converts a position in an element's assembled X++ source, which is what the platform's tools report, to the
- * position in its XML file. Returns null if the text is not well-formed or has no code.
+ * position in its XML file. The returned function gives null if the text is not well-formed or has no code.
  */
-export function xmlPositionOfXpp(xml: string, { line, column }: SourcePosition): SourcePosition | null {
+export function createXppPositionFinder(xml: string): (position: SourcePosition) => SourcePosition | null {
   const lines = new LineStarts(xml)
-  let remaining = line - 1
-  for (const { start, lineCount, isGenerated } of assemble(xml, lines)) {
-    if (remaining >= lineCount) {
-      remaining -= lineCount
-      continue
+  const segments = assemble(xml, lines)
+  return ({ line, column }) => {
+    let remaining = line - 1
+    for (const { start, lineCount, isGenerated } of segments) {
+      if (remaining >= lineCount) {
+        remaining -= lineCount
+        continue
+      }
+      const first = lines.positionAt(start)
+      if (isGenerated) return { line: first.line + 1, column: first.character + 1 }
+      return { line: first.line + remaining + 1, column: column + (remaining === 0 ? first.character : 0) }
     }
-    const first = lines.positionAt(start)
-    if (isGenerated) return { line: first.line + 1, column: first.character + 1 }
-    return { line: first.line + remaining + 1, column: column + (remaining === 0 ? first.character : 0) }
+    return null
   }
-  return null
 }
 
 /** Lists the code in the compiler's order: declaration, methods, data sources, controls, closing brace. */

@@ -10,7 +10,6 @@ import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createToolbar } from '../widgets/toolbar'
 import type { Workbench } from '../workbench/workbench'
 import { type BuildLocation, renderBuildProblems } from './build-problems'
-import { openDynamicsUri } from './dynamics-uri'
 
 /** The OUTPUT tab. Builds, deploys, database syncs and packages write to it. */
 export interface BuildDrawer {
@@ -26,11 +25,7 @@ export interface BuildDrawer {
 const TAB_ID = 'output'
 
 /** Adds the tab, which shows the output and the problems of every build, whichever window started it. */
-export function createBuildDrawer({
-  layout,
-  opener,
-  editorGroups,
-}: Pick<Workbench, 'layout' | 'opener' | 'editorGroups'>): BuildDrawer {
+export function createBuildDrawer({ layout, opener }: Pick<Workbench, 'layout' | 'opener'>): BuildDrawer {
   const output = createLogView('Build output')
   output.element.id = 'build-output'
   const problems = h('div', {
@@ -59,8 +54,11 @@ export function createBuildDrawer({
   bridge.build.onOutput(({ text }) => output.append(text))
   bridge.build.onState((state) => {
     isBuilding = state.building
-    if (isBuilding) showBuildDrawer()
-    else finishedBuilds++
+    if (isBuilding) {
+      // It belongs to the operation before this build.
+      footer?.remove()
+      showBuildDrawer()
+    } else finishedBuilds++
     showState(state)
   })
   return { runBuild, showBuildDrawer, appendBuildOutput, setFooter }
@@ -101,7 +99,7 @@ export function createBuildDrawer({
   }
 
   function jumpToBuildLocation({ file = '', line, column }: BuildLocation) {
-    openDynamicsUri({ opener, editorGroups }, file, line, column).catch(reportUnexpected)
+    opener.openLocation(file, line, column).catch(reportUnexpected)
   }
 
   function showState(state: BuildState) {

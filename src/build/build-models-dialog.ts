@@ -1,9 +1,9 @@
 import type { BuildOptions, BuildRequest } from '../../host/build/channels'
 import { formButton } from '../widgets/buttons'
-import { createChecklist } from '../widgets/checklist'
 import { createCheckboxField, fieldGroup } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { listBuildModelNames } from './model-names'
+import { createPackageChecklist } from './package-checklist'
 
 interface BuildOptionRow {
   /** A row without a key is disabled. */
@@ -56,21 +56,24 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
   { label: 'Build Aggregate Measurements', tooltip: 'No CLI surface on this toolchain (U3) — unavailable.' },
 ]
 
+/** The next dialog proposes the same build again. */
+let lastRequest: BuildRequest | undefined
+
 /** Lets the user choose models and options. Resolves when the dialog is shown. */
 export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => void): Promise<void> {
-  const names = await listBuildModelNames()
-  const models = createChecklist({
+  const models = await createPackageChecklist(await listBuildModelNames(), {
     id: 'build-model-list',
-    label: 'Models',
-    emptyText: 'No models found.',
-    onChange: updateBuildButton,
+    rowClass: 'build-model-row',
+    checked: lastRequest?.modules,
+    onChange: () => updateBuildButton(),
   })
-  models.setItems(
-    names.map((value) => ({ value, checked: names.length === 1, className: 'build-model-row' })),
-  )
 
   const optionFields = BUILD_OPTION_ROWS.map(({ key, label, tooltip }) => {
-    const field = createCheckboxField(label, { title: tooltip, disabled: !key })
+    const field = createCheckboxField(label, {
+      title: tooltip,
+      disabled: !key,
+      checked: key !== undefined && lastRequest?.options?.[key] === true,
+    })
     field.element.classList.add('build-option-row')
     return { key, ...field }
   })
@@ -89,6 +92,7 @@ export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => 
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
   })
+  models.revealChecked()
 
   function updateBuildButton() {
     buildButton.disabled = models.checkedValues().length === 0
@@ -98,6 +102,7 @@ export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => 
     const options: BuildOptions = {}
     for (const { key, control } of optionFields) if (key && control.checked) options[key] = true
     dialog.close()
-    onBuild({ modules: models.checkedValues(), options })
+    lastRequest = { modules: models.checkedValues(), options }
+    onBuild(lastRequest)
   }
 }

@@ -1,5 +1,6 @@
 import type { BuildDiagnostic, BuildRun, BuildState, BuildTask } from '../../host/build/channels'
 import { h } from '../dom/h'
+import { uriLabelParts } from '../editor/uri-label'
 import { rowGroups } from '../widgets/row-groups'
 
 export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column'>
@@ -80,7 +81,8 @@ function renderBuildTasks(tasks: BuildTask[], jump: Jump): HTMLElement[] {
 
 function locationLabel({ file, line }: BuildLocation): string {
   if (!file) return '(no location)'
-  return line ? `${file}:${line}` : file
+  const { label } = uriLabelParts(file)
+  return line ? `${label}:${line}` : label
 }
 
 /** `detail` follows the text, dimmed. */

@@ -23,16 +23,22 @@ const pushState = (state: BuildState) => page.evaluate((state) => push('build.on
 const rows = () => page.$$eval('.diag-row', (rows) => rows.map((row) => row.textContent))
 const output = () => page.$eval('#build-output', (element) => element.textContent)
 
-async function buildFromDialog(response: BuildState) {
+async function openDialog(response: BuildState) {
   await page.evaluate((response) => {
-    answers['aot.listModels'] = ['b', 'C', 'A'].map((name) => ({ name, modules: [] }))
+    answers['aot.listModels'] = ['b', 'C', 'A'].map((name) => ({
+      name,
+      modules: name === 'C' ? ['Extra'] : [],
+    }))
     answers['build.start'] = response
+    answers['activeModel.get'] = { activeModel: 'extra', source: 'setting' }
     dispatchEvent(new CustomEvent('xpp:build-model'))
   }, response)
-  await page.waitForSelector('#scaffold-ok:disabled')
-  for (const control of ['[value=b]', '[value=C]', '.build-option-row input', '#scaffold-ok'])
-    await page.$eval(control, (element) => (element as HTMLElement).click())
+  await page.waitForSelector('#scaffold-ok')
 }
+
+const chosen = () => page.$$eval('#build-model-list input:checked', (all) => all.map(({ value }) => value))
+const requested = () =>
+  page.evaluate(() => calls.filter(([name]) => name === 'build.start').map(([, request]) => request))
 
 test.each<[Partial<BuildState>, string]>([
   [{}, 'No problems reported.'],
@@ -51,12 +57,25 @@ test.each<[Partial<BuildState>, string]>([
   expect(await rows()).toEqual([text])
 })
 
-test('the dialog sends models in list order, and an unavailable build shows its reason', async () => {
-  await buildFromDialog(finished({ available: false, unavailableReason: 'no xppc' }))
+test('Enter builds the active package, a typed one, or the same again', async () => {
+  const unavailable = finished({ available: false, unavailableReason: 'no xppc' })
+  await openDialog(unavailable)
+  expect(await chosen()).toEqual(['C'])
+  await page.click('.build-option-row input')
+  await page.keyboard.press('Enter')
   await expect.poll(output).toBe('no xppc\n')
-  expect(await page.evaluate(() => calls.findLast(([name]) => name === 'build.start'))).toEqual([
-    'build.start',
-    { modules: ['C', 'b'], options: { incremental: true } },
+
+  await openDialog(unavailable)
+  expect(await chosen()).toEqual(['C'])
+  await page.keyboard.type('b')
+  expect(await chosen()).toEqual(['b'])
+  await page.keyboard.press('Backspace')
+  await page.click('[value=A]')
+  await page.click('#scaffold-ok')
+  const options = { incremental: true }
+  await expect.poll(requested).toEqual([
+    { modules: ['C'], options },
+    { modules: ['A', 'C'], options },
   ])
 })
 
@@ -78,34 +97,30 @@ test('a running build shows the OUTPUT tab, and a double click on "Output" hides
 test('a refused build says so and keeps the output of the running one', async () => {
   await pushState(buildState({ building: true }))
   await page.evaluate(() => push('build.onOutput', { text: 'compiling\n', heartbeat: false }))
-  await buildFromDialog(
+  await openDialog(
     buildState({ building: true, refused: true, unavailableReason: 'a build is already running' }),
   )
+  await page.keyboard.press('Enter')
   await expect.poll(output).toContain('compiling\nbuild not started: a build is already running')
   expect(await rows()).toEqual([])
 })
 
-test('a click opens the form, not the table of the same name, at the statement', async () => {
+test('a problem names its file and line, and a click goes there', async () => {
   await page.evaluate(() => {
     answers['aot.root'] = '/aot'
-    answers['aot.elements'] = ({ type = 'AxTable' }) => ({
-      ready: true,
-      elements: [{ name: 'Car', type, model: 'A', file_path: `${type}/Car.xml` }],
-    })
-    answers['aot.readFile'] =
-      '<AxForm>\n<SourceCode>\n<Declaration><![CDATA[\nclass Car\n{\n  bad;\n}\n]]></Declaration></SourceCode></AxForm>'
+    answers['aot.readFile'] = '<AxForm>\n  bad;\n</AxForm>'
   })
-  const file = 'dynamics://Form/car/Method/run'
+  const file = 'file:///aot/AxForm/Car.xml'
   await pushState(
     finished({
       diagnostics: [
-        { severity: 'error', file, line: 3, column: 3, message: 'bad', source: 'xppc', module: 'A' },
+        { severity: 'error', file, line: 2, column: 3, message: 'bad', source: 'xppc', module: 'A' },
       ],
       tasks: [{ message: 'later', source: 'output' }],
     }),
   )
   expect(await rows()).toEqual([
-    `[error] ${file}:3 — bad (xppc)`,
+    '[error] Car.xml:2 — bad (xppc)',
     'Tasks (TODO) — 1',
     '☐ (no location) — later',
   ])
@@ -114,5 +129,5 @@ test('a click opens the form, not the table of the same name, at the statement',
     const editor = workbench.editorGroups.activeEditor()
     return `${editor.getModel()?.uri.path} ${editor.getPosition()}`
   }
-  await expect.poll(() => page.evaluate(cursor)).toBe('/aot/AxForm/Car.xml (6,3)')
+  await expect.poll(() => page.evaluate(cursor)).toBe('/aot/AxForm/Car.xml (2,3)')
 })

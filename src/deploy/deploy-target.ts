@@ -1,14 +1,10 @@
 import type { UdeProfile } from '@tarn-forge/environment'
 import { bridge } from '../bridge'
-import { listBuildModelNames } from '../build/model-names'
+import { activePackage, listBuildModelNames } from '../build/model-names'
 
 /** Returns the package of the active model or, without one, the first package by name. */
 export async function resolveTargetPackage(): Promise<string | undefined> {
-  const [{ activeModel }, folders] = await Promise.all([bridge.activeModel.get(), bridge.aot.listModels()])
-  const isActive = (name: string) => name.toLowerCase() === activeModel?.toLowerCase()
-  const folder =
-    folders.find(({ name }) => isActive(name)) ?? folders.find(({ modules }) => modules.some(isActive))
-  return folder?.name ?? (await listBuildModelNames())[0]
+  return (await activePackage()) ?? (await listBuildModelNames())[0]
 }
 
 /** Returns null for a OneBox environment, and when the active profile can't be read. */

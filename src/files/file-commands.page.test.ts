@@ -117,7 +117,7 @@ test('Save All continues after a failure and reports the number of saved files t
   await page.evaluate(() => void (failingFiles = ['ann']))
   await choose('build.onSaveDirty', { token: 7 })
   expect(await files()).toEqual({ ann: 'ann', bob: '1bob', cid: '1cid' })
-  expect(await called('build.saveDirtyDone')).toEqual([[7, 2]])
+  expect(await called('build.saveDirtyDone')).toEqual([[7, 2, ['ann']]])
   expect(await toast()).toBe('could not save ann: the disk is full')
   expect(await tabs()).toEqual(['ann* bob cid'])
 })

@@ -191,7 +191,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     try {
       saved = await saving.saveAll()
     } finally {
-      await bridge.build.saveDirtyDone(token, saved)
+      await bridge.build.saveDirtyDone(token, saved, saving.unsavedNames())
     }
   }
 }

@@ -54,15 +54,16 @@ export function createFileOpener(
       return { text, languageId }
     },
 
-    /** Opens a document at a position, or shows an error if it no longer exists. */
+    /** Opens a document, at a line if one is given, or shows an error if it no longer exists. */
     async openLocation(
       uri: string,
-      line: number,
-      column: number,
+      line?: number,
+      column = 1,
       groups = editorGroups.groups(),
     ): Promise<void> {
-      if (await opener.openUri(uri, groups)) reveal(line, column)
-      else showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+      if (!(await opener.openUri(uri, groups)))
+        showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+      else if (line) reveal(line, column)
     },
 
     async openAtLine(relPath: string, line = 0): Promise<void> {

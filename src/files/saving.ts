@@ -31,15 +31,17 @@ export interface Saving {
   save(model: TextModel): Promise<boolean>
   /** Asks for a path, writes the text there and replaces the document with the new file. */
   saveAs(model: TextModel): Promise<boolean>
-  /** Saves all dirty documents, continuing after failures. Returns the number saved. */
+  /** Saves all dirty documents and other unsaved work, continuing after failures. Returns the number saved. */
   saveAll(): Promise<number>
+  /** The names of files with unsaved text or other unsaved work. */
+  unsavedNames(): string[]
   /** Asks whether to save a dirty document. Returns false if its tab must stay open. */
   mayClose(uri: string): Promise<boolean>
   /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
   mayLeave(): Promise<boolean>
   /** Returns a value that changes with every unsaved edit. */
   unsavedState(): string
-  /** Includes other work in the question of `mayLeave`. `list` returns what is unsaved at that moment. */
+  /** Includes other work in `saveAll` and in the question of `mayLeave`. `list` returns what is unsaved at that moment. */
   addUnsavedWork(list: () => UnsavedWork[]): void
 }
 
@@ -57,7 +59,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
         // It may have been closed while the Save As dialog for an earlier document was open.
         if (!model.isDisposed() && (await saving.save(model))) saved++
       }
-      return saved
+      const others = otherUnsavedWork()
+      for (const work of others) await work.save()
+      return saved + Math.max(0, others.length - otherUnsavedWork().length)
     },
 
     async mayClose(uri) {
@@ -80,7 +84,6 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       const answer = await askAboutChanges(others.length === 0 ? name : `${others.length + 1} files`)
       if (answer !== 'save') return answer === 'discard'
       await saving.saveAll()
-      for (const work of otherUnsavedWork()) await work.save()
       return unsavedNames().length === 0
     },
 
@@ -90,6 +93,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
         ...otherUnsavedWork().map(({ name, version }) => `${name}@${version}`),
       ].join(),
 
+    unsavedNames,
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
   return saving

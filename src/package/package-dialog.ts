@@ -4,8 +4,9 @@ import type { PackageRequest } from '../../host/package/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
 import { listBuildModelNames } from '../build/model-names'
+import { createPackageChecklist } from '../build/package-checklist'
 import { formButton } from '../widgets/buttons'
-import { createChecklist } from '../widgets/checklist'
+import type { Checklist } from '../widgets/checklist'
 import { createTextField, fieldColumns } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 
@@ -21,13 +22,16 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
   } catch (error) {
     return refuse(`cannot read the AOT index — ${messageOf(error)}`)
   }
-  if (names.length > 0) return openDialog(names, drawer)
+  if (names.length > 0) {
+    const packages = await createPackageChecklist(names, { id: 'pkg-models', rowClass: 'pkg-model-row' })
+    return openDialog(packages, drawer)
+  }
   refuse(
     'no indexed models — open an AOT folder (File → Open AOT folder…) and wait for indexing to finish, then build a model.',
   )
 }
 
-function openDialog(names: string[], drawer: BuildDrawer) {
+function openDialog(checklist: Checklist, drawer: BuildDrawer) {
   const name = createTextField('Package name', {
     id: 'pkg-name',
     value: 'TarnForgeExtensions',
@@ -38,8 +42,6 @@ function openDialog(names: string[], drawer: BuildDrawer) {
     value: DEFAULT_VERSION,
     placeholder: 'x.y.z',
   })
-  const checklist = createChecklist({ id: 'pkg-models', label: 'Models' })
-  checklist.setItems(names.map((value) => ({ value, className: 'pkg-model-row' })))
   const createButton = formButton('Create', {
     id: 'scaffold-ok',
     primary: true,
@@ -55,6 +57,7 @@ function openDialog(names: string[], drawer: BuildDrawer) {
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
   })
+  checklist.revealChecked()
 
   async function create() {
     const fields = {

@@ -111,9 +111,14 @@ function createLiveRow(opId: string, cancel: (opId: string) => void) {
       cancelButton,
     ),
     show(task: TaskLiveRow) {
-      label.textContent = task.cancelRequested ? `${task.label} (cancelling…)` : task.label
-      progress.textContent = progress.title = task.progress ?? ''
-      cancelButton.hidden = !task.cancellable || task.cancelRequested
+      const { cancelRequested, canCancelAgain = false } = task
+      label.textContent = cancelRequested ? `${task.label} (cancelling…)` : task.label
+      progress.textContent = canCancelAgain
+        ? 'ends after this step — cancel again to stop it now'
+        : (task.progress ?? '')
+      progress.title = progress.textContent
+      cancelButton.title = canCancelAgain ? 'Stop this step now' : 'Cancel'
+      cancelButton.hidden = !task.cancellable || (cancelRequested && !canCancelAgain)
     },
   }
 }

@@ -5,7 +5,8 @@ import { progressText } from './progress-text'
 
 export type TaskSeverity = 'info' | 'success' | 'warning' | 'error'
 
-export interface TaskLiveRow extends Pick<LroSnapshot, 'opId' | 'cancellable' | 'cancelRequested'> {
+export interface TaskLiveRow
+  extends Pick<LroSnapshot, 'opId' | 'cancellable' | 'cancelRequested' | 'canCancelAgain'> {
   label: string
   progress: string | null
 }
@@ -80,8 +81,16 @@ function liveRowFromOp({
   progress,
   cancellable,
   cancelRequested,
+  canCancelAgain,
 }: LroSnapshot): TaskLiveRow {
-  return { opId, label: label || kind, progress: progressText(progress), cancellable, cancelRequested }
+  return {
+    opId,
+    label: label || kind,
+    progress: progressText(progress),
+    cancellable,
+    cancelRequested,
+    canCancelAgain,
+  }
 }
 
 function historyEntryFromOp(op: LroSnapshot): TaskHistoryEntry {

@@ -25,6 +25,8 @@ interface ChecklistOptions {
   /** Shown when there is no row to show. */
   emptyText?: string
   onChange?: (value: string, checked: boolean) => void
+  /** Called when the user has changed the filter, with the values that it shows. */
+  onFilter?: (shown: string[]) => void
 }
 
 export interface Checklist {
@@ -35,10 +37,19 @@ export interface Checklist {
   setChecked(values: ReadonlySet<string>): void
   /** In list order, including the items that the filter hides. */
   checkedValues(): string[]
+  /** Scrolls the first checked item into view. */
+  revealChecked(): void
 }
 
 /** A scrolling list of checkboxes. It is one Tab stop; the arrow keys move within it. */
-export function createChecklist({ id, label, filter, emptyText, onChange }: ChecklistOptions): Checklist {
+export function createChecklist({
+  id,
+  label,
+  filter,
+  emptyText,
+  onChange,
+  onFilter,
+}: ChecklistOptions): Checklist {
   const list = h('div', { id, className: 'checklist-rows field-box', role: 'group', ariaLabel: label })
   const filterField = filter && createTextField(label, filter)
   const element = h('div', { className: 'checklist' }, ...(filterField ? [filterField.element] : []), list)
@@ -46,8 +57,9 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
 
   addRowKeys(list)
   filterField?.control.addEventListener('input', () => {
-    showMatchingRows()
+    const shown = showMatchingRows()
     list.scrollTop = 0
+    onFilter?.(shown.map(({ control }) => control.value))
   })
 
   function showMatchingRows() {
@@ -55,6 +67,7 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
     const matching = rows.filter(({ searchText }) => searchText.includes(query))
     list.replaceChildren(...matching.map((row) => row.element))
     if (matching.length === 0 && emptyText) list.append(h('p', { className: 'empty-message' }, emptyText))
+    return matching
   }
 
   function createRow({ value, label = value, checked, disabled, badge, className }: ChecklistItem) {
@@ -75,6 +88,8 @@ export function createChecklist({ id, label, filter, emptyText, onChange }: Chec
     setChecked(values) {
       for (const { control } of rows) control.checked = values.has(control.value)
     },
+    revealChecked: () =>
+      rows.find(({ control }) => control.checked)?.element.scrollIntoView({ block: 'center' }),
     checkedValues: () => rows.filter(({ control }) => control.checked).map(({ control }) => control.value),
   }
 }

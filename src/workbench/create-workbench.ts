@@ -38,7 +38,7 @@ export function createWorkbench(): Workbench {
   const documents = createDocuments()
   const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
   const languageDocuments = createLanguageDocuments()
-  const buildDrawer = createBuildDrawer({ layout, opener, editorGroups })
+  const buildDrawer = createBuildDrawer({ layout, opener })
 
   const menus = createMenus()
   const commands = createCommandRegistry()

@@ -1,0 +1,40 @@
+import { pathToFileURL } from 'node:url'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import type { AotService } from '../aot/aot-service'
+import { locateInFiles } from './source-locations'
+
+test('locations of the tools become files with the lines of the editor', async () => {
+  const root = tempFolder({
+    'Fleet/AxForm/Car.xml':
+      '<AxForm>\n<SourceCode>\n<Declaration><![CDATA[\nclass Car\n{\n  bad;\n}\n]]></Declaration></SourceCode></AxForm>',
+  })
+  const elements = [
+    { name: 'car', type: 'AxTable' },
+    { name: 'Car', type: 'AxForm' },
+  ]
+  const aotIndexRequest = async (
+    _method: string,
+    { queries }: { queries: { name: string; type?: string }[] },
+  ) => ({
+    elements: queries.map(({ name, type }) => {
+      const found = elements.find(
+        (row) => (!type || row.type === type) && row.name.toLowerCase() === name.toLowerCase(),
+      )
+      return found ? { ...found, file_path: `Fleet/${found.type}/Car.xml` } : null
+    }),
+  })
+  const index = { isReady: () => true, aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'] }
+  const unknown = { file: 'dynamics://Class/Gone', line: 1 }
+  const findings = [
+    { file: 'dynamics://Form/car/Method/run', line: 3, column: 3 },
+    { file: 'dynamics://Form/Car' },
+    unknown,
+  ]
+  const file = pathToFileURL(`${root}/Fleet/AxForm/Car.xml`).href
+  expect(await locateInFiles(findings, root, index)).toEqual([
+    { file, line: 6, column: 3 },
+    { file, line: undefined, column: undefined },
+    unknown,
+  ])
+})
