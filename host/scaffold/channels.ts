@@ -23,6 +23,8 @@ export interface ScaffoldResult {
   /** Relative to the metadata root, with the system's separator. */
   relPath: string
   fullPath: string
+  /** The index is ready, but has no element of the target's name. */
+  isTargetUnknown?: true
 }
 
 /** The code of the failure when the active model can't reach the target. Its details are a `MissingReference`. */

@@ -23,7 +23,7 @@ export interface TargetFacts {
 }
 
 /** Generates the file for a request, or throws the reason why it can't. An unknown target is taken as requested. */
-export function generateElement(request: ScaffoldRequest, target?: TargetFacts): GeneratedFile {
+export function generateElement(request: ScaffoldRequest, target?: TargetFacts | null): GeneratedFile {
   const { kind, extensionName, fields = [], signature, delegate } = request
   const { element, code } = target ?? {}
   const targetClass = element?.name ?? request.targetName

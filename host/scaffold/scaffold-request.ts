@@ -1,6 +1,11 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
-import type { ExtensionTargetKind, ScaffoldFieldSpec, ScaffoldKind } from '@tarn-forge/scaffolding'
+import {
+  type ExtensionTargetKind,
+  findFrameworkEvent,
+  type ScaffoldFieldSpec,
+  type ScaffoldKind,
+} from '@tarn-forge/scaffolding'
 import { IDENTIFIER_PATTERN } from '@tarn-forge/xml-metadata/designer/names'
 import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
 import type { ScaffoldRequest } from './channels'
@@ -15,6 +20,7 @@ export function readScaffoldRequest(value: unknown): ScaffoldRequest {
   const { fields, targetKind } = request
   const kind = KINDS.find((known) => known === request.kind)
   if (!kind) throw new Error(`unknown scaffold kind "${request.kind}"; use one of ${KINDS.join(', ')}`)
+  const delegate = kind === 'eventHandler' ? optionalString(request.delegate) : undefined
   return {
     kind,
     model: optionalString(request.model) ?? '',
@@ -23,8 +29,11 @@ export function readScaffoldRequest(value: unknown): ScaffoldRequest {
     extensionName: kind === 'eventHandler' ? undefined : optionalString(request.extensionName),
     fields: kind === 'tableExtension' && Array.isArray(fields) ? fields.map(readField) : [],
     signature: optionalString(request.signature),
-    delegate: kind === 'eventHandler' ? optionalString(request.delegate) : undefined,
-    targetKind: TARGET_KINDS.find((known) => known === targetKind),
+    delegate,
+    // Tables have no events of these names, so that a form which is named like its table can be found.
+    targetKind:
+      TARGET_KINDS.find((known) => known === targetKind) ??
+      (findFrameworkEvent('form', delegate ?? '') ? 'form' : undefined),
   }
 }
 

@@ -51,7 +51,7 @@ export async function scaffold(
     (error) => log(`reindex of ${relPath} failed: ${messageOf(error)}`),
   )
   console.log(`[scaffold] wrote ${fullPath}`)
-  return result
+  return target === null ? { ...result, isTargetUnknown: true } : result
 }
 
 /** Checks and generates an extension without placing or writing it. */
@@ -67,7 +67,7 @@ export async function draftElement(
 async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
-  target: TargetFacts | undefined,
+  target: TargetFacts | null | undefined,
 ): Promise<ScaffoldResult> {
   checkNames(request)
   const { fileName, xml } = generateElement(request, target)
@@ -79,17 +79,17 @@ async function generateAndWrite(
 }
 
 /**
- * Returns undefined for a target that the index doesn't know, since extensions can be written before it is ready. Throws
- * for an element that can't have this kind of extension.
+ * Returns null for a target that the index doesn't know, and undefined while the index isn't ready: extensions can be
+ * written in both cases. Throws for an element that can't have this kind of extension.
  */
 async function describeTarget(
   { kind, targetName, targetKind }: ScaffoldRequest,
   root: string,
   aotIndexRequest: AotService['aotIndexRequest'],
-): Promise<TargetFacts | undefined> {
+): Promise<TargetFacts | null | undefined> {
   const types = extendedTypes(kind, targetKind)
-  const element = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => null)
-  if (!element) return undefined
+  const element = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => undefined)
+  if (!element) return element
   checkTargetType(kind, element)
   const needsCode = kind === 'cocWrapper' || kind === 'eventHandler' || element.type === 'AxClass'
   return needsCode ? { element, code: await readTargetCode(aotIndexRequest, root, element) } : { element }

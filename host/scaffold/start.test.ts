@@ -90,6 +90,7 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, handle('Car', 'SOLD'), 'Suite/Base/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
   [null, handle('Car', 'started'), 'Suite/Base/AxClass/CarEventHandler.xml', 'delegateStr(Vehicle, started)'],
   [null, handle('Cust', 'validateWrite'), 'Suite/Base/AxClass/CustEventHandler.xml', 'tableMethodStr(Cust, '],
+  [null, handle('Cust', 'onClosing'), 'Suite/Base/AxClass/CustEventHandler.xml', 'formStr(Cust)'],
   [
     null,
     handle('Setup', 'onInitialized'),
@@ -164,7 +165,11 @@ test('only the check of an active model needs the index', async () => {
   const anchored = await startScaffold('Fleet', { isIndexed: false })
   await expect(anchored.generate()).rejects.toThrow('(index not ready)')
   const free = await startScaffold(null, { isIndexed: false })
-  expect((await free.generate()).fileName).toBe('Cust_Extension.xml')
+  expect(await free.generate()).not.toHaveProperty('isTargetUnknown')
+  expect(await (await startScaffold(null)).generate({ targetName: 'Nope' })).toMatchObject({
+    fileName: 'Nope_Extension.xml',
+    isTargetUnknown: true,
+  })
 })
 
 test('of two overlapping requests into a linked package, one writes the file', async () => {

@@ -6,6 +6,7 @@ import type { ScaffoldRequest } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import type { WizardPrefill } from '../dom/page-events'
+import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import { createField, createTextField, type Field } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
@@ -82,8 +83,12 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
     dialog.status.show('generating...')
     const request = form.read()
     try {
-      const { relPath } = await bridge.scaffold.generate(request)
+      const { relPath, isTargetUnknown } = await bridge.scaffold.generate(request)
       dialog.status.show(`wrote ${relPath}`, 'ok')
+      if (isTargetUnknown) {
+        const note = 'was not found in the index — it may be stale, or the element is new'
+        showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
+      }
       showGeneratedElement(relPath, request.model, prefill.folder)
       setTimeout(dialog.close, CLOSE_DELAY_MS)
     } catch (error) {

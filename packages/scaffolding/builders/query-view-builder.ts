@@ -86,6 +86,8 @@ function joinNode(join: Params, index: number, rootName: string): XmlNode {
     Fields: '',
     Ranges: '',
     JoinMode: joinMode === 'InnerJoin' ? undefined : joinMode,
+    // Without any relation, the query would combine every record with every other.
+    UseRelations: isRecord(join.relation) ? undefined : 'Yes',
     Relations: isRecord(join.relation)
       ? { AxQuerySimpleDataSourceRelation: relationNode(join.relation, name, rootName) }
       : '',
