@@ -128,7 +128,7 @@ describe('tables', () => {
   test('reports names and references, and only new errors block a save', () => {
     const part = (tag: string, list: string, item: string, fields: string[], fieldTag = 'DataField') =>
       `<${tag}><${list}>${fields.map((name) => `<${item}><${fieldTag}>${name}</${fieldTag}></${item}>`).join('')}</${list}></${tag}>`
-    const { session, set, save } = open(
+    const { session, apply, save } = open(
       table(
         field('Int') + field('Int', '', 'B') + field('Int', '', 'b') + field('Int', '', '1'),
         `<FieldGroups>${part('AxTableFieldGroup', 'Fields', 'AxTableFieldGroupField', ['a'])}</FieldGroups>
@@ -137,7 +137,7 @@ describe('tables', () => {
       ),
     )
     expect(save()).toBe(session.sourceText)
-    set('f0', 'Name', 'Renamed')
+    apply(makeRemoveNodeCommand(session, 'f0'))
     expect(validateDesigner(session).map(({ severity, code }) => `${severity} ${code}`)).toEqual([
       'error duplicate-field-name',
       'error invalid-field-name',
@@ -149,6 +149,38 @@ describe('tables', () => {
       '1 new validation error(s) block saving: Relation "(unnamed relation)" references field "A", which does not exist on the table.',
     )
   })
+
+  test('the references of the table follow a renamed field, and an undo restores them', () => {
+    const text = (name: string) =>
+      table(
+        field('Int', '', name) + field('Int', '', 'B'),
+        `<TitleField1>${name}</TitleField1><TitleField2>B</TitleField2>
+         <FieldGroups><AxTableFieldGroup><Name>A</Name><Fields><AxTableFieldGroupField><DataField>${name}</DataField></AxTableFieldGroupField></Fields></AxTableFieldGroup></FieldGroups>
+         <Indexes><AxTableIndex><Name>A</Name><Fields><AxTableIndexField><DataField>B</DataField></AxTableIndexField><AxTableIndexField><DataField>${name}</DataField></AxTableIndexField></Fields></AxTableIndex></Indexes>
+         <Relations>${['T', 'Other']
+           .map(
+             (relatedTable) =>
+               `<AxTableRelation><Name>A</Name><RelatedTable>${relatedTable}</RelatedTable><Constraints><AxTableRelationConstraint><Name>A</Name><Field>${name}</Field><RelatedField>${relatedTable === 'T' ? name : 'A'}</RelatedField></AxTableRelationConstraint></Constraints></AxTableRelation>`,
+           )
+           .join('')}</Relations>`,
+      )
+    const { session, set, save } = open(text('A'))
+    set('f0', 'Name', 'Renamed')
+    expect(validateDesigner(session)).toEqual([])
+    expect(save()).toBe(text('Renamed'))
+    undoDesignerCommand(session)
+    expect(save()).toBe(text('A'))
+  })
+
+  test.each([
+    ['StringSize', 1.5, false],
+    ['StringSize', 0, false],
+    ['StringSize', 1e30, false],
+    ['StringSize', 20, true],
+    ['StringSize', -1, true],
+  ])('%s = %s is accepted: %s', (key, value, isAccepted) =>
+    expect(open(table(field('String'))).set('f0', key, value).ok).toBe(isAccepted),
+  )
 
   test('a refused edit changes nothing, also as part of a composite', () => {
     const { session, apply, set, save } = open(table(field('Int') + field('Int', '', 'B')))

@@ -55,7 +55,7 @@ export function createDesignerSession(sourceText: string, meta: OpenMeta): Opene
 }
 
 export function validateDesigner(session: StructuredDesignerSession): DesignerIssue[] {
-  if (session.kind === 'table') return validateTableDocument(session.document, session.root)
+  if (session.kind === 'table') return validateTableDocument(session, session.root)
   return session.kind === 'enum'
     ? validateEnumDocument(session.document)
     : validateEdtDocument(session.document)

@@ -1,5 +1,6 @@
 import { nodesOf } from '../../metadata-record'
-import { textOf, XMLNS_I, type XmlNode } from '../../object-tree'
+import { isNode, textOf, XMLNS_I, type XmlNode } from '../../object-tree'
+import { toArray } from '../designer-values'
 import type { DesignerMeta } from '../document'
 import type { DesignerIssue } from '../issues'
 import type { TableDesignerDocument } from './documents'
@@ -57,6 +58,15 @@ const REFERRERS = [
   },
 ] as const
 
+const FULL_TEXT_INDEX = {
+  parts: ['FullTextIndexes', 'AxTableFullTextIndex'],
+  references: ['Fields', 'AxTableIndexField'],
+  fieldTag: 'DataField',
+} as const
+
+/** The properties of a table that name one of its fields. */
+const FIELD_PROPERTIES = ['TitleField1', 'TitleField2', 'CountryRegionContextField']
+
 export function loadTableDocument(table: XmlNode, meta: DesignerMeta): LoadedTable {
   const { nodes, nodeRaw } = loadList(table, FIELDS, 'f', AX_TABLE_FIELD_PROPERTIES)
   const fields = nodes.map((node) => ({
@@ -67,8 +77,9 @@ export function loadTableDocument(table: XmlNode, meta: DesignerMeta): LoadedTab
 }
 
 /** Returns the tree to save. `table` is the element as read, and is not modified. */
-export function mergeTableDocument({ document, nodeRaw, edts }: LoadedTable, table: XmlNode): XmlNode {
-  const root = { ...table }
+export function mergeTableDocument(loaded: LoadedTable, table: XmlNode): XmlNode {
+  const { document, nodeRaw, edts } = loaded
+  const root = { ...followRenames(loaded, table) }
   const elements = document.fields.map((field) => {
     const { id, type, properties } = field
     const stored = nodeRaw.get(id)
@@ -92,12 +103,14 @@ export function missingEdtNames({ document, nodeRaw, edts }: LoadedTable): strin
   return [...new Set(names)].filter((name) => !edts.has(name.toLowerCase()))
 }
 
-/** Checks the field names, and the references of the table as read against the fields as edited. */
-export function validateTableDocument({ fields }: TableDesignerDocument, table: XmlNode): DesignerIssue[] {
+/** Checks the field names, and the table's references to fields that are gone. `table` is the element as read. */
+export function validateTableDocument(loaded: LoadedTable, table: XmlNode): DesignerIssue[] {
+  const { fields } = loaded.document
   const issues = fields.flatMap(createNameCheck('field', 'field'))
   const known = new Set([...SYSTEM_FIELDS, ...fields.map(({ name }) => name.toLowerCase())])
+  const current = followRenames(loaded, table)
   for (const { noun, code, severity, parts, references, fieldTag } of REFERRERS) {
-    for (const part of itemsOf(table, parts)) {
+    for (const part of itemsOf(current, parts)) {
       const partName = textOf(part.Name) || `(unnamed ${noun.toLowerCase()})`
       for (const reference of itemsOf(part, references)) {
         const field = textOf(reference[fieldTag])
@@ -108,6 +121,43 @@ export function validateTableDocument({ fields }: TableDesignerDocument, table: 
     }
   }
   return issues
+}
+
+/** Returns the table with the new names of renamed fields in its own references to them. */
+function followRenames({ document, nodeRaw }: LoadedTable, table: XmlNode): XmlNode {
+  const names = new Map<string, string>()
+  for (const { id, name } of document.fields) {
+    const storedName = textOf(nodeRaw.get(id)?.Name)
+    if (storedName && storedName !== name) names.set(storedName.toLowerCase(), name)
+  }
+  if (names.size === 0) return table
+
+  const rename = (element: XmlNode, tags: readonly string[]) => {
+    const renamed = { ...element }
+    for (const tag of tags) {
+      const name = names.get(textOf(element[tag]).toLowerCase())
+      if (name !== undefined) renamed[tag] = name
+    }
+    return renamed
+  }
+  const tableName = textOf(table.Name).toLowerCase()
+  let root = rename(table, FIELD_PROPERTIES)
+  for (const { parts, references, fieldTag } of [...REFERRERS, FULL_TEXT_INDEX]) {
+    root = mapItems(root, parts, (part) => {
+      const isOwnRelation = textOf(part.RelatedTable).toLowerCase() === tableName
+      const tags = isOwnRelation ? [fieldTag, 'RelatedField'] : [fieldTag]
+      return mapItems(part, references, (reference) => rename(reference, tags))
+    })
+  }
+  return root
+}
+
+/** Returns a copy of `parent` in which the items of one list are replaced. */
+function mapItems(parent: XmlNode, [containerTag, itemTag]: ListTags, change: (item: XmlNode) => XmlNode) {
+  const container = parent[containerTag]
+  if (!isNode(container) || container[itemTag] === undefined) return parent
+  const items = toArray(container[itemTag]).map((item) => (isNode(item) ? change(item) : item))
+  return { ...parent, [containerTag]: { ...container, [itemTag]: items } }
 }
 
 function itemsOf(parent: XmlNode, [container, item]: ListTags): XmlNode[] {
