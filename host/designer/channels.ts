@@ -27,7 +27,7 @@ export interface AddNodeIntent {
 
 /** An edit as the page requests it. The host turns it into an undoable command. */
 export type DesignerIntent =
-  /** Without a value, it removes the explicit value. */
+  /** Without a value, it removes the explicit value. In a form, an empty text also removes the one in the file. */
   | { kind: 'set-property'; nodeId: string; key: string; value?: PropertyValue }
   | AddNodeIntent
   | { kind: 'remove-node'; nodeId: string }

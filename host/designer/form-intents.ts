@@ -9,6 +9,7 @@ import {
   type PropertyBag,
   type PropertyValue,
 } from '@tarn-forge/xml-metadata/designer/document'
+import { geometryFromBag } from '@tarn-forge/xml-metadata/designer/form/canvas-node-builder'
 import {
   DATA_SOURCE_TYPE,
   FORM_DESIGN_NODE_ID,
@@ -24,6 +25,7 @@ import {
   makeFormSetPropertyCommand,
 } from '@tarn-forge/xml-metadata/designer/form/index'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import { isNode } from '@tarn-forge/xml-metadata/object-tree'
 import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
 import {
   optionalIndex,
@@ -56,27 +58,38 @@ export function translateFormIntent(session: FormDesignerSession, intent: Unchec
   }
 }
 
+/**
+ * The page clears a property with an empty text. Without a value it resets it, which restores an element that the bag
+ * doesn't hold, so there the empty text has to stay.
+ */
+function valueToSet(session: FormDesignerSession, nodeId: string, key: string, value?: PropertyValue) {
+  if (value !== '') return value
+  return isNode(findNode(session.document, nodeId)?.opaque?.raw[key]) ? value : undefined
+}
+
 /** The geometry decides the position and size that are saved, so an edit of those properties also moves the node. */
 function setProperty(
   session: FormDesignerSession,
   nodeId: string,
   key: string,
-  value: PropertyValue | undefined,
+  given: PropertyValue | undefined,
 ): Translation {
+  const value = valueToSet(session, nodeId, key, given)
   const set = makeFormSetPropertyCommand(session, nodeId, key, value)
-  const geometry = findNode(session.document, nodeId)?.geometry
-  if (!set.ok || !geometry) return set
+  const node = findNode(session.document, nodeId)
+  const widget = node && session.registry.get(node.type)
+  if (!set.ok || !widget) return set
+  const { geometry, properties } = node
   const setAndMove = (to: NodeGeometry): Translation => {
     const move = makeFormMoveCommand(session, nodeId, to)
     return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
   }
 
   if (geometry.mode === 'absolute' && isBoundsKey(key)) {
-    return typeof value === 'number'
-      ? setAndMove({ mode: 'absolute', bounds: { ...geometry.bounds, [BOUNDS_KEYS[key]]: value } })
-      : refuse(
-          `"${key}" is owned by the control's absolute position and cannot be cleared — change Dock instead`,
-        )
+    if (typeof value === 'number')
+      return setAndMove({ mode: 'absolute', bounds: { ...geometry.bounds, [BOUNDS_KEYS[key]]: value } })
+    const { [key]: _cleared, ...others } = properties
+    return setAndMove(geometryFromBag(others, widget))
   }
   const dock = key === 'Dock' && DOCK_STYLES.find((style) => style === value)
   if (!dock) return set

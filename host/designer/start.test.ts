@@ -22,7 +22,7 @@ const TABLE = `\uFEFF<?xml version="1.0" encoding="utf-8"?>
 	<Indexes><AxTableIndex><Name>Idx</Name><Fields><AxTableIndexField><DataField>Id</DataField></AxTableIndexField></Fields></AxTableIndex></Indexes>
 </AxTable>`.replaceAll('\n', '\r\n')
 const FORM_PATH = 'P/M/AxForm/F.xml'
-const FORM = `<AxForm><Name>F</Name><DataSources /><Design><Controls>
+const FORM = `<AxForm><Name>F</Name><DataSources /><Design><Caption xmlns="">C</Caption><Controls>
 <AxFormControl i:type="AxFormGroupControl"><Name>Main</Name><Controls>
 <AxFormControl i:type="AxFormStringControl"><Name>Text</Name><Left>1</Left><Top>2</Top></AxFormControl>
 </Controls></AxFormControl>
@@ -277,12 +277,23 @@ test.each([
   expect(added).toMatchObject([{ parentId }])
 })
 
+test('a form property is cleared by an empty text, and reset to the value in the file without one', async () => {
+  const { open } = start()
+  const { edit, call, text } = await open(FORM_PATH)
+  await edit(set('$design', 'Caption', ''))
+  await edit(set('c1', 'Left', ''))
+  await call('save')
+  expect(text()).toBe(FORM.replace(/<Caption.*Caption>/, '').replace('<Left>1</Left>', ''))
+  await edit(set('$design', 'Caption'))
+  await call('save')
+  expect(text()).toContain('<Caption xmlns="">C</Caption>')
+})
+
 test('the position of an absolutely placed control changes with its geometry, in one undo step', async () => {
   const { edit, call, text } = await start().open(FORM_PATH)
   const geometry = 'formState.document.nodes.c1.geometry'
-  expect(await edit(set('c1', 'Left'))).toMatchObject({
-    reason: expect.stringContaining('cannot be cleared'),
-  })
+  expect(await edit(set('c1', 'Left'))).toHaveProperty(`${geometry}.mode`, 'docked')
+  expect(await call('undo')).toHaveProperty(`${geometry}.bounds.x`, 1)
   expect(await edit(set('c1', 'Left', 50))).toHaveProperty(`${geometry}.bounds.x`, 50)
   expect(await edit(set('c1', 'Dock', 'fill'))).toHaveProperty(`${geometry}.dock`, 'fill')
   expect(await call('undo')).toHaveProperty(`${geometry}.mode`, 'absolute')

@@ -90,22 +90,28 @@ export function createInspectorView(session: DesignerPanelSession) {
 type SetValue = (value: PropertyValue | undefined) => void
 
 function propertyRow(row: InspectorRow, formNode: CanvasNode | undefined, set: SetValue): PropertyRow {
-  const { key, label } = row.property
-  const resetTooltip =
-    formNode?.opaque?.raw[key] === undefined
-      ? 'Reset to default (removes the explicit value)'
-      : 'Reset to file value (restores the value stored in the file)'
+  const { key, label, required, validation } = row.property
   const isExplicit = row.origin === 'explicit'
+  const isInFile = typeof formNode?.opaque?.raw[key] === 'object'
+  const isAtFileValue = isInFile && formNode?.properties[key] === undefined
+  const resetTooltip = isInFile
+    ? 'Reset to file value (restores the value stored in the file)'
+    : 'Reset to default (removes the explicit value)'
   return {
-    ...editorValue(row, set),
+    // In a form, only an empty text removes a value that the file has.
+    ...editorValue(row, (value) => set(value ?? (formNode && ''))),
     key,
     label,
     tooltip: key,
+    hint: validation?.message,
     dimmed: !isExplicit,
     badge: formNode?.extensionProperties?.includes(key)
       ? extensionBadge('Effective value comes from an extension property modification')
       : undefined,
-    reset: isExplicit && key !== 'Name' ? { tooltip: resetTooltip, run: () => set(undefined) } : undefined,
+    reset:
+      isExplicit && !required && !isAtFileValue
+        ? { tooltip: resetTooltip, run: () => set(undefined) }
+        : undefined,
   }
 }
 
@@ -119,7 +125,11 @@ function editorValue({ property, value, effectiveValue, origin }: InspectorRow, 
     }
   const text = { value: `${value ?? ''}`, onChange: (text: string) => set(text || undefined) }
   if (property.kind === 'options' && property.options)
-    return { kind: 'select', options: [{ value: '', label: '(unset)' }, ...property.options], ...text }
+    return {
+      kind: 'select',
+      options: property.required ? property.options : [{ value: '', label: '(unset)' }, ...property.options],
+      ...text,
+    }
   return { kind: 'text', placeholder: origin === 'default' ? `${effectiveValue}` : undefined, ...text }
 }
 

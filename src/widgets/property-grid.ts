@@ -11,6 +11,8 @@ export type PropertyRow = PropertyValue & {
   key: string
   label: string
   tooltip?: string
+  /** Explains the value. Shown in an empty field, and as the editor's tooltip. */
+  hint?: string
   /** Dims the label, for a property without a value of its own. */
   dimmed?: boolean
   disabled?: boolean
@@ -140,6 +142,10 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
     label.classList.toggle('text-dim', row.dimmed === true)
     editor.control.toggleAttribute('disabled', row.disabled === true)
     editor.refresh()
+    if (row.hint) {
+      editor.control.title = row.hint
+      if (editor.control instanceof HTMLInputElement) editor.control.placeholder ||= row.hint
+    }
     if (row.reset && !row.disabled) {
       resetButton.title = resetButton.ariaLabel = row.reset.tooltip
       if (!resetButton.parentElement) element.append(resetButton)

@@ -1,4 +1,6 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
 import type { PropertyValue } from './document'
+import { APPLIED, type DesignerResult } from './result'
 
 export type PropertyKind =
   | 'string'
@@ -27,8 +29,8 @@ export interface PropertyDescriptor {
   options?: readonly string[]
   /** For the kind "enum": the enum whose values the property takes. */
   enumType?: string
-  /** `message` is the hint shown with the property. */
-  validation?: { pattern?: string; min?: number; message?: string }
+  /** `message` is the hint shown with the property, and `unlimited` a number below `min` that means no limit. */
+  validation?: { pattern?: string; min?: number; unlimited?: number; message?: string }
 }
 
 export interface InspectorRow {
@@ -67,6 +69,23 @@ export function describeProperty(
   more: Partial<PropertyDescriptor> = {},
 ): PropertyDescriptor {
   return { key, label, kind, required: false, group, ...more }
+}
+
+/** The platform stores numbers as 32-bit integers. */
+const MAX_NUMBER = 2 ** 31 - 1
+
+/** Refuses a number that the platform couldn't read from the property's element. */
+export function checkNumber(
+  { label, kind, validation = {} }: PropertyDescriptor,
+  value: PropertyValue | undefined,
+): DesignerResult {
+  if (kind !== 'number' || value === undefined || value === '') return APPLIED
+  const { min = -MAX_NUMBER - 1, unlimited } = validation
+  const number = Number(value)
+  const isInRange = (number >= min && number <= MAX_NUMBER) || number === unlimited
+  if (Number.isInteger(number) && isInRange) return APPLIED
+  const orUnlimited = unlimited === undefined ? '' : `, or ${unlimited} for unlimited`
+  return refuse(`${label} must be a whole number from ${min} to ${MAX_NUMBER}${orUnlimited}, not ${value}`)
 }
 
 export function buildInspector(

@@ -1,5 +1,5 @@
 import { type FormStructureNode, ownText, readProperties, structureTypeName } from '../../form-structure'
-import type { XmlNode } from '../../object-tree'
+import { isNode, type XmlNode } from '../../object-tree'
 import { bagToRawValue, rawToBagValue } from '../designer-values'
 import { BOUNDS_KEYS, type CanvasDocument, type CanvasNode, type PropertyBag } from '../document'
 import { createRawRecord, type RawRecord, withExtensionProperties } from './control-types'
@@ -72,6 +72,11 @@ function nodeToRawProperties(node: CanvasNode, registry: WidgetRegistry): XmlNod
   for (const [key, value] of Object.entries(bag)) {
     const descriptor = descriptors.get(key)
     if (!descriptor || typeof element[key] === 'string') continue
+    // An element with attributes stays in the raw map, so an empty text in the bag means that it was cleared.
+    if (value === '' && isNode(raw[key])) {
+      delete element[key]
+      continue
+    }
     const text = bagToRawValue(value, descriptor)
     // The design's children have to leave the form's default namespace.
     element[key] = node.type === DESIGN_TYPE ? { '@_xmlns': '', '#text': text } : text

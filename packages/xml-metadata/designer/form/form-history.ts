@@ -1,6 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import type { AddNodeCommand, ReparentNodeCommand, SetPropertyCommand, SingleCommand } from '../commands'
 import type { CanvasDocument, CanvasNode } from '../document'
+import { checkNumber } from '../inspector'
 import { checkName } from '../names'
 import { APPLIED, type DesignerResult, refuseUnknownNode } from '../result'
 import { type ApplyMode, clampIndex, createHistory } from '../session'
@@ -51,8 +52,10 @@ function setProperty(
 ): DesignerResult {
   const widget = session.registry.get(node.type)
   if (!widget) return refuse('opaque controls have no typed properties (edit them as XML)')
-  if (!descriptorsByKey(widget).has(key))
-    return refuse(`property "${key}" has no descriptor for a "${node.type}" node`)
+  const descriptor = descriptorsByKey(widget).get(key)
+  if (!descriptor) return refuse(`property "${key}" has no descriptor for a "${node.type}" node`)
+  const checked = mode === 'edit' ? checkNumber(descriptor, value) : APPLIED
+  if (!checked.ok) return checked
   if (key === 'Name' && mode === 'edit') {
     const name = checkName(value, takenNames(session, node.type, node.id))
     if (!name.ok) return name

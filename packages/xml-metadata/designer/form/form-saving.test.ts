@@ -88,6 +88,7 @@ describe.each(FILE_STYLES)('a file with %s', (_, styled) => {
     ['Details', 'Caption', 'A<', /(\t+)<Columns>.*\n/, '$&$1<Caption>A&lt;</Caption>\n'],
     ['$design', 'Caption', 'New', '<Design>\n', '$&\t\t<Caption xmlns="">New</Caption>\n'],
     ['$design', 'Pattern', 'Other', '>Custom<', '>Other<'],
+    ['$design', 'Pattern', '', /\t+<Pattern .*\n/, ''],
     ['Vend', 'Table', 'VendTable', '<Table>Vend<', '<Table>VendTable<'],
   ])('setting %s.%s to %s changes nothing else', (name, key, value, before, after) => {
     const session = open(styled(FORM), ...EXTENSIONS)

@@ -10,7 +10,9 @@ const CONFIGURATION_KEY = describeProperty('ConfigurationKey', 'Configuration ke
 const flag = (key: string, label: string, isOn: boolean) =>
   describeProperty(key, label, 'boolean', 'behavior', { default: isOn })
 const stringSize = (message: string) =>
-  describeProperty('StringSize', 'String size', 'number', 'data', { validation: { min: 1, message } })
+  describeProperty('StringSize', 'String size', 'number', 'data', {
+    validation: { min: 1, unlimited: -1, message },
+  })
 
 export const AX_TABLE_FIELD_PROPERTIES = [
   NAME,

@@ -9,6 +9,7 @@ import type {
   SingleCommand,
 } from '../commands'
 import { type CanvasNode, NEUTRAL_GEOMETRY, type PropertyValue } from '../document'
+import { checkNumber } from '../inspector'
 import { checkName, type IsNameTaken, uniqueName } from '../names'
 import { APPLIED, accept, type DesignerResult, refuseUnknownNode } from '../result'
 import { type ApplyMode, clampIndex, createHistory, takeNodeId } from '../session'
@@ -115,9 +116,10 @@ function setProperty(
   if (!node) return refuseUnknownNode(nodeId)
   if (key === 'Name') return rename(session, node.listed, value, mode)
   if (key === 'BaseType') return setBaseType(session, String(value ?? ''), mode)
-  if (!node.descriptors.some((descriptor) => descriptor.key === key)) {
-    return refuse(`property "${key}" has no descriptor for this node`)
-  }
+  const descriptor = node.descriptors.find((candidate) => candidate.key === key)
+  if (!descriptor) return refuse(`property "${key}" has no descriptor for this node`)
+  const checked = mode === 'edit' ? checkNumber(descriptor, value) : APPLIED
+  if (!checked.ok) return checked
   if (value === undefined) delete node.properties[key]
   else node.properties[key] = value
   if (session.kind === 'table') {
