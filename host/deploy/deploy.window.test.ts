@@ -80,7 +80,7 @@ describe('OneBox', () => {
   test('"deploy:cancel" kills the restart', async () => {
     const { result, pids } = await startHanging(iisreset, { hang: true }, deploy)
     await page.evaluate(() => window.tarnForge.deploy.cancel())
-    expect(await result).toMatchObject({ stage: 'failed', error: 'exit code -1' })
+    expect(await result).toMatchObject({ stage: 'cancelled', error: null })
     await expectProcessGone(...pids)
   })
 })
