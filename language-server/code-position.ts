@@ -87,9 +87,8 @@ export function findDeclaration(tree: XppTree, name: string, offset: number): Xp
   let nearestRank = tree.errorCount > 0 ? 0 : 1
   for (const node of tree.root.descendants('variable_declaration', 'parameter', 'field_declaration')) {
     const isField = node.is('field_declaration')
-    if (node.startOffset > offset && !isField) continue
     const declared = declaredNames(node).find(({ text }) => text.toLowerCase() === wanted)
-    if (!declared) continue
+    if (!declared || (declared.startOffset > offset && !isField)) continue
     const isOwn = !isField && node.closest('method_declaration')?.index === method?.index
     const rank = isOwn ? 2 : isField ? 1 : 0
     if (rank < nearestRank) continue
@@ -99,13 +98,14 @@ export function findDeclaration(tree: XppTree, name: string, offset: number): Xp
   return nearest
 }
 
-/** Returns the identifiers in a declaration of variables or fields, or in a parameter. */
+/** Returns the identifiers that a declaration of variables, fields or a parameter declares. */
 export function declaredNames(declaration: XppNode): XppNode[] {
-  return declaration.is('variable_declaration')
-    ? declaration
-        .childrenOfType('init_declarator')
-        .flatMap((declarator) => declarator.child('identifier') ?? [])
-    : declaration.childrenOfType('identifier')
+  if (declaration.is('field_declaration')) return declaration.childrenOfType('identifier')
+  // A second identifier is the default value.
+  const declarators = declaration.is('parameter')
+    ? [declaration]
+    : declaration.childrenOfType('init_declarator')
+  return declarators.flatMap((declarator) => declarator.child('identifier') ?? [])
 }
 
 export function enclosingMethod(tree: XppTree, offset: number): XppNode | null {

@@ -10,38 +10,46 @@ export interface CompletionRow {
 
 export const MAX_COMPLETION_NAMES = 50
 
-const COMPLETION_NAME_KIND = {
+const COMPLETION_NAME_KIND: Partial<Record<string, CompletionRow['kind']>> = {
   AxClass: 'class',
   AxTable: 'table',
   AxEnum: 'enum',
   AxEdt: 'edt',
   AxMap: 'table',
   AxView: 'table',
-} satisfies Record<string, CompletionRow['kind']>
-const COMPLETION_NAME_TYPES = Object.keys(COMPLETION_NAME_KIND).map((type) => `'${type}'`)
-/** Without a prefix any names will do, and sorting all of them by length would be too slow. */
-const FIRST_NAMES = '(SELECT * FROM elements ORDER BY name LIMIT 500)'
+}
 
-/** Returns type names: those that start with the prefix, then those that contain it, shortest first. */
-export function completionNames({ index }: WorkspaceIndex, prefix: string): CompletionRow[] {
+/**
+ * Returns the names of elements, by default of those that are types in X++: names that start with the prefix, then
+ * names that contain it, shortest first.
+ */
+export function completionNames(
+  { index }: WorkspaceIndex,
+  prefix: string,
+  isWanted = (type: string) => type in COMPLETION_NAME_KIND,
+): CompletionRow[] {
+  const indexed = index.db.prepare<[], string>('SELECT name FROM types WHERE is_part = 0').pluck().all()
+  const types = indexed.filter(isWanted).map((type) => `'${type}'`)
+  // Without a prefix any names will do, and sorting all of them by length would be too slow.
+  const first = `(SELECT * FROM elements WHERE +type IN (${types}) ORDER BY name LIMIT 500)`
   const beginning = [prefix, `${prefix}\u{10ffff}`]
-  const rows = select(prefix ? 'elements' : FIRST_NAMES, 'name BETWEEN ? AND ?', beginning)
+  const rows = select(prefix ? 'elements' : first, 'name BETWEEN ? AND ?', beginning)
   if (prefix && rows.length < MAX_COMPLETION_NAMES) {
     const others = "name LIKE ? ESCAPE '\\' AND name NOT BETWEEN ? AND ?"
     rows.push(...select('elements', others, [likeContains(prefix), ...beginning]))
   }
   return rows.slice(0, MAX_COMPLETION_NAMES).map(({ name, type, model }) => ({
     name,
-    kind: COMPLETION_NAME_KIND[type],
+    kind: COMPLETION_NAME_KIND[type] ?? 'class',
     detail: `${type.slice(2)} — ${model}`,
   }))
 
   // The unary "+" makes SQLite use the index on name instead of the unselective one on type.
   function select(source: string, condition: string, values: string[]) {
     return index.db
-      .prepare<string[], { name: string; type: keyof typeof COMPLETION_NAME_KIND; model: string }>(
+      .prepare<string[], { name: string; type: string; model: string }>(
         `SELECT name, min(type) AS type, model FROM ${source}
-         WHERE ${condition} AND +type IN (${COMPLETION_NAME_TYPES})
+         WHERE ${condition} AND +type IN (${types})
          GROUP BY name ORDER BY length(name), name LIMIT ${MAX_COMPLETION_NAMES}`,
       )
       .all(...values)

@@ -40,19 +40,31 @@ export function computeCompletionItems(code: CodePosition, workspace: WorkspaceI
   const previous = tokenBefore(tree, start)
   if (previous === 'text') return { items: [], isIncomplete: false }
   const resolver = createNameResolver(code, workspace)
-  const members = membersAfter(resolver, previous)
+  const argument = intrinsicArgumentAfter(previous)
+  if (argument?.arguments.length === 0) {
+    const elements = workspace ? completionNames(workspace, prefix, argument.category.isElement) : []
+    return { items: elements.map(toItem(1)), isIncomplete: elements.length === MAX_COMPLETION_NAMES }
+  }
+  const members = argument ? resolver.membersFor(argument) : membersAfter(code, resolver, previous)
   if (members) {
     const rows = uniqueByName([...members], ({ name }) => name).filter(({ name }) => beginsWith(name, prefix))
     return { items: rows.map(toRow).map(toItem(1)), isIncomplete: false }
   }
-  const locals = namesInScope(code, resolver).map((name) => ({ name, kind: 'variable' as const }))
+  const table = previous && resolver.queriedTable(previous)
+  const fields = table ? [...resolver.membersOf(table)].filter(({ kind }) => kind === 'field') : []
+  const locals = [
+    ...uniqueByName(fields, ({ name }) => name).map(toRow),
+    ...namesInScope(code, resolver).map((name) => ({ name, kind: 'variable' as const })),
+  ]
   const keywords = XPP_KEYWORDS.filter((keyword) => beginsWith(keyword, prefix))
+  // The methods of this class are called like functions.
+  const functions = prefix === '' ? [] : [...resolver.membersOf('Global')].filter(({ isStatic }) => isStatic)
   const names = workspace ? completionNames(workspace, prefix) : []
   return {
     items: [
       ...locals.map(toItem(1)).filter(({ label }) => beginsWith(label, prefix)),
       ...keywords.map((label, at) => ({ label, kind: 'keyword' as const, sortText: sortText(2, at) })),
-      ...names.map(toItem(3)),
+      ...[...functions.filter(({ name }) => beginsWith(name, prefix)).map(toRow), ...names].map(toItem(3)),
     ],
     isIncomplete: names.length === MAX_COMPLETION_NAMES,
   }
@@ -63,21 +75,32 @@ function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
   const end = tree.text.slice(0, offset).trimEnd().length
   if (end === 0) return null
   const node = tree.nodeAtOffset(end - 1)
-  const isOpen = node.endOffset > offset || (end === offset && !/(\*\/|["'])$/.test(node.text))
-  if ((node.is('comment') || node.is('string_literal') || node.is('string_text')) && isOpen) return 'text'
+  const isText = node.is('comment') || node.is('string_literal') || node.is('string_text')
+  // A line comment and a string without its closing quote mark end with their line.
+  const isClosed = node.is('comment') ? node.text.endsWith('*/') : node.is('string_literal')
+  if (isText && (offset < node.endOffset || (offset === node.endOffset && !isClosed))) return 'text'
   return tree.isToken(node.index) ? node : node.previousToken
 }
 
 /** Returns the members that can follow the token; null where a new expression or statement begins. */
-function membersAfter(resolver: NameResolver, token: XppNode | null): Iterable<Member> | null {
+function membersAfter(
+  { tree, offset }: CodePosition,
+  { ownType, membersOf, typeOf }: NameResolver,
+  token: XppNode | null,
+): Iterable<Member> | null {
   if (token?.text === '.' || token?.text === '::') {
     const isStatic = token.text === '::'
-    const type = isStatic ? (token.previousToken?.text ?? null) : resolver.typeOf(token.previousToken)
-    const members = type === null ? [] : [...resolver.membersOf(type)]
+    const type = isStatic ? (token.previousToken?.text ?? null) : typeOf(token.previousToken)
+    const members = type === null ? [] : [...membersOf(type)]
     return members.filter((member) => member.kind !== 'part' && member.isStatic === isStatic)
   }
-  const argument = intrinsicArgumentAfter(token)
-  return argument && argument.arguments.length > 0 ? resolver.membersFor(argument) : null
+  if (token?.text.toLowerCase() === 'next' && ownType?.base) {
+    // A method of an extension class can only call on the method that it wraps.
+    const name = enclosingMethod(tree, offset)?.field('name')?.text
+    const wrapped = name ? [...membersOf(ownType.base, name)].filter(({ kind }) => kind === 'method') : []
+    if (wrapped.length > 0) return wrapped
+  }
+  return null
 }
 
 function toRow({ name, kind, declaration }: Member) {
@@ -103,19 +126,25 @@ function sortText(group: number, at: number): string {
   return `${group}_${String(at).padStart(4, '0')}`
 }
 
-/** Returns the parameters and earlier variables of the method, and the fields of the class and its base classes. */
-function namesInScope({ tree, offset }: CodePosition, { ownType, membersOf }: NameResolver): string[] {
+/** Returns the variables before the position, the local functions, and the fields of the class and its base classes. */
+function namesInScope(
+  { tree, offset }: CodePosition,
+  { ownType, membersOf, formVariables }: NameResolver,
+): string[] {
   const method = enclosingMethod(tree, offset)
   const declarations = method
     ? [
-        ...(method.child('parameter_list')?.childrenOfType('parameter') ?? []),
-        ...[...method.descendants('variable_declaration')].filter(({ endOffset }) => endOffset <= offset),
+        ...[...method.descendants('parameter', 'variable_declaration')].filter(
+          ({ endOffset }) => endOffset <= offset,
+        ),
       ]
     : [...tree.root.descendants('field_declaration')]
   const fields = ownType ? [...membersOf(ownType.name)].filter(isClassField) : []
   const names = [
     ...declarations.flatMap(declaredNames).map(({ text }) => text),
+    ...[...(method?.descendants('local_function') ?? [])].map((local) => local.field('name')?.text ?? ''),
     ...fields.map(({ name }) => name),
+    ...formVariables,
   ]
   return uniqueByName(names, (name) => name)
 }

@@ -13,25 +13,32 @@ export function macrosOfClass(
   code: string,
 ): MacroDefinitions {
   const macros = new Map(declaration ? macroDefinitions(declaration) : [])
-  if (!workspace || !code.includes('#')) return macros
-  const texts = [code]
-  const [ownClass] = declaration?.root.descendants('class_declaration') ?? []
-  for (const name of classAndBases(workspace, ownClass?.field('superclass')?.text ?? null)) {
-    for (const element of findElements(workspace.index, name)) {
-      if (element.type === 'AxClass' && element.declaration?.includes('#')) texts.push(element.declaration)
-    }
-  }
-  const names = texts.flatMap((text) => [...text.matchAll(/#(?:macrolib\s*\.\s*)?(\w+)/gi)])
-  for (const name of new Set(names.map(([, name]) => name!.toLowerCase()))) {
-    for (const element of findElements(workspace.index, name)) {
-      if (element.type === 'AxMacroDictionary' && element.declaration) texts.push(element.declaration)
-    }
-  }
-  for (const text of texts.slice(1)) {
+  for (const { declaration: text } of macroSources(workspace, declaration, code)) {
     // If two texts define a macro differently, the one that could hold more counts.
     for (const [name, content] of macroDefinitions(parseXpp(text))) {
       macros.set(name, Math.min(content, macros.get(name) ?? content))
     }
   }
   return macros
+}
+
+/** Returns the base classes and macro libraries whose macros the code of a class can use. */
+export function macroSources(
+  workspace: WorkspaceIndex | null,
+  declaration: XppTree | null,
+  code: string,
+): { file_path: string; declaration: string }[] {
+  if (!workspace || !code.includes('#')) return []
+  const elementsNamed = (name: string, wanted: string) =>
+    findElements(workspace.index, name).flatMap(({ type, file_path, declaration }) =>
+      type === wanted && declaration?.includes('#') ? { file_path, declaration } : [],
+    )
+  const [ownClass] = declaration?.root.descendants('class_declaration') ?? []
+  const bases = [...classAndBases(workspace, ownClass?.field('superclass')?.text ?? null)]
+  const sources = bases.flatMap((name) => elementsNamed(name, 'AxClass'))
+  const used = [code, ...sources.map((source) => source.declaration)].flatMap((text) => [
+    ...text.matchAll(/#(?:macrolib\s*\.\s*)?(\w+)/gi),
+  ])
+  const names = new Set(used.map(([, name]) => name!.toLowerCase()))
+  return [...sources, ...[...names].flatMap((name) => elementsNamed(name, 'AxMacroDictionary'))]
 }

@@ -1,9 +1,13 @@
+import { join } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, enclosingMethod, findDeclaration, locationInDocument } from './code-position'
 import { type IntrinsicArgument, intrinsicArgumentAfter } from './intrinsic-functions'
+import { macroSources } from './macros'
 import {
   indexedMembers,
   isClassField,
@@ -17,7 +21,7 @@ import {
 } from './members'
 import { ownTypesAt } from './own-type'
 import { wordStart } from './words'
-import { locateName, type WorkspaceIndex } from './workspace'
+import { locateName, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** What a name in X++ code refers to. */
 export interface NameDeclaration {
@@ -40,8 +44,12 @@ export interface NameResolver {
   membersOf(type: string, name?: string): Iterable<Member>
   /** Yields the members that an argument of an intrinsic function can name. */
   membersFor(argument: IntrinsicArgument, name?: string): Iterable<Member>
+  /** Returns the table whose fields a query can name, without a variable, at or after the token. */
+  queriedTable(token: XppNode): string | null
   /** The class, table or form in which the position is. */
   ownType: OwnType | null
+  /** The names of the variables that a form declares for its data sources and controls. */
+  formVariables: string[]
 }
 
 /** Variables that every method can use without declaring them. */
@@ -136,7 +144,8 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
       const [found] = membersFor(argument, name)
       return found ? [found] : []
     }
-    if (next?.text === '(') return called(token, name, before)
+    const isTarget = token.parent?.is('field_item') && before === 'insert_recordset'
+    if (next?.text === '(' && !isTarget) return called(token, name, before)
     const table = queriedTable(token)
     if (table !== null) {
       const isIndex = token.parent!.is('index_clause')
@@ -246,22 +255,22 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   }
 
   function macro(name: string): NameDeclaration[] {
-    const { text } = code.document
-    const pattern = new RegExp(`#(?:define|localmacro|macro|globaldefine)\\.(${name.slice(1)})\\b.*`, 'i')
-    const found = pattern.exec(text)
-    if (!found) return elements(name.slice(1), (type) => type === 'AxMacroDictionary')
-    const start = found.index + found[0].indexOf('.') + 1 - code.shift
-    return [
-      {
-        declaration: found[0].trim(),
-        owner: null,
-        type: null,
-        locate: () => {
-          const from = { startOffset: start, endOffset: start + found[1]!.length }
-          return locationInDocument(code, code, from)
-        },
-      },
-    ]
+    const pattern = new RegExp(
+      `#(?:define|globaldefine|(?:local|global)?macro)\\.(${name.slice(1)})\\b.*`,
+      'i',
+    )
+    const { uri, text } = code.document
+    const own = macroIn(uri, text, pattern)
+    if (own || !workspace) return own ? [own] : []
+    const library = elements(name.slice(1), (type) => type === 'AxMacroDictionary')
+    if (library.length > 0) return library
+    for (const source of macroSources(workspace, (code.header ?? code).tree, text)) {
+      if (!pattern.test(source.declaration)) continue
+      const file = fsPathToCanonicalUri(join(workspace.root, source.file_path))
+      const found = macroIn(file, readIndexedFile(workspace, source.file_path) ?? '', pattern)
+      if (found) return [found]
+    }
+    return []
   }
 
   /** Returns the type before "::", unless it is the last part of a .NET name. */
@@ -295,19 +304,45 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     return declared ? declared.type : (GLOBAL_VARIABLES[text] ?? null)
   }
 
-  return { declarationsOf, typeOf, membersOf: members, membersFor, ownType: current }
+  return {
+    declarationsOf,
+    typeOf,
+    membersOf: members,
+    membersFor,
+    queriedTable,
+    ownType: current,
+    formVariables: form
+      ? parts.flatMap(({ name, type }) => {
+          if (/datasource/i.test(type)) return [name, `${name}_ds`]
+          return type.endsWith('Control') ? [name] : []
+        })
+      : [],
+  }
 
-  /** Returns the table whose fields can be named without a variable at this place of a query. */
   function queriedTable(token: XppNode): string | null {
+    const target = token.closest('insert_recordset_statement')?.child('field_item')
+    if (target && target.startOffset <= token.startOffset && token.endOffset <= target.endOffset) {
+      return target.startOffset === token.startOffset ? null : typeOf(target.child('identifier'))
+    }
+    const isBeforeItem = token.is('setting') || token.text === ','
+    if (isBeforeItem && token.parent?.is('update_recordset_statement')) return typeOf(recordOf(token.parent))
     for (const type of ['field_list', 'order_clause', 'group_clause', 'set_item', 'index_clause'] as const) {
       const clause = token.closest(type)
       if (!clause?.parent) continue
       if (type === 'set_item' && clause.startOffset !== token.startOffset) continue
-      const isTarget = clause.parent.is('insert_recordset_statement') && clause.text.startsWith('(')
-      return typeOf(isTarget ? clause.parent.child('identifier') : recordOf(clause.parent, clause))
+      return typeOf(recordOf(clause.parent, clause))
     }
     return null
   }
+}
+
+function macroIn(uri: string, text: string, pattern: RegExp): NameDeclaration | null {
+  const found = pattern.exec(text)
+  if (!found) return null
+  const start = found.index + found[0].indexOf('.') + 1
+  const lines = new LineStarts(text)
+  const range = { start: lines.positionAt(start), end: lines.positionAt(start + found[1]!.length) }
+  return { declaration: found[0].trim(), owner: null, type: null, locate: () => ({ uri, range }) }
 }
 
 /** Returns the table variable of a query: the name after "from", or else the first name. */

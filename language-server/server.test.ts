@@ -79,7 +79,13 @@ describe('completion', () => {
     ['super', 'class D extends Pricing { void a() { super.| } }', ['price', 'vehicle', 'a', 'b']],
     ['the values of an enum', method('a = NoYes::|'), ['No', 'Yes']],
     ['the static methods of a table', method('Vehicle::|'), ['find']],
-    ['an argument of an intrinsic function', method('fieldNum(Vehicle, |)'), ['Rate', 'VehicleId']],
+    ['a field in an intrinsic function', method('fieldNum(Vehicle, |)'), ['Rate', 'VehicleId']],
+    ['a form in an intrinsic function', method('formStr(|)'), ['Vehicle']],
+    [
+      'the wrapped method',
+      '[ExtensionOf(classStr(Pricing))] final class P_Extension { void price() { next |; } }',
+      ['price'],
+    ],
     ['an undeclared variable', method('car.|'), []],
     ['a class that is not indexed', method('QueryRun queryRun; queryRun.|'), []],
     ['a comment', method('// see vehicle.|'), []],
@@ -113,6 +119,11 @@ describe('completion', () => {
     const { items } = await complete('class D extends Pricing { int own; void run(int _first) { | } }')
     const variables = items.filter(({ kind }) => kind === CompletionItemKind.Variable)
     expect(variables.map(({ label }) => label)).toEqual(['_first', 'own', 'vehicle', 'a', 'b'])
+  })
+
+  test('offers the fields of the table in the clauses of a query', async () => {
+    const { items } = await complete(method('select _vehicle order by |;'))
+    expect(items.slice(0, 2).map(({ label }) => label)).toEqual(['Rate', 'VehicleId'])
   })
 })
 
@@ -160,6 +171,7 @@ describe('definition', () => {
     ],
     ['a field', method('_vehicle.Rat|e'), [rate]],
     ['a field in an intrinsic function', method('fieldNum(Vehicle, Ra|te)'), [rate]],
+    ['a target field of a query', method('insert_recordset _vehicle (Rat|e) select a from b;'), [rate]],
     ['a field in a query', method('select Rat|e from _vehicle;'), [rate]],
     ['a method in an intrinsic function', method('methodStr(NightPricing, pri|ce)'), [price]],
     [
@@ -189,6 +201,11 @@ describe('definition', () => {
     ['a local variable', method('int rate; if (a) { ra|te = 1; }'), 'rate;'],
     ['a parameter, in another letter case', method('_VEHI|CLE.insert();'), '_vehicle)'],
     ['a field of the class', axClass('D', 'class D { int rate; }', 'void a() { ra|te = 1; }'), 'rate;'],
+    [
+      'a field as the default of a parameter',
+      axClass('D', 'class D { int rate; }', 'int parmRate(int _rate = ra|te) { }'),
+      'rate; }',
+    ],
     ['a variable of a loop', method('for (int i = 0; i < 5; i|++) { }'), 'i = 0'],
     ['a local function', method('void help() { } he|lp();'), 'help() { }'],
     ['a macro', 'class D { #define.Size(3)\n void a() { a = #Si|ze; } }', 'Size(3)'],
