@@ -159,7 +159,7 @@ async function stageManifest(staging: string, request: PackageRequest, template:
   }
   if (!version || !release) {
     throw new Error(
-      `platform version/release unknown — install the PowerShell module d365fo.tools, whose Get-D365ProductInformation returns them, or copy the template ${template}, add <PlatformVersion> and <PlatformReleaseDisplayName> to its ${MANIFEST_FILE}, and set XPP_PACKAGE_TEMPLATE to the copy`,
+      `platform version/release unknown — set XPP_PACKAGE_TEMPLATE to a copy of ${template} whose ${MANIFEST_FILE} has <PlatformVersion> and <PlatformReleaseDisplayName>. On a D365 VM, the PowerShell module d365fo.tools returns them (Get-D365ProductInformation).`,
     )
   }
   await overwriteClonedFile(join(staging, MANIFEST_FILE), renderManifest(request, { version, release }))
