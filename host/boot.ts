@@ -146,7 +146,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
-  startXppTestsService(host, { getAotRoot, aotIndexRequest })
+  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest })
   startModelsService(host, { getAotRoot, reindexFiles, reindexAot, reportFileChanges })
   const projects = startProjectService(host, {
     getCurrentWorkspace,

@@ -2,15 +2,20 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
 import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
 import { getActiveProfile } from '../environment/metadata-root'
+import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { TestRunRequest } from './channels'
 import { createTestRunService } from './test-run-service'
 import { buildTestTree } from './test-tree'
 
+interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> {
+  findToolchain: FindToolchain
+}
+
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
   { shell, router, settings, status, log, operations }: HostContext,
-  { getAotRoot, aotIndexRequest }: Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
+  { findToolchain, getAotRoot, aotIndexRequest }: Dependencies,
 ): void {
   router.handle('test:discover', async (_from, payload) => {
     const { model } = fieldsOf(payload)
@@ -32,7 +37,7 @@ export function startXppTestsService(
   const service = createTestRunService({
     log,
     operations,
-    root: getAotRoot,
+    root: () => findToolchain().packagesPath || getAotRoot(),
     profileKind: () => getActiveProfile(settings).kind,
     logLine: (line) => status.logLine('aos', line),
     onState: (state) => router.broadcast('testrun:state', state),
