@@ -14,6 +14,7 @@ if (command.includes('Get-Module -ListAvailable d365fo.tools')) {
   await work({ hang: options.hangInProbe })
   if (installed) print('yes')
 } else if (installed && command.startsWith('Get-D365ProductInformation')) {
+  await work({ hang: options.hangInProbe })
   print(
     '',
     'ApplicationBuild : 10.0.2095.33',

@@ -110,6 +110,15 @@ describe('UDE', () => {
     expect(readdirSync(join(temp, 'tarn-forge-ude'))).toEqual([])
   })
 
+  test('a second cancel stops the packaging', async () => {
+    const { result, pids } = await startHanging(powershell, { hangInProbe: true }, deploy)
+    await cancelInTaskCenter('ude deploy')
+    await cancelInTaskCenter('ude deploy')
+    expect(await result).toMatchObject({ stage: 'cancelled', steps: [{ ok: true }, { name: 'package' }] })
+    await expectProcessGone(...pids)
+    expect(readdirSync(join(temp, 'tarn-forge-ude'))).toEqual([])
+  })
+
   test('the wrong build of pac is refused before any stage', async () => {
     pac.setOptions({ dotnetTool: true })
     expect(await deploy()).toMatchObject({ error: expect.stringContaining('(flavor-unverified)'), steps: [] })

@@ -24,6 +24,7 @@ export function createUdeDeployPipeline(
     const configId = deps.configId()
     const toolchain = deps.findToolchain()
     const modelUtil = toolchain.modelUtilPath ?? ''
+    const packaging = new AbortController()
     let runFolder = ''
     let zipPath = ''
     let packagePath = ''
@@ -33,7 +34,7 @@ export function createUdeDeployPipeline(
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
       runFolder = await createRunFolder()
-      const result = await packageModule(module, toolchain, runFolder)
+      const result = await packageModule(module, toolchain, runFolder, packaging.signal)
       if (result.ok) {
         zipPath = result.zipPath
         // Hashed during the later stages, so that a detached run is recorded without delay.
@@ -53,7 +54,7 @@ export function createUdeDeployPipeline(
       preflight: () => checkTools(modelUtil),
       stages: [
         { name: 'build', run: () => deps.build(module), stop: deps.cancelBuild },
-        { name: 'package', run: createPackage },
+        { name: 'package', run: createPackage, stop: () => packaging.abort() },
         { name: 'convert', run: convert, stop: tools.kill },
         { name: 'auth', run: () => tools.signIn(profile), stop: tools.kill },
         {

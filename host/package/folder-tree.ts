@@ -22,13 +22,11 @@ export async function* walkTree(root: string, folder = ''): AsyncGenerator<TreeE
 }
 
 /** Copies compiled output without transient files and empty folders. Returns the number of files copied. */
-export function copyPayload(source: string, target: string): Promise<number> {
-  return copyTree(
-    source,
-    target,
-    ({ name, isEmptyFolder }) =>
-      !isEmptyFolder && !TRANSIENT_FILE.test(name) && !TRANSIENT_BASENAME.test(basename(name)),
-  )
+export function copyPayload(source: string, target: string, signal?: AbortSignal): Promise<number> {
+  return copyTree(source, target, ({ name, isEmptyFolder }) => {
+    signal?.throwIfAborted()
+    return !isEmptyFolder && !TRANSIENT_FILE.test(name) && !TRANSIENT_BASENAME.test(basename(name))
+  })
 }
 
 /** Returns the number of files copied. */

@@ -5,9 +5,10 @@ import type { Platform } from './manifest'
 const TIMEOUT_MS = 60_000
 
 /** Reads the version and release of the installed platform through d365fo.tools. What it doesn't know is "". */
-export async function readInstalledPlatform(): Promise<Platform> {
+export async function readInstalledPlatform(signal?: AbortSignal): Promise<Platform> {
   const { stdout } = await runPowerShell('Get-D365ProductInformation | Format-List *', {
     timeoutMs: TIMEOUT_MS,
+    signal,
   })
   // The values are recognised by their form, since the names of the cmdlet's properties aren't documented.
   return {

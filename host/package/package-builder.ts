@@ -27,6 +27,7 @@ export interface PackageOptions {
   buildOutcome?(model: string): { errors: number } | undefined
   /** Whether a build of the model has been running at any time since packaging began. */
   overlapsBuild?(model: string): boolean
+  signal?: AbortSignal
 }
 
 /** A virus scanner may still hold the files that were just written. */
@@ -54,11 +55,11 @@ export async function createDeployablePackage(
       await stageDescriptor(folders.sources, model, target, warnings)
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
     }
-    await stageManifest(staging, request, template)
+    await stageManifest(staging, request, template, options.signal)
     options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
 
     await createFolderOf(outputPath)
-    const count = await writeZip(outputPath, zipEntriesOf(staging))
+    const count = await writeZip(outputPath, zipEntriesOf(staging, options.signal))
     options.onProgress?.(`wrote ${outputPath}`)
     return count
   })
@@ -112,10 +113,10 @@ async function stagePayload(folders: PackageFolders, model: string, target: stri
       )
     }
     const binFolder = await assertFreshModelBin(folders, model)
-    const files = await copyPayload(binFolder, join(target, 'bin'))
+    const files = await copyPayload(binFolder, join(target, 'bin'), options.signal)
     if (files === 0)
       throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)
-    return files + (await stageLabelsAndReports(dirname(binFolder), target))
+    return files + (await stageLabelsAndReports(dirname(binFolder), target, options.signal))
   } finally {
     // A build that started meanwhile spoils the copy, and is also the real cause of any failure above.
     assertNoBuild(model, options)
@@ -123,11 +124,11 @@ async function stagePayload(folders: PackageFolders, model: string, target: stri
 }
 
 /** Only packages whose labels or reports have been built have these folders. Returns the number of files copied. */
-async function stageLabelsAndReports(packageFolder: string, target: string) {
+async function stageLabelsAndReports(packageFolder: string, target: string, signal?: AbortSignal) {
   let files = 0
   for (const name of OPTIONAL_PAYLOAD_FOLDERS) {
     const folder = join(packageFolder, name)
-    if (existsSync(folder)) files += await copyPayload(folder, join(target, name))
+    if (existsSync(folder)) files += await copyPayload(folder, join(target, name), signal)
   }
   return files
 }
@@ -148,12 +149,18 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   await copyFile(descriptor, join(target, 'Descriptor', fileName))
 }
 
-async function stageManifest(staging: string, request: PackageRequest, template: string) {
+async function stageManifest(
+  staging: string,
+  request: PackageRequest,
+  template: string,
+  signal?: AbortSignal,
+) {
   const defaults = await templatePlatformDefaults(staging)
   let version = request.platformVersion ?? defaults.version
   let release = request.platformRelease ?? defaults.release
   if (!version || !release) {
-    const installed = await readInstalledPlatform()
+    const installed = await readInstalledPlatform(signal)
+    signal?.throwIfAborted()
     version ||= installed.version
     release ||= installed.release
   }
@@ -170,7 +177,9 @@ async function createFolderOf(path: string) {
   if (!existsSync(dirname(path))) await mkdir(dirname(path), { recursive: true })
 }
 
-async function* zipEntriesOf(folder: string): AsyncGenerator<NewZipEntry> {
-  for await (const { name, isEmptyFolder } of walkTree(folder))
+async function* zipEntriesOf(folder: string, signal?: AbortSignal): AsyncGenerator<NewZipEntry> {
+  for await (const { name, isEmptyFolder } of walkTree(folder)) {
+    signal?.throwIfAborted()
     yield isEmptyFolder ? { kind: 'folder', name } : zipEntryFromFile(join(folder, name), name)
+  }
 }

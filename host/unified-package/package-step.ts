@@ -18,18 +18,20 @@ export async function packageModule(
   module: string,
   toolchain: PackageSource,
   folder: string,
+  signal?: AbortSignal,
 ): Promise<UdePackageResult> {
   const { sources } = toolchain.folders
   const location = await findModelForModule(sources, module)
   if (!location) return { ok: false, detail: `no model folder under ${sources} contains module ${module}` }
   const version = `ude-${Date.now()}`
   try {
-    const { zipPath } = await createDeployablePackage(toolchain, {
+    const request = {
       packageName: module,
       version,
       models: [location.model],
       outputPath: join(folder, `${module}-${version}.zip`),
-    })
+    }
+    const { zipPath } = await createDeployablePackage(toolchain, request, { signal })
     return { ok: true, zipPath }
   } catch (error) {
     return { ok: false, detail: messageOf(error) }
