@@ -3,8 +3,7 @@ import { refuse } from '@tarn-forge/common/ipc-result'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import {
   BOUNDS_KEYS,
-  DOCK_STYLES,
-  NEUTRAL_ANCHOR,
+  type CanvasNode,
   type NodeGeometry,
   type PropertyBag,
   type PropertyValue,
@@ -80,27 +79,20 @@ function setProperty(
   const widget = node && session.registry.get(node.type)
   if (!set.ok || !widget) return set
   const { geometry, properties } = node
-  const setAndMove = (to: NodeGeometry): Translation => {
-    const move = makeFormMoveCommand(session, nodeId, to)
-    return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
-  }
-
-  if (geometry.mode === 'absolute' && isBoundsKey(key)) {
-    if (typeof value === 'number')
-      return setAndMove({ mode: 'absolute', bounds: { ...geometry.bounds, [BOUNDS_KEYS[key]]: value } })
-    const { [key]: _cleared, ...others } = properties
-    return setAndMove(geometryFromBag(others, widget))
-  }
-  const dock = key === 'Dock' && DOCK_STYLES.find((style) => style === value)
-  if (!dock) return set
-  return setAndMove({
-    mode: 'docked',
-    dock,
-    anchor: geometry.mode === 'docked' ? geometry.anchor : NEUTRAL_ANCHOR,
-  })
+  if (geometry.mode !== 'absolute' || !isBoundsKey(key)) return set
+  const { [key]: _cleared, ...others } = properties
+  const to: NodeGeometry =
+    typeof value === 'number'
+      ? { mode: 'absolute', bounds: { ...geometry.bounds, [BOUNDS_KEYS[key]]: value } }
+      : geometryFromBag(others, widget)
+  const move = makeFormMoveCommand(session, nodeId, to)
+  return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
 }
 
-/** Without a parent, the control goes into the anchor or its nearest ancestor that accepts it, or to the top level. */
+/**
+ * Without a parent, the control goes into the anchor or its nearest ancestor that accepts it, or to the top level. One
+ * that is made for the control comes first: a new tab page belongs beside the selected one, although that accepts it.
+ */
 function addNode(session: FormDesignerSession, intent: UncheckedIntent): Translation {
   const { widgetType } = intent
   if (!isNonEmptyString(widgetType)) return refuse('form add-node intents require a palette widgetType')
@@ -109,11 +101,17 @@ function addNode(session: FormDesignerSession, intent: UncheckedIntent): Transla
   if (widgetType === DATA_SOURCE_TYPE) return addTo(FORM_DESIGN_NODE_ID)
   if (intent.parentId !== undefined) return addTo(parentIdOf(intent))
 
-  let candidate = findNode(session.document, optionalString(intent.anchorNodeId) ?? null)
-  while (candidate && candidate.id !== FORM_DESIGN_NODE_ID) {
-    const command = addTo(candidate.id)
+  const candidates: CanvasNode[] = []
+  let node = findNode(session.document, optionalString(intent.anchorNodeId) ?? null)
+  for (; node && node.id !== FORM_DESIGN_NODE_ID; node = findNode(session.document, node.parentId))
+    candidates.push(node)
+  const isMadeForIt = ({ type }: CanvasNode) => {
+    const accepts = session.registry.get(type)?.container.accepts
+    return Array.isArray(accepts) && accepts.includes(widgetType)
+  }
+  for (const { id } of [...candidates.filter(isMadeForIt), ...candidates]) {
+    const command = addTo(id)
     if (command.ok) return command
-    candidate = findNode(session.document, candidate.parentId)
   }
   return addTo(null)
 }

@@ -277,6 +277,14 @@ test.each([
   expect(added).toMatchObject([{ parentId }])
 })
 
+test('a new tab page goes beside the selected one', async () => {
+  const { edit } = await start().open(FORM_PATH)
+  await edit({ kind: 'add-node', widgetType: 'Tab' })
+  await edit({ kind: 'add-node', widgetType: 'TabPage', anchorNodeId: 'new1' })
+  const added = await edit({ kind: 'add-node', widgetType: 'TabPage', anchorNodeId: 'new2' })
+  expect(added).toHaveProperty('formState.document.nodes.new1.children.length', 2)
+})
+
 test('a form property is cleared by an empty text, and reset to the value in the file without one', async () => {
   const { open } = start()
   const { edit, call, text } = await open(FORM_PATH)
@@ -295,8 +303,6 @@ test('the position of an absolutely placed control changes with its geometry, in
   expect(await edit(set('c1', 'Left'))).toHaveProperty(`${geometry}.mode`, 'docked')
   expect(await call('undo')).toHaveProperty(`${geometry}.bounds.x`, 1)
   expect(await edit(set('c1', 'Left', 50))).toHaveProperty(`${geometry}.bounds.x`, 50)
-  expect(await edit(set('c1', 'Dock', 'fill'))).toHaveProperty(`${geometry}.dock`, 'fill')
-  expect(await call('undo')).toHaveProperty(`${geometry}.mode`, 'absolute')
   await call('save')
   expect(text()).toBe(FORM.replace('>1<', '>50<'))
 })

@@ -33,8 +33,8 @@ export function childOrder(tag: string, type?: string): ChildOrder | undefined {
 }
 
 /** Returns the children that real files have in exactly this kind of element, or undefined for an unknown kind. */
-export function listedChildren(tag: string, type: string): readonly string[] | undefined {
-  return (families ??= readFamilies()).get(tag)?.get(`${tag}:${type}`)
+export function listedChildren(tag: string, type?: string): readonly string[] | undefined {
+  return (families ??= readFamilies()).get(tag)?.get(type === undefined ? tag : `${tag}:${type}`)
 }
 
 /** The order for unknown kinds: name, source code, simple properties, lists. */

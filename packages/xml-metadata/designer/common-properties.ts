@@ -8,3 +8,14 @@ export const NAME = describeProperty('Name', 'Name', 'string', 'design', {
 })
 export const LABEL = describeProperty('Label', 'Label', 'label-reference', 'design')
 export const HELP_TEXT = describeProperty('HelpText', 'Help text', 'label-reference', 'design')
+export const EXTENDED_DATA_TYPE = describeProperty(
+  'ExtendedDataType',
+  'Extended data type',
+  'edt-reference',
+  'data',
+  { elementTypes: ['AxEdt'] },
+)
+export const ENUM_TYPE = describeProperty('EnumType', 'Enum type', 'string', 'data', {
+  elementTypes: ['AxEnum'],
+  validation: { message: 'Name of an AxEnum metadata type.' },
+})

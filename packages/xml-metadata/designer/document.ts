@@ -16,8 +16,7 @@ export type PropertyValue = string | number | boolean
 /** Property values by XML element name. A missing key is an unset property. */
 export type PropertyBag = Record<string, PropertyValue>
 
-export const DOCK_STYLES = ['none', 'fill', 'top', 'bottom', 'left', 'right'] as const
-export type DockStyle = (typeof DOCK_STYLES)[number]
+export type DockStyle = 'none' | 'fill' | 'top' | 'bottom' | 'left' | 'right'
 
 export interface NodeAnchor {
   top: boolean

@@ -29,6 +29,8 @@ export interface PropertyDescriptor {
   options?: readonly string[]
   /** For the kind "enum": the enum whose values the property takes. */
   enumType?: string
+  /** For a property that names an element: the types that the element can have. */
+  elementTypes?: readonly string[]
   /** `message` is the hint shown with the property, and `unlimited` a number below `min` that means no limit. */
   validation?: { pattern?: string; min?: number; unlimited?: number; message?: string }
 }

@@ -5,13 +5,11 @@ import {
   type CanvasNode,
   createEmptyDocument,
   type DesignerMeta,
-  DOCK_STYLES,
-  NEUTRAL_ANCHOR,
   NEUTRAL_GEOMETRY,
   type NodeGeometry,
   type PropertyBag,
 } from '../document'
-import { widgetOfControl } from './control-types'
+import { extensionSettingsOf, widgetOfControl } from './control-types'
 import type { FormControlContract, FormDesignContract } from './form-control-tree'
 import { childIdsOf, DATA_SOURCE_TYPE, FORM_DESIGN_NODE_ID, OPAQUE_TYPE } from './form-nodes'
 import { descriptorsByKey, FORM_DESIGN_WIDGET, type FormWidget } from './form-widgets'
@@ -57,7 +55,7 @@ export function createCanvasNodeBuilder(
   }
 
   function controlToNodes(control: FormControlContract, parentId: string | null): CanvasNode {
-    const widget = widgetOfControl(registry, control.typeName)
+    const widget = widgetOfControl(registry, control)
     const node = append(createNode(`${prefix}c${controlCount++}`, parentId, control, widget))
     for (const child of control.children) controlToNodes(child, node.id)
     return node
@@ -78,8 +76,7 @@ export function geometryFromBag(bag: PropertyBag, { defaultSize }: FormWidget): 
     const height = typeof Height === 'number' ? Height : defaultSize.height
     return { mode: 'absolute', bounds: { x, y, width, height } }
   }
-  const dock = DOCK_STYLES.find((style) => style === bag.Dock)
-  return dock ? { mode: 'docked', dock, anchor: NEUTRAL_ANCHOR } : NEUTRAL_GEOMETRY
+  return NEUTRAL_GEOMETRY
 }
 
 function createNode(
@@ -91,6 +88,7 @@ function createNode(
   const { bag, raw } = widget
     ? splitTypedProperties(contract.properties, widget)
     : { bag: {}, raw: contract.properties }
+  if (widget) Object.assign(bag, extensionSettingsOf(widget.typeKey, raw))
   return {
     id,
     type: widget?.typeKey ?? OPAQUE_TYPE,

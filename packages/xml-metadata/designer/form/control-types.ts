@@ -1,6 +1,10 @@
 // Relates the designer's widgets to the platform's control types.
+import { listedChildren } from '../../child-order'
+import { ownText, structureTypeName } from '../../form-structure'
+import { nodesOf } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
-import type { CanvasNode } from '../document'
+import type { CanvasNode, PropertyBag } from '../document'
+import type { FormControlContract } from './form-control-tree'
 import { DATA_SOURCE_TYPE, DESIGN_TYPE } from './form-nodes'
 import { controlHasChild, orderControlPropertyMap } from './form-order'
 import type { FormWidget } from './form-widgets'
@@ -28,12 +32,29 @@ const CONTROL_TYPES = new Map([
   ['Part', 'Container'],
 ])
 
-/** Returns the widget that edits stored controls with this `i:type`, if there is one. */
-export function widgetOfControl(registry: WidgetRegistry, typeName: string): FormWidget | undefined {
-  const type = /^AxForm(.+)Control$/.exec(typeName)?.[1]
+/** The properties that are settings of an extension control, with the names under which it stores them. */
+const EXTENSION_SETTINGS: Record<string, Record<string, string>> = {
+  QuickFilter: { PlaceholderText: 'placeholderText' },
+  Part: { MenuItemName: 'targetName' },
+}
+
+/** Returns the widget that edits a stored control, if there is one. */
+export function widgetOfControl(
+  registry: WidgetRegistry,
+  { typeName, properties }: Pick<FormControlContract, 'typeName' | 'properties'>,
+): FormWidget | undefined {
+  const type = /^AxForm(.+)Control$/.exec(structureTypeName(typeName, properties))?.[1]
   // The platform has a table control, which has nothing to do with the data source widget "Table".
   if (type === undefined || type === DATA_SOURCE_TYPE || type === DESIGN_TYPE) return undefined
   return registry.get(WIDGET_KEYS.get(type) ?? type)
+}
+
+/** Whether the platform's controls of the node's type have the property. Others of its widget aren't offered. */
+export function hasControlProperty({ type, opaque }: CanvasNode, key: string): boolean {
+  if (type === DATA_SOURCE_TYPE || type === DESIGN_TYPE || EXTENSION_SETTINGS[type]?.[key]) return true
+  // What extension controls have besides their settings is common to all controls.
+  const own = listedChildren('AxFormControl', opaque?.originalType) ?? []
+  return own.includes(key) || listedChildren('AxFormControl')!.includes(key)
 }
 
 /** Returns the XML of a new node, with the attributes and empty lists that the platform always writes. */
@@ -45,7 +66,7 @@ export function createRawRecord(widgetKey: string): RawRecord {
   if (widgetKey === 'QuickFilter') {
     return {
       originalType: 'AxFormControl',
-      raw: { FormControlExtension: createExtension('QuickFilterControl') },
+      raw: { FormControlExtension: { Name: 'QuickFilterControl', ExtensionComponents: '' } },
     }
   }
   const type = CONTROL_TYPES.get(widgetKey) ?? widgetKey
@@ -54,39 +75,69 @@ export function createRawRecord(widgetKey: string): RawRecord {
     '@_xmlns': '',
     '@_i:type': originalType,
     Type: type,
-    FormControlExtension: widgetKey === 'Part' ? createExtension('FormPartControl') : { '@_i:nil': 'true' },
+    FormControlExtension:
+      widgetKey === 'Part' ? { Name: 'FormPartControl', ExtensionComponents: '' } : { '@_i:nil': 'true' },
   }
   for (const list of ['Controls', 'Items']) if (controlHasChild(type, list)) raw[list] = ''
   return { originalType, raw: orderControlPropertyMap(type, raw) }
 }
 
-/** Moves the settings of a new quick filter or form part into its `FormControlExtension`, where the platform reads them. */
-export function withExtensionProperties(node: CanvasNode, element: XmlNode, firstGridName?: string): XmlNode {
-  const extension = element.FormControlExtension
-  if (!isNode(extension) || extension.ExtensionProperties !== '') return element
-  const withSettings = (control: XmlNode, settings: XmlNode): XmlNode => ({
-    ...control,
-    FormControlExtension: { ...extension, ExtensionProperties: extensionProperties(settings) },
-  })
-  if (node.type === 'Part') {
-    const { MenuItemName: targetName, ...control } = element
-    return withSettings(control, { targetName })
+/** Reads the properties of a stored extension control that are among its settings. */
+export function extensionSettingsOf(widgetKey: string, element: XmlNode): PropertyBag {
+  const bag: PropertyBag = {}
+  for (const [key, name] of Object.entries(EXTENSION_SETTINGS[widgetKey] ?? {})) {
+    const value = ownText(settingsOf(element).find((setting) => ownText(setting.Name) === name)?.Value)
+    if (value !== undefined) bag[key] = value
   }
-  if (node.type !== 'QuickFilter') return element
-  const { PlaceholderText: placeholderText, ...control } = element
-  return withSettings(control, {
-    targetControlName: firstGridName,
-    defaultColumnName: undefined,
-    ...(placeholderText && { placeholderText }),
-  })
+  return bag
+}
+
+/** Moves the properties that are settings into the control's `FormControlExtension`, where the platform reads them. */
+export function withExtensionProperties(node: CanvasNode, element: XmlNode, firstGridName?: string): XmlNode {
+  const names = EXTENSION_SETTINGS[node.type]
+  const { FormControlExtension: extension, ...control } = element
+  if (!names || !isNode(extension)) return element
+  const stored = extension.ExtensionProperties
+  let settings = settingsOf(element)
+  // Only a new control has no list yet.
+  if (stored === undefined) {
+    const isQuickFilter = node.type === 'QuickFilter'
+    settings = createSettings(
+      isQuickFilter ? { targetControlName: firstGridName, defaultColumnName: undefined } : {},
+    )
+  }
+  let isChanged = stored === undefined
+  for (const [key, name] of Object.entries(names)) {
+    const value = ownText(control[key])
+    delete control[key]
+    const index = settings.findIndex((setting) => ownText(setting.Name) === name)
+    if (value === ownText(settings[index]?.Value)) continue
+    isChanged = true
+    if (value === undefined) settings.splice(index, 1)
+    else if (index < 0) settings.push(...createSettings({ [name]: value }))
+    else settings[index] = { ...settings[index], Value: value }
+  }
+  const list = { ...(isNode(stored) && stored), AxFormControlExtensionProperty: settings }
+  const ExtensionProperties = settings.length > 0 ? list : ''
+  return {
+    ...control,
+    FormControlExtension: isChanged ? { ...extension, ExtensionProperties } : extension,
+  }
 }
 
 /** Returns the `FormControlExtension` of an extension control. A setting that is undefined has no value. */
 export function createExtension(Name: string, settings?: XmlNode): XmlNode {
-  return { Name, ExtensionComponents: '', ExtensionProperties: settings ? extensionProperties(settings) : '' }
+  return {
+    Name,
+    ExtensionComponents: '',
+    ExtensionProperties: settings ? { AxFormControlExtensionProperty: createSettings(settings) } : '',
+  }
 }
 
-function extensionProperties(settings: XmlNode): XmlNode {
-  const items = Object.entries(settings).map(([Name, Value]) => ({ Name, Type: 'String', Value }))
-  return { AxFormControlExtensionProperty: items }
+function createSettings(settings: XmlNode): XmlNode[] {
+  return Object.entries(settings).map(([Name, Value]) => ({ Name, Type: 'String', Value }))
+}
+
+function settingsOf({ FormControlExtension: extension }: XmlNode): XmlNode[] {
+  return isNode(extension) ? nodesOf(extension.ExtensionProperties, 'AxFormControlExtensionProperty') : []
 }

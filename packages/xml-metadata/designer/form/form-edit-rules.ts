@@ -64,9 +64,9 @@ export function checkReparent(
   node: CanvasNode,
   parentId: string | null,
 ): DesignerResult {
-  return node.id === FORM_DESIGN_NODE_ID
-    ? refuse('the form design node cannot be reparented')
-    : checkFormDrop(session, node, parentId)
+  if (node.id === FORM_DESIGN_NODE_ID) return refuse('the form design node cannot be reparented')
+  // A control can always move among its siblings, even if its stored parent is one that refuses new controls.
+  return parentId === node.parentId ? APPLIED : checkFormDrop(session, node, parentId)
 }
 
 /** Checks the requested name, or picks a free one if there is none. */

@@ -181,7 +181,14 @@ test('a new quick filter and a new form part keep their settings in the control 
     ],
     ' xmlns=""\n\ti:type="AxFormContainerControl"',
   )
-  expect(save(session)).toBe(formXml([grid, filter, part]))
+  const saved = save(session)
+  expect(saved).toBe(formXml([grid, filter, part]))
+
+  const reopened = open(saved)
+  set(reopened, 'Q', 'PlaceholderText', 'Look')
+  expect(save(reopened)).toBe(saved.replace('Find', 'Look'))
+  set(reopened, 'Q', 'PlaceholderText')
+  expect(save(reopened)).not.toContain('placeholderText')
 })
 
 test('only the bounds that are stored, changed or new are written', () => {

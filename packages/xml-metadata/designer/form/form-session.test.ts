@@ -140,6 +140,45 @@ test('the inspector shows stored design properties, except those that the patter
   ])
 })
 
+test.each([
+  [
+    'MenuItemButton',
+    'Name Text MenuItemType MenuItemName DataSource Width Visible NeedsRecord',
+    'Label Dock',
+  ],
+  ['Grid', 'Name DataSource Visible', 'Label Caption ViewEditMode'],
+  ['Segment', 'DataSource ReferenceField', 'DataField DataMethod'],
+  ['Guid', 'DataField Visible HelpText', 'Left'],
+  ['QuickFilter', 'Name PlaceholderText Visible', 'Label DataSource'],
+  ['Part', 'Name MenuItemName', 'DataSource'],
+  ['Table', 'Name Table', 'Label'],
+])('the inspector offers the properties that a %s has on the platform', (type, offered, others) => {
+  const session = open(FORM)
+  expect(add(type, type === 'Table' ? '$design' : null)(session)).toBeUndefined()
+  const keys = Object.keys(inspectorValues(session, 'new1'))
+  expect(keys).toEqual(expect.arrayContaining(offered.split(' ')))
+  expect(keys.filter((key) => others.split(' ').includes(key))).toEqual([])
+})
+
+test('the containers of real forms are accepted, and their controls can be reordered', () => {
+  const menu = ['ButtonSeparator', 'CommandButton', 'DropDialogButton'].map((type) => control(type, type))
+  const session = open(
+    formXml([
+      control('MenuButton', 'Menu', { children: menu }),
+      control('ReferenceGroup', 'Worker', { children: [control('String', 'A'), control('Integer', 'B')] }),
+      control('Table', 'Cells', { children: [control('Real', 'C'), control('Date', 'D')] }),
+      control('Tab', 'Tab', { children: [control('Group', 'Odd'), control('TabPage', 'Page')] }),
+    ]),
+  )
+  expect(validateFormDesigner(session).map(({ nodeId }) => nodeId)).toEqual([idOf(session, 'Odd')])
+  for (const name of ['ButtonSeparator', 'A', 'C', 'Odd']) {
+    const id = idOf(session, name)
+    const { parentId } = session.document.nodes[id]!
+    expect(run(session, makeFormReparentCommand(session, id, parentId, 1))).toBeUndefined()
+    expect(session.document.nodes[parentId!]!.children[1]).toBe(id)
+  }
+})
+
 test('only errors that the file did not have block a save', () => {
   const grids = [
     control('Grid', 'A', { own: { DataSource: 'Gone' } }),

@@ -57,6 +57,8 @@ function* checkPlacement(
   for (const node of controls) {
     const parent = findNode(document, node.parentId)
     if (!parent || parent.type === OPAQUE_TYPE || node.type === OPAQUE_TYPE) continue
+    // The containers' lists name typed controls only, and files have quick filters wherever there is room.
+    if (node.type === 'QuickFilter') continue
     const maximum = registry.get(parent.type)?.container.maxChildren
     if (!containerAccepts(registry, parent.type, node.type)) {
       yield placementError(node, `"${parent.type}" does not accept "${node.type}" children.`)

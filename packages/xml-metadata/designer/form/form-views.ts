@@ -7,6 +7,7 @@ import type { CanvasDocument, CanvasNode, PropertyValue } from '../document'
 import type { FormPreviewNode, PatternDiagnostic } from '../form-records'
 import { buildInspector, type DesignerInspector, type PropertyDescriptor } from '../inspector'
 import { canvasToFormStructure, nodeTexts } from './canvas-serializer'
+import { hasControlProperty } from './control-types'
 import type { FormDesignerSession } from './form-designer-session'
 import { collectSubtrees, designNodeOf, FORM_DESIGN_NODE_ID, findNode } from './form-nodes'
 import { type FormPattern, getFormPattern } from './form-patterns'
@@ -44,7 +45,9 @@ export function buildFormInspector(session: FormDesignerSession, nodeId: string)
   const node = findNode(session.document, nodeId)
   if (!node) return null
   const widget = session.registry.get(node.type)
-  const descriptors = widget ? [...descriptorsByKey(widget).values()] : []
+  const descriptors = widget
+    ? [...descriptorsByKey(widget).values()].filter(({ key }) => hasControlProperty(node, key))
+    : []
   const inspector = buildInspector(nodeId, descriptors, (property) => explicitValue(node, property))
   const pattern = getFormPattern(patternIdOf(session))
   const controlType = nodeId === FORM_DESIGN_NODE_ID ? 'design' : node.type

@@ -1,5 +1,4 @@
-import { HELP_TEXT, LABEL, NAME } from '../common-properties'
-import { DOCK_STYLES } from '../document'
+import { EXTENDED_DATA_TYPE as EDT, ENUM_TYPE, HELP_TEXT, LABEL, NAME } from '../common-properties'
 import type { WidgetCategory } from '../form-records'
 import { type PropertyDescriptor, describeProperty as property } from '../inspector'
 import { FORM_PATTERNS } from './form-patterns'
@@ -13,7 +12,7 @@ export interface FormWidget {
   /** The size of an absolutely placed node that has none of its own. */
   defaultSize: { width: number; height: number }
   container: { acceptsChildren: boolean; accepts?: 'any' | string[]; maxChildren?: number }
-  /** In inspector order. */
+  /** In inspector order. The inspector leaves out those that the platform's controls of the type don't have. */
   properties: PropertyDescriptor[]
 }
 
@@ -28,24 +27,19 @@ const DATA_METHOD = hintedText(
   'data',
   'Name of a display/edit method on the data source or form.',
 )
-const EDT = property('ExtendedDataType', 'Extended data type', 'edt-reference', 'data')
-const ENUM_TYPE = hintedText('EnumType', 'Enum type', 'data', 'Name of an AxEnum metadata type.')
-const MENU_ITEM_NAME = hintedText(
-  'MenuItemName',
-  'Menu item name',
-  'data',
-  'Display menu item that opens the part form.',
-)
-const DATA_RELATION = hintedText(
-  'DataRelation',
-  'Data relation',
-  'data',
-  'Relation linking the part data source to the host.',
-)
-const TABLE = hintedText('Table', 'Table', 'data', 'Name of the AOT table backing this form data source.')
+const REFERENCE_FIELD = { ...DATA_FIELD, key: 'ReferenceField' }
+const MENU_ITEM_TYPE = property('MenuItemType', 'Menu item type', 'options', 'data', {
+  default: 'Display',
+  options: ['Display', 'Action', 'Output'],
+})
+const TABLE = {
+  ...hintedText('Table', 'Table', 'data', 'Name of the AOT table backing this form data source.'),
+  elementTypes: ['AxTable', 'AxView', 'AxDataEntityView'],
+}
 const ENABLED = property('Enabled', 'Enabled', 'boolean', 'behavior', { default: true })
 const VISIBLE = property('Visible', 'Visible', 'boolean', 'behavior', { default: true })
 const MANDATORY = property('Mandatory', 'Mandatory', 'boolean', 'behavior', { default: false })
+const NEEDS_RECORD = property('NeedsRecord', 'Needs record', 'boolean', 'behavior', { default: false })
 const VIEW_EDIT_MODE = property('ViewEditMode', 'View/Edit mode', 'enum', 'behavior', {
   enumType: 'ViewEditMode',
 })
@@ -62,15 +56,17 @@ const STYLE = hintedText(
   'AX style value; valid values depend on the control type.',
 )
 
-const GEOMETRY = [
-  ...['Left', 'Top', 'Width', 'Height'].map((key) => property(key, key, 'number', 'layout')),
-  property('Dock', 'Dock', 'options', 'layout', { default: 'none', options: DOCK_STYLES }),
-]
+const GEOMETRY = ['Left', 'Top', 'Width', 'Height'].map((key) => property(key, key, 'number', 'layout'))
 const BINDING = [DATA_SOURCE, DATA_FIELD, DATA_METHOD]
-const LABELED = [NAME, LABEL, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
+const UNLABELED = [NAME, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
 const CAPTIONED = [NAME, CAPTION, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
-const BUTTON = [NAME, TEXT, ENABLED, VISIBLE, ...GEOMETRY]
+const BUTTON = [NAME, TEXT, ENABLED, VISIBLE, NEEDS_RECORD, ...GEOMETRY]
+const MENU_ITEM_NAME = menuItemName('Menu item that the button runs.')
 const BUTTON_TYPES = ['Button', 'MenuButton', 'MenuItemButton', 'DropDialog', 'CommandButton', 'Separator']
+const FIELD_TYPES = [
+  ...['String', 'Int', 'Int64', 'Real', 'Date', 'UtcDateTime', 'Time', 'Enum', 'ComboBox', 'CheckBox'],
+  ...['RadioButton', 'Guid', 'ReferenceGroup', 'Segment', 'ContainerDisplay', 'StaticText', 'Image'],
+]
 
 export const AX_FORM_WIDGETS: FormWidget[] = [
   widget('String', 'String', 'input', [160, 22], input(EDT)),
@@ -83,24 +79,19 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
   widget('Enum', 'Enum', 'input', [160, 22], input(ENUM_TYPE)),
   widget('ComboBox', 'Combo box', 'input', [160, 22], input(ENUM_TYPE)),
   widget('CheckBox', 'Check box', 'input', [160, 20], input()),
-  widget('RadioButton', 'Radio button', 'input', [160, 20], input()),
+  widget('RadioButton', 'Radio button', 'input', [160, 20], input(CAPTION)),
   widget('Guid', 'Guid', 'input', [240, 22], input()),
   widget(
     'ReferenceGroup',
     'Reference group',
     'input',
     [200, 22],
-    input({ ...DATA_SOURCE, required: true }, { ...DATA_FIELD, key: 'ReferenceField' }),
+    input({ ...DATA_SOURCE, required: true }, REFERENCE_FIELD),
+    FIELD_TYPES,
   ),
-  widget('Segment', 'Segment', 'input', [200, 22], input()),
+  widget('Segment', 'Segment', 'input', [200, 22], input(REFERENCE_FIELD)),
   widget('ContainerDisplay', 'Container display', 'display', [160, 22], input()),
-  widget(
-    'StaticText',
-    'Static text',
-    'display',
-    [120, 18],
-    [NAME, TEXT, LABEL, HELP_TEXT, VISIBLE, ...GEOMETRY],
-  ),
+  widget('StaticText', 'Static text', 'display', [120, 18], [NAME, TEXT, HELP_TEXT, VISIBLE, ...GEOMETRY]),
   widget('Image', 'Image', 'display', [48, 48], [NAME, LABEL, VISIBLE, ...GEOMETRY]),
   widget('Progress', 'Progress', 'display', [160, 18], [NAME, ...BINDING, LABEL, VISIBLE, ...GEOMETRY]),
   widget('Button', 'Button', 'action', [90, 24], BUTTON),
@@ -109,17 +100,17 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
     'Menu item button',
     'action',
     [120, 24],
-    [NAME, TEXT, LABEL, ENABLED, VISIBLE, ...GEOMETRY],
+    [...BUTTON, MENU_ITEM_TYPE, MENU_ITEM_NAME, DATA_SOURCE],
   ),
-  widget('MenuButton', 'Menu button', 'action', [120, 24], BUTTON, ['MenuItemButton', 'MenuButton']),
-  widget('DropDialog', 'Drop dialog', 'action', [120, 24], BUTTON),
+  widget('MenuButton', 'Menu button', 'action', [120, 24], BUTTON, BUTTON_TYPES),
+  widget('DropDialog', 'Drop dialog', 'action', [120, 24], [...BUTTON, MENU_ITEM_NAME, DATA_SOURCE]),
   widget('Group', 'Group', 'container', [300, 160], [...CAPTIONED, STYLE], 'any'),
-  widget('Tab', 'Tab', 'container', [400, 260], [...LABELED, STYLE], ['TabPage']),
+  widget('Tab', 'Tab', 'container', [400, 260], [...UNLABELED, STYLE], ['TabPage']),
   widget('TabPage', 'Tab page', 'container', [380, 220], [...CAPTIONED, DATA_SOURCE, STYLE], 'any'),
   widget('ButtonGroup', 'Button group', 'container', [300, 32], CAPTIONED, BUTTON_TYPES),
-  widget('Grid', 'Grid', 'container', [400, 200], [...LABELED, DATA_SOURCE, VIEW_EDIT_MODE], 'any'),
-  widget('ListView', 'List view', 'container', [300, 200], [...LABELED, DATA_SOURCE, VIEW_EDIT_MODE], 'any'),
-  widget('Tree', 'Tree', 'container', [240, 240], [...LABELED, DATA_SOURCE], 'any'),
+  widget('Grid', 'Grid', 'container', [400, 200], [...UNLABELED, DATA_SOURCE], 'any'),
+  widget('ListView', 'List view', 'container', [300, 200], UNLABELED, 'any'),
+  widget('Tree', 'Tree', 'container', [240, 240], UNLABELED, 'any'),
   widget(
     'ActionPane',
     'Action pane',
@@ -133,34 +124,27 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
     'ButtonGroup',
   ]),
   widget('ActionPaneGroup', 'Action pane group', 'container', [300, 40], CAPTIONED, BUTTON_TYPES),
-  widget(
-    'CommandButton',
-    'Command button',
-    'action',
-    [90, 24],
-    [NAME, TEXT, COMMAND, ENABLED, VISIBLE, ...GEOMETRY],
-  ),
+  widget('CommandButton', 'Command button', 'action', [90, 24], [...BUTTON, COMMAND]),
   widget('Separator', 'Separator', 'display', [8, 20], [NAME, VISIBLE]),
-  widget(
-    'QuickFilter',
-    'Quick filter',
-    'input',
-    [200, 22],
-    [NAME, DATA_SOURCE, PLACEHOLDER_TEXT, LABEL, VISIBLE, ...GEOMETRY],
-  ),
+  widget('QuickFilter', 'Quick filter', 'input', [200, 22], [NAME, PLACEHOLDER_TEXT, VISIBLE, ...GEOMETRY]),
   widget(
     'Part',
     'Form part',
     'display',
     [300, 200],
-    [NAME, { ...MENU_ITEM_NAME, required: true }, DATA_SOURCE, DATA_RELATION, VISIBLE, ...GEOMETRY],
+    [
+      NAME,
+      { ...menuItemName('Display menu item that opens the part form.'), required: true },
+      VISIBLE,
+      ...GEOMETRY,
+    ],
   ),
   widget(
     'Table',
     'Table (data source)',
     'container',
     [200, 120],
-    [NAME, { ...TABLE, required: true }, LABEL],
+    [NAME, { ...TABLE, required: true }],
     'any',
   ),
 ]
@@ -214,6 +198,13 @@ function widget(
 
 function input(...own: PropertyDescriptor[]): PropertyDescriptor[] {
   return [NAME, ...BINDING, ...own, LABEL, HELP_TEXT, ENABLED, VISIBLE, MANDATORY, ...GEOMETRY]
+}
+
+function menuItemName(message: string): PropertyDescriptor {
+  return {
+    ...hintedText('MenuItemName', 'Menu item name', 'data', message),
+    elementTypes: ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput'],
+  }
 }
 
 function hintedText(key: string, label: string, group: PropertyDescriptor['group'], message: string) {

@@ -1,6 +1,6 @@
 // The properties that the table, enum and EDT designers edit.
 import { EDT_TYPES } from '../../metadata-record'
-import { HELP_TEXT, LABEL, NAME } from '../common-properties'
+import { ENUM_TYPE, EXTENDED_DATA_TYPE, HELP_TEXT, LABEL, NAME } from '../common-properties'
 import { describeProperty } from '../inspector'
 
 export const EDT_BASE_TYPES: readonly string[] = Object.values(EDT_TYPES)
@@ -16,10 +16,8 @@ const stringSize = (message: string) =>
 
 export const AX_TABLE_FIELD_PROPERTIES = [
   NAME,
-  describeProperty('ExtendedDataType', 'Extended data type', 'edt-reference', 'data'),
-  describeProperty('EnumType', 'Enum type', 'string', 'data', {
-    validation: { message: 'Name of an AxEnum metadata type.' },
-  }),
+  EXTENDED_DATA_TYPE,
+  ENUM_TYPE,
   LABEL,
   HELP_TEXT,
   flag('Mandatory', 'Mandatory', false),
@@ -50,8 +48,9 @@ export const AX_EDT_PROPERTIES = [
   describeProperty('BaseType', 'Base type', 'options', 'data', { required: true, options: EDT_BASE_TYPES }),
   LABEL,
   HELP_TEXT,
-  describeProperty('Extends', 'Extends', 'edt-reference', 'data'),
+  describeProperty('Extends', 'Extends', 'edt-reference', 'data', { elementTypes: ['AxEdt'] }),
   describeProperty('ReferenceTable', 'Reference table', 'string', 'data', {
+    elementTypes: ['AxTable'],
     validation: { message: 'Name of the referenced AOT table.' },
   }),
   stringSize('Only meaningful for string EDTs.'),
