@@ -11,8 +11,6 @@ interface MetadataRootResolution {
   root: string
   /** The named metadata configuration that the root comes from; it identifies the index database. */
   configId: string | null
-  /** The configuration's folders of referenced packages. Only `root` is indexed. */
-  references: readonly string[]
   source: 'env-var' | 'config' | 'profile' | 'ude-assets' | 'legacy-setting' | 'default'
   /** A message for the user when the configured root can't be used. */
   unavailableReason: string | null
@@ -32,23 +30,16 @@ export function resolveMetadataRoot(
   { envRoot, defaultRoot, detectUdeAssets }: RootSources,
 ): MetadataRootResolution {
   const found = (root: string, source: MetadataRootResolution['source']) =>
-    ({
-      root,
-      configId: null,
-      references: [],
-      source,
-      unavailableReason: null,
-    }) satisfies MetadataRootResolution
+    ({ root, configId: null, source, unavailableReason: null }) satisfies MetadataRootResolution
 
   if (envRoot?.trim()) return found(envRoot, 'env-var')
 
-  const { name, customMetadataFolder, referenceMetadataFolders } = metadataConfigs.active(settings)
+  const { name, customMetadataFolder } = metadataConfigs.active(settings)
   if (customMetadataFolder) {
     const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — fix it via metaconfig:validate/upsert or the folder will index as empty`
     return {
       ...found(customMetadataFolder, 'config'),
       configId: name,
-      references: referenceMetadataFolders,
       unavailableReason: existsSync(customMetadataFolder) ? null : missing,
     }
   }

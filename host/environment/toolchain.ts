@@ -1,9 +1,12 @@
+import { resolve } from 'node:path'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { detectToolchain } from '@tarn-forge/compile-bridge'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { SettingsFile } from '../settings/settings-file'
 import { packagesFolderOf } from '../ude-metadata/layout'
 import { platformFoldersOf } from '../ude-metadata/platform-configs'
-import { getActiveProfile, resolveCurrentMetadataRoot } from './metadata-root'
+import { getActiveProfile } from './metadata-root'
+import { metadataConfigs } from './stored-entries'
 
 /** Returns the tools for the current metadata root, and the folders that they read and write. */
 export type FindToolchain = () => ToolchainInfo
@@ -15,7 +18,10 @@ export function createToolchainFinder(
 ): FindToolchain {
   return () => {
     const root = getAotRoot()
-    const { references } = resolveCurrentMetadataRoot(settings, () => null)
+    const config = metadataConfigs.explicitActive(settings.load())
+    // Another source, such as XPP_AOT_ROOT, can override the configuration's folder.
+    const isConfigured = config && sameName(resolve(config.customMetadataFolder), resolve(root))
+    const references = isConfigured ? config.referenceMetadataFolders : []
     return detectToolchain({
       root,
       references: (references.length > 0 ? references : platformFoldersOf(root)).map(packagesFolderOf),
