@@ -27,6 +27,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     focusedWindow: () => null,
     windows: () => [page.window],
     finishBeforeQuit: (_name, work) => work,
+    onQuitDelayed: () => () => {},
     onWillQuit: willQuit.on,
     onWindowOpened: () => () => {},
     setMenu: (rows) => {
