@@ -66,7 +66,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const splash = createSplash(shell)
   shell.onWillQuit(splash.close)
   shell.onQuitDelayed((work) => {
-    if (!splash.isOpen()) splash.open()
+    splash.open()
     splash.showStatus(`Closing after ${work}…`)
   })
   const windows = createWorkbenchWindows(host, { splash })

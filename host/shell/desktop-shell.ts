@@ -59,7 +59,7 @@ export interface DesktopShell {
    * user reads the name, for example "renaming Foo to Bar", if quitting has to wait for long.
    */
   finishBeforeQuit<T>(name: string, work: Promise<T>): Promise<T>
-  /** Called every two seconds while quitting waits. All windows are closed by then. */
+  /** Called once, when quitting has waited for two seconds. All windows are closed by then. */
   onQuitDelayed(listener: (work: string) => void): () => void
   /** The last window has closed. */
   onAllWindowsClosed(listener: () => void): () => void

@@ -115,13 +115,13 @@ export async function startDesktopShell({
     if (runningWork.size === 0) return
     // Text that is typed from now on would be lost.
     for (const window of windows.all()) window.destroy()
-    const notice = setInterval(
+    const notice = setTimeout(
       () => quitDelayed.emit([...runningWork.values()].join(', ')),
       QUIT_NOTICE_DELAY_MS,
     )
     // Work that ends may have started more, such as the next request of a queue.
     while (runningWork.size > 0) await Promise.allSettled(runningWork.keys())
-    clearInterval(notice)
+    clearTimeout(notice)
   }
 
   /** Stops the newest service first, because it may use the earlier ones. */

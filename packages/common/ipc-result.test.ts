@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { messageOf } from './ipc-result'
 
 test.each([
+  ["ENOSPC: no space left on device, open 'C:\\Car.xml'", 'the disk is full'],
   ["EBUSY: resource busy or locked, open 'C:\\Car.xml'", 'another program has it open'],
   [
     "EPERM: operation not permitted, rename 'C:\\Fleet' -> 'C:\\Cars'",

@@ -1,0 +1,39 @@
+import { readdirSync } from 'node:fs'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import { createUnsavedTexts } from './unsaved-texts'
+
+const [foo, bar] = ['foo', 'bar'].map((name) => ({ uri: `file:///${name}`, text: name, diskHash: '1-2' }))
+
+test('the next page gets what a lost page had not saved, and so does the next run', async () => {
+  const folder = tempFolder()
+  const texts = createUnsavedTexts<string>(folder)
+  texts.keep('lost', { ...foo!, text: 'older' })
+  texts.keep('lost', foo!)
+  texts.keep('lost', bar!)
+  texts.drop('lost', bar!.uri)
+  texts.keep('open', bar!)
+  expect(await texts.adopt('new')).toEqual([])
+
+  texts.release('lost')
+  expect(await texts.adopt('new')).toEqual([foo])
+  expect(await texts.adopt('another')).toEqual([])
+  await texts.settled()
+  expect(await createUnsavedTexts(folder).adopt('next run')).toHaveLength(2)
+})
+
+test('nothing is left of a page whose user agreed to lose the edits', async () => {
+  const folder = tempFolder()
+  const texts = createUnsavedTexts<string>(folder)
+  texts.keep('page', foo!)
+  texts.discard('page')
+  texts.keep('page', bar!) // a late message
+  texts.release('page')
+  await texts.settled()
+  expect(readdirSync(folder)).toEqual([])
+
+  // After a reload it is a new page.
+  texts.keep('page', bar!)
+  await texts.settled()
+  expect(readdirSync(folder)).toHaveLength(1)
+})
