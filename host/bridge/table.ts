@@ -61,10 +61,12 @@ export const bridgeTable = {
   },
   scaffold: {
     generate: request('scaffold:generate'),
+    proposeName: request('scaffold:proposeName'),
     onMenuNewObject: push('menu:new-object'),
   },
   wizard: {
     lookUp: request('wizard:lookUp'),
+    checkBasics: request('wizard:checkBasics'),
     preview: request('wizard:preview'),
     commit: request('wizard:commit'),
   },

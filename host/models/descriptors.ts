@@ -131,7 +131,7 @@ export function listOrEmpty(folder: string): Dirent[] {
   }
 }
 
-function readOrEmpty(path: string): string {
+export function readOrEmpty(path: string): string {
   try {
     return readFileSync(path, 'utf8')
   } catch {

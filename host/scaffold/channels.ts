@@ -7,7 +7,7 @@ export interface ScaffoldRequest {
   /** The folder inside the package that holds `AxClass`, `AxTable` and so on. */
   module: string
   targetName: string
-  /** Not used for an event handler. */
+  /** The name of the new element. By default, the first free name derived from the target. */
   extensionName?: string
   fields?: ScaffoldFieldSpec[]
   /** Required for "cocWrapper". */
@@ -38,4 +38,6 @@ export interface MissingReference {
 export interface ScaffoldRequests {
   /** Rejects with the reason if nothing was written. */
   'scaffold:generate': (request: ScaffoldRequest) => ScaffoldResult
+  /** Returns the name that a request without `extensionName` gets. */
+  'scaffold:proposeName': (kind: ScaffoldKind, targetName: string) => string
 }

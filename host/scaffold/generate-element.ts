@@ -48,7 +48,7 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
       if (!delegate) throw new Error('eventHandler needs a delegate name')
       if (code) checkEvent(targetClass, targetKind, delegate, code)
       const stub = chooseHandlerStub({ targetClass, delegate, targetKind }, delegatesOf(code))
-      return generateEventHandler({ targetClass, methodSource: outdent(stub) })
+      return generateEventHandler({ targetClass, className: extensionName, methodSource: outdent(stub) })
     }
   }
 }

@@ -14,19 +14,24 @@ const KINDS: readonly ScaffoldKind[] = ['tableExtension', 'classExtension', 'coc
 
 const TARGET_KINDS: readonly ExtensionTargetKind[] = ['class', 'table', 'form', 'query']
 
+export function readKind(value: unknown): ScaffoldKind {
+  const kind = KINDS.find((known) => known === value)
+  if (!kind) throw new Error(`unknown scaffold kind "${value}"; use one of ${KINDS.join(', ')}`)
+  return kind
+}
+
 /** Checks the shape of a request from the page. Throws for an unknown kind. */
 export function readScaffoldRequest(value: unknown): ScaffoldRequest {
   const request = fieldsOf(value)
   const { fields, targetKind } = request
-  const kind = KINDS.find((known) => known === request.kind)
-  if (!kind) throw new Error(`unknown scaffold kind "${request.kind}"; use one of ${KINDS.join(', ')}`)
+  const kind = readKind(request.kind)
   const delegate = kind === 'eventHandler' ? optionalString(request.delegate) : undefined
   return {
     kind,
     model: optionalString(request.model) ?? '',
     module: optionalString(request.module) ?? '',
     targetName: optionalString(request.targetName) ?? '',
-    extensionName: kind === 'eventHandler' ? undefined : optionalString(request.extensionName),
+    extensionName: optionalString(request.extensionName),
     fields: kind === 'tableExtension' && Array.isArray(fields) ? fields.map(readField) : [],
     signature: optionalString(request.signature),
     delegate,
@@ -56,6 +61,7 @@ export function checkIdentifiers({
   if (delegate) checkIdentifier('delegate', delegate)
   if (extensionName !== undefined) {
     if (kind === 'tableExtension') checkTableExtensionName(extensionName, targetName)
+    else if (kind === 'eventHandler') checkIdentifier('class name', extensionName)
     else checkClassExtensionName(extensionName)
   }
   const fieldNames = new Set<string>()

@@ -1,16 +1,22 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { extendedTypes, type GeneratedFile } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
+import { optionalString } from '../bridge/arguments'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
+import { findModelFolder } from '../models/destination'
 import type { MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
 import { checkTargetType } from './check-target'
+import { extensionElementType, pickFreeName } from './extension-names'
 import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
-import { checkIdentifiers, checkNames, readScaffoldRequest } from './scaffold-request'
+import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
+import { checkNameIsFree, findNamesake } from './taken-names'
 
 export type ScaffoldSources = PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>
 
@@ -44,6 +50,7 @@ export async function scaffold(
     root,
     { ...request, model: placement.model, module: placement.module },
     target,
+    sources.aotIndexRequest,
   )
   const { relPath, fullPath } = result
   reindexFiles([relPath]).then(
@@ -52,6 +59,23 @@ export async function scaffold(
   )
   console.log(`[scaffold] wrote ${fullPath}`)
   return target === null ? { ...result, isTargetUnknown: true } : result
+}
+
+/** Returns the first free name for an extension or handler of the target. */
+export async function proposeName(
+  kindValue: unknown,
+  targetValue: unknown,
+  aotIndexRequest: AotService['aotIndexRequest'],
+): Promise<string> {
+  const kind = readKind(kindValue)
+  const targetName = optionalString(targetValue) ?? ''
+  const target = await findExtensionTarget(aotIndexRequest, targetName, extendedTypes(kind)).catch(() => null)
+  const type = extensionElementType(kind)
+  return pickFreeName(
+    kind,
+    target?.name ?? targetName,
+    async (name) => (await findNamesake(elementsIn(aotIndexRequest), type, name)) !== undefined,
+  )
 }
 
 /** Checks and generates an extension without placing or writing it. */
@@ -67,15 +91,31 @@ export async function draftElement(
 async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
-  target: TargetFacts | null | undefined,
+  facts: TargetFacts | null | undefined,
+  aotIndexRequest: AotService['aotIndexRequest'],
 ): Promise<ScaffoldResult> {
   checkNames(request)
-  const { fileName, xml } = generateElement(request, target)
-  const typeFolder = request.kind === 'tableExtension' ? 'AxTableExtension' : 'AxClass'
-  const relPath = join(request.model, request.module, typeFolder, fileName)
+  const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
+  const type = extensionElementType(request.kind)
+  const findElements = elementsIn(aotIndexRequest)
+  const pathOf = (name: string) => join(packageFolder, modelFolder, type, `${name}.xml`)
+  // The index lists a new file only after a moment.
+  const isTaken = async (name: string) =>
+    existsSync(resolveInside(root, pathOf(name))) ||
+    (await findNamesake(findElements, type, name)) !== undefined
+
+  const target = facts?.element.name ?? request.targetName
+  const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
+  const { fileName, xml } = generateElement({ ...request, extensionName }, facts)
+  const relPath = pathOf(extensionName)
+  await checkNameIsFree(findElements, { type, name: extensionName, relPath })
   const fullPath = resolveInside(root, relPath)
   await createFiles([{ path: fullPath, content: xml }])
   return { fileName, relPath, fullPath }
+}
+
+function elementsIn(aotIndexRequest: AotService['aotIndexRequest']) {
+  return async (filter: ElementFilter) => (await aotIndexRequest('elements', filter)).elements
 }
 
 /**

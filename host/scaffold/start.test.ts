@@ -55,6 +55,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
       classCode('class Vehicle', { stop: 'void stop() {}', started: 'delegate void started() {}' }),
     ),
     ...element('Fleet/Fleet', 'AxClass', 'Driver', classCode('/// A class\ninterface Driver')),
+    ...element('Fleet/Fleet', 'AxClass', 'Taken_Extension', classCode('final class Taken_Extension')),
     ...element('Fleet/Fleet', 'AxQuery', 'Cars'),
     ...element('Fleet/Fleet', 'AxEnum', 'Color'),
   })
@@ -74,7 +75,8 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
   const defaults = { kind: 'classExtension', model: 'Suite', module: 'Base', targetName: 'Cust' }
   const generate = (request: Partial<ScaffoldRequest> = {}) =>
     host.request('scaffold:generate', { ...defaults, ...request }) as Promise<ScaffoldResult>
-  return { root, generate, ...sources, files: () => readdirSync(root, { recursive: true }) }
+  const propose = (kind: string, targetName: string) => host.request('scaffold:proposeName', kind, targetName)
+  return { root, generate, propose, ...sources, files: () => readdirSync(root, { recursive: true }) }
 }
 
 test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
@@ -99,8 +101,8 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   ],
   [
     'FleetTests',
-    { kind: 'eventHandler', targetName: 'Car', delegate: 'moved', extensionName: 'not used' },
-    'Fleet/FleetTests/AxClass/CarEventHandler.xml',
+    { ...handle('Car', 'moved'), extensionName: 'CarMoves' },
+    'Fleet/FleetTests/AxClass/CarMoves.xml',
     '\n    public static void Car_moved(int _miles)\n    {\n',
   ],
 ])('with the active model %s, %o is written to %s', async (activeModel, request, path, text) => {
@@ -125,6 +127,13 @@ test.each<[string | null, Partial<ScaffoldRequest>, string]>([
   [null, { model: 'C:' }, 'model folder "C:"'],
   [null, { module: 'a/../b' }, 'module folder "a/../b"'],
   [null, { module: '' }, 'module folder ""'],
+  [null, { model: 'Flet' }, 'there is no package folder "Flet"'],
+  [
+    null,
+    { model: 'fleet', module: 'Flet' },
+    'package folder "Fleet" has no model folder "Flet"; it has Fleet, ',
+  ],
+  [null, { extensionName: 'taken_extension' }, 'AxClass "Taken_Extension" already exists in model "Fleet"'],
   [null, { targetName: '' }, 'target ""'],
   [null, { extensionName: '../Cust' }, 'extension name "../Cust"'],
   [null, { kind: 'tableExtension', extensionName: 'Cust' }, 'extension name "Cust"'],
@@ -174,11 +183,22 @@ test('only the check of an active model needs the index', async () => {
 
 test('of two overlapping requests into a linked package, one writes the file', async () => {
   const { root, generate } = await startScaffold(null)
-  const linked = tempFolder()
+  const linked = tempFolder(descriptor('.', 'Base', 'Linked'))
   symlinkSync(linked, join(root, 'Linked'), 'junction')
-  const results = await Promise.allSettled([generate({ model: 'Linked' }), generate({ model: 'Linked' })])
+  const request = { model: 'Linked', extensionName: 'Cust_Extension' }
+  const results = await Promise.allSettled([generate(request), generate(request)])
   expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(readdirSync(join(linked, 'Base', 'AxClass'))).toEqual(['Cust_Extension.xml'])
+})
+
+test('a further extension or handler of a target gets the next free name', async () => {
+  const { generate, propose } = await startScaffold(null)
+  const requests = [handle('Car', 'sold'), wrap('void stop()'), { kind: 'tableExtension' as const }]
+  for (const request of requests) await generate(request)
+  const names = []
+  for (const request of requests) names.push((await generate(request)).fileName)
+  expect(names).toEqual(['CarEventHandler1.xml', 'Car1_Extension.xml', 'Cust.Extension1.xml'])
+  expect(await propose('cocWrapper', 'taken')).toBe('taken1_Extension')
 })
 
 test('a root switch during the check refuses the request', async () => {

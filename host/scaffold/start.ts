@@ -10,4 +10,8 @@ export function startScaffoldService(
     const { scaffold } = await import('./scaffold-service')
     return scaffold(request, sources, (line) => status.logLine('aot', line))
   })
+  router.handle('scaffold:proposeName', async (_from, kind, targetName) => {
+    const { proposeName } = await import('./scaffold-service')
+    return proposeName(kind, targetName, sources.aotIndexRequest)
+  })
 }

@@ -43,7 +43,20 @@ export interface FoundName {
   fieldType?: string
 }
 
+/** What every wizard asks for first. An empty text is not checked. */
+export interface WizardBasics {
+  model: string
+  module: string
+  name: string
+  /** The element type that the wizard creates, such as "AxTable". */
+  type: string
+}
+
+/** The reasons why a wizard can't create the element, by field. */
+export type BasicsProblems = Partial<Record<'model' | 'module' | 'name', string>>
+
 export interface WizardRequests {
+  'wizard:checkBasics': (basics: WizardBasics) => BasicsProblems
   /** Returns null for each name that the index doesn't know. Rejects while the index isn't ready. */
   'wizard:lookUp': (references: NameReference[]) => (FoundName | null)[]
   'wizard:preview': (request: WizardGenerateRequest) => WizardPreviewResult

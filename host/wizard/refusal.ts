@@ -7,6 +7,15 @@ export function errorText(error: unknown): string {
   return error instanceof Refusal ? error.message : `Error: ${messageOf(error)}`
 }
 
+/** Runs a check whose failure is a message for the user. */
+export async function refuseUnless(check: () => Promise<unknown>): Promise<void> {
+  try {
+    await check()
+  } catch (cause) {
+    throw new Refusal(`refused: ${messageOf(cause)}. No file was written.`, { cause })
+  }
+}
+
 /** Runs one step of a plan, and turns its failure into a refusal that begins with `prefix`. */
 export async function attempt<T>(prefix: string, step: () => T | Promise<T>): Promise<T> {
   try {

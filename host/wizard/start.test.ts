@@ -54,6 +54,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   return {
     reindexFiles,
     lookUp: (value: unknown) => host.request('wizard:lookUp', value),
+    check: (value: unknown) => host.request('wizard:checkBasics', value),
     preview: (value: unknown) => host.request('wizard:preview', value) as Promise<WizardPreviewResult>,
     commit: (value: unknown) => host.request('wizard:commit', value) as Promise<WizardCommitResult>,
     read: (relPath: string) => readFileSync(join(root, relPath), 'utf8'),
@@ -106,6 +107,7 @@ test.each<[unknown, string]>([
   [request('class', {}, { model: 'suite', module: 'NoDescriptor' }), 'is a Microsoft model'],
   [request('class', {}, { model: '..' }), 'New.xml leaves the metadata root'],
   [request('class', { name: '..\\Up' }), 'leaves the metadata root'],
+  [request('class', {}, { model: 'Flet' }), 'refused: there is no package folder "Flet"'],
   [request('class', { name: 'Taken' }), '1 target file(s) already exist'],
   [
     request('class', { placement: 'extension', targetName: 'Car' }),
@@ -151,6 +153,28 @@ test('grid columns get the types of own, inherited, added and system fields', as
       new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
   )
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
+})
+
+test('unknown folders and names that another model has are reported before the preview refuses them', async () => {
+  const { check, preview } = await startWizards({ isIndexed: true })
+  const basics = { model: 'suite', module: 'fleet', name: 'car', type: 'AxTable' }
+  expect(await check(basics)).toEqual({
+    name: 'AxTable "Car" already exists in model "Base"; names are unique over all models',
+  })
+  expect(await check({ ...basics, type: 'AxForm' })).toEqual({})
+  expect(await check({ ...basics, model: 'Suit', name: '' })).toEqual({
+    model: expect.stringContaining('"Suit"'),
+  })
+  expect(await check({ ...basics, module: 'Flet', name: '' })).toEqual({
+    module: expect.stringContaining('"Flet"'),
+  })
+  expect(await check({ ...basics, module: 'Base', name: '' })).toEqual({
+    model: expect.stringContaining('Microsoft'),
+  })
+  expect(await preview(request('table', { name: 'CAR' }))).toMatchObject({
+    ok: false,
+    reason: expect.stringContaining('refused: AxTable "Car" already exists'),
+  })
 })
 
 test('names are looked up by element type, and fields with those that a table inherits', async () => {

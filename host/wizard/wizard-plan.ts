@@ -9,10 +9,12 @@ import { V55_BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
 import { isNonEmptyString } from '../bridge/arguments'
 import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
+import { findModelFolder } from '../models/destination'
 import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
+import { checkNameIsFree } from '../scaffold/taken-names'
 import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
 import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
-import { attempt, Refusal } from './refusal'
+import { attempt, Refusal, refuseUnless } from './refusal'
 import { buildWithTypes } from './resolve-types'
 
 export interface PlanDeps extends MetadataAccess {
@@ -40,11 +42,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
   if (!root) throw new Refusal('there is no metadata folder to write into')
 
   const { model, module } = params.placement === 'extension' ? await placeExtension(request, deps) : request
-  if (!(await writableModelGate(root, model, module))) {
-    throw new Refusal(
-      `refused: model "${model}" is a Microsoft model — wizards write into custom/active models only`,
-    )
-  }
+  if (!(await writableModelGate(root, model, module))) throw new Refusal(microsoftModelMessage(model))
 
   const subject = `builder for wizard "${wizardId}"`
   const generated = await buildWithTypes(deps, (types) =>
@@ -61,6 +59,7 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
       return { ...file, axFolder, ...(await placeFile(root, [model, module, axFolder], file.fileName)) }
     }),
   )
+  await refuseUnless(() => findModelFolder(root, model, module))
   const plan: WizardPlan = { files: [], existing: [] }
   for (const { relPath, exists, ...file } of placed) {
     if (plan.files.some((other) => other.relPath.toLowerCase() === relPath.toLowerCase())) {
@@ -68,6 +67,10 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
     }
     plan.files.push({ ...file, relPath, fullPath: join(root, relPath) })
     if (exists) plan.existing.push(relPath)
+    else
+      await refuseUnless(() =>
+        checkNameIsFree(deps.findElements, { type: file.axFolder, name: nameOf(file), relPath }),
+      )
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(root, params)
 
@@ -98,6 +101,14 @@ async function placeExtension(
   )
   if (!placement.ok) throw new Refusal(placement.reason)
   return placement
+}
+
+export function microsoftModelMessage(model: string): string {
+  return `refused: model "${model}" is a Microsoft model — wizards write into custom/active models only`
+}
+
+function nameOf({ fileName }: GeneratedFile): string {
+  return fileName.replace(/\.xml$/, '')
 }
 
 /** An element's folder is named after its root tag. */

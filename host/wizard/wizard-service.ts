@@ -1,6 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { runFileOperation } from '../disk/file-operation'
-import type { FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
+import type { BasicsProblems, FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
+import { checkBasics } from './check-basics'
 import { lookUpNames } from './look-up-names'
 import { errorText, Refusal } from './refusal'
 import { type PlanDeps, planWizard } from './wizard-plan'
@@ -13,6 +14,7 @@ export interface WizardDeps extends PlanDeps {
 export interface WizardCore {
   preview(request: unknown): Promise<WizardPreviewResult>
   commit(request: unknown): Promise<WizardCommitResult>
+  checkBasics(basics: unknown): Promise<BasicsProblems>
   /** Rejects while the index isn't ready. */
   lookUp(references: unknown): Promise<(FoundName | null)[]>
 }
@@ -61,6 +63,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
   }
 
   return {
+    checkBasics: (basics) => checkBasics(basics, deps),
     lookUp: (references) => lookUpNames(references, deps),
     preview: (request) => preview(request).catch(toRefusal),
     commit(request) {

@@ -1,0 +1,61 @@
+// Decides which folders new elements may be written into.
+import { join } from 'node:path'
+import { CodedError } from '@tarn-forge/common/coded-error'
+import { modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import { listDescriptors, listOrEmpty, loadDescriptorFormat, mayBePackage, readOrEmpty } from './descriptors'
+
+export type UnknownFolderCode = 'unknown-package' | 'unknown-model'
+
+/** Returns the package folder as spelled on disk, or throws if there is none. */
+export function findPackageFolder(root: string, name: string): string {
+  const found = findSpelled(foldersIn(root), name)
+  if (found) return found
+  throw unknownFolder(
+    `there is no package folder "${name}" in the metadata folder; create the model first`,
+    'unknown-package',
+  )
+}
+
+/** Returns both folders as spelled on disk, or throws if no model has them. */
+export async function findModelFolder(root: string, packageName: string, name: string) {
+  const packageFolder = findPackageFolder(root, packageName)
+  const known = await modelFoldersOf(root, packageFolder)
+  const found = findSpelled(known, name)
+  if (found) return { packageFolder, modelFolder: found }
+  const alternatives = known.length > 0 ? `; it has ${known.join(', ')}` : ''
+  throw unknownFolder(
+    `package folder "${packageFolder}" has no model folder "${name}"${alternatives}`,
+    'unknown-model',
+  )
+}
+
+/** The folders of the models that the package's descriptors declare. Without descriptors, every folder of elements. */
+async function modelFoldersOf(root: string, packageFolder: string): Promise<string[]> {
+  const existing = foldersIn(join(root, packageFolder))
+  const descriptors = listDescriptors(root, packageFolder)
+  if (descriptors.length === 0) {
+    return existing.filter((name) =>
+      foldersIn(join(root, packageFolder, name)).some((folder) => /^Ax[A-Z]/.test(folder)),
+    )
+  }
+  const { parseModelDescriptor } = await loadDescriptorFormat()
+  return descriptors.map(({ name, descriptorPath }) => {
+    const descriptor = parseModelDescriptor(readOrEmpty(join(root, descriptorPath)), descriptorPath)
+    const folder = modelFolder({ name, module: descriptor?.module ?? null }, packageFolder) ?? name
+    return findSpelled(existing, folder) ?? folder
+  })
+}
+
+function foldersIn(path: string): string[] {
+  return listOrEmpty(path)
+    .filter(mayBePackage)
+    .map(({ name }) => name)
+}
+
+function findSpelled(names: readonly string[], wanted: string): string | undefined {
+  return names.includes(wanted) ? wanted : names.find((name) => sameName(name, wanted))
+}
+
+function unknownFolder(message: string, code: UnknownFolderCode): CodedError {
+  return new CodedError(message, code)
+}

@@ -1,0 +1,40 @@
+import { errorCode } from '@tarn-forge/common/error-code'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '../bridge/arguments'
+import type { MetadataAccess } from '../designer/related-elements'
+import { findModelFolder, findPackageFolder, type UnknownFolderCode } from '../models/destination'
+import { findNamesake, takenNameMessage } from '../scaffold/taken-names'
+import type { BasicsProblems } from './channels'
+import { writableModelGate } from './model-folders'
+import { microsoftModelMessage } from './wizard-plan'
+
+/** Finds out early what a preview would refuse. */
+export async function checkBasics(
+  value: unknown,
+  { getAotRoot, findElements }: MetadataAccess,
+): Promise<BasicsProblems> {
+  const basics = fieldsOf(value)
+  const [model = '', module = '', name = '', type = ''] = ['model', 'module', 'name', 'type'].map((key) =>
+    optionalString(basics[key])?.trim(),
+  )
+  const namesake = name && (await findNamesake(findElements, type, name))
+  return {
+    ...(model && (await checkFolders(getAotRoot(), model, module))),
+    ...(namesake && { name: takenNameMessage(namesake) }),
+  }
+}
+
+async function checkFolders(root: string, model: string, module: string): Promise<BasicsProblems> {
+  try {
+    if (!module) findPackageFolder(root, model)
+    else {
+      const { packageFolder, modelFolder } = await findModelFolder(root, model, module)
+      if (!(await writableModelGate(root, packageFolder, modelFolder)))
+        return { model: microsoftModelMessage(model) }
+    }
+    return {}
+  } catch (error) {
+    const code: UnknownFolderCode = 'unknown-package'
+    return { [errorCode(error) === code ? 'model' : 'module']: messageOf(error) }
+  }
+}
