@@ -62,6 +62,7 @@ export const bridgeTable = {
   scaffold: {
     generate: request('scaffold:generate'),
     proposeName: request('scaffold:proposeName'),
+    listMembers: request('scaffold:listMembers'),
     onMenuNewObject: push('menu:new-object'),
   },
   wizard: {

@@ -35,9 +35,19 @@ export interface MissingReference {
   elementName: string
 }
 
+/** Something of the target that an extension can refer to. */
+export interface ExtensibleMember {
+  /** The name of a delegate or event, or the signature of a method. */
+  name: string
+  /** The element that declares it; "" for an event that the platform raises. */
+  declaredBy: string
+}
+
 export interface ScaffoldRequests {
   /** Rejects with the reason if nothing was written. */
   'scaffold:generate': (request: ScaffoldRequest) => ScaffoldResult
   /** Returns the name that a request without `extensionName` gets. */
   'scaffold:proposeName': (kind: ScaffoldKind, targetName: string) => string
+  /** Lists the methods that can be wrapped, or for "eventHandler" the delegates and events. */
+  'scaffold:listMembers': (kind: ScaffoldKind, targetName: string) => ExtensibleMember[]
 }

@@ -10,6 +10,7 @@ import {
   findFrameworkEvent,
   type ScaffoldKind,
 } from '@tarn-forge/scaffolding'
+import type { ExtensibleMember } from './channels'
 import type { TargetCode, TargetMethod } from './extension-target'
 
 const KIND_NAMES: Record<ScaffoldKind, string> = {
@@ -68,18 +69,38 @@ export function checkEvent(
   event: string,
   { methods, isComplete }: TargetCode,
 ): void {
-  const delegates = methods.filter(isDelegate).map(({ name }) => name)
-  const family = EVENT_FAMILIES.find((row) => row.family === kind)
-  if (delegates.some((name) => sameName(name, event)) || findFrameworkEvent(kind, event)) return
+  const known = listEvents(kind, methods).map(({ name }) => name)
+  if (known.some((name) => sameName(name, event)) || findFrameworkEvent(kind, event)) return
   // A table's methods have events before and after them.
   const isTableMethod =
     kind === 'table' && (isPlatformMethod(kind, event) || methods.some(({ name }) => sameName(name, event)))
   if (isTableMethod || (kind !== 'form' && !isComplete)) return
-  const known = [...delegates, ...(family?.events ?? []).map(({ name }) => name)]
   const listed = `${known.slice(0, MAX_LISTED).join(', ')}${known.length > MAX_LISTED ? ' …' : ''}`
   throw new Error(
-    `"${target}" has no delegate${family ? ' or event' : ''} "${event}"${listed && `; it has ${listed}`}`,
+    `"${target}" has no delegate${kind === 'class' ? '' : ' or event'} "${event}"${listed && `; it has ${listed}`}`,
   )
+}
+
+/** Returns the delegates, then the events that the platform raises for every element of this kind. */
+export function listEvents(kind: ExtensionTargetKind, methods: readonly TargetMethod[]): ExtensibleMember[] {
+  const family = EVENT_FAMILIES.find((row) => row.family === kind)
+  return [
+    ...methods.filter(isDelegate).map(({ name, declaredBy }) => ({ name, declaredBy })),
+    ...(family?.events ?? []).map(({ name }) => ({ name, declaredBy: '' })),
+  ]
+}
+
+/** Returns the signatures of the methods that can be wrapped. */
+export function listWrappable(methods: readonly TargetMethod[]): ExtensibleMember[] {
+  // An override comes before the method that it replaces.
+  const byName = new Map(methods.toReversed().map((method) => [method.name.toLowerCase(), method]))
+  return [...byName.values()]
+    .toReversed()
+    .flatMap((method) =>
+      method.signature && !reasonNotToWrap(method)
+        ? { name: method.signature, declaredBy: method.declaredBy }
+        : [],
+    )
 }
 
 export function isDelegate({ modifiers }: TargetMethod): boolean {

@@ -3,14 +3,14 @@ import { join } from 'node:path'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
-import { extendedTypes, type GeneratedFile } from '@tarn-forge/scaffolding'
+import { extendedTypes, extensionTargetKind, type GeneratedFile } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
 import { optionalString } from '../bridge/arguments'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
 import { findModelFolder } from '../models/destination'
-import type { MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
-import { checkTargetType } from './check-target'
+import type { ExtensibleMember, MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
+import { checkTargetType, listEvents, listWrappable } from './check-target'
 import { extensionElementType, pickFreeName } from './extension-names'
 import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
@@ -76,6 +76,23 @@ export async function proposeName(
     target?.name ?? targetName,
     async (name) => (await findNamesake(elementsIn(aotIndexRequest), type, name)) !== undefined,
   )
+}
+
+/** Returns nothing for a target that the index doesn't know. */
+export async function listMembers(
+  kindValue: unknown,
+  targetName: unknown,
+  { getAotRoot, aotIndexRequest }: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest'>,
+): Promise<ExtensibleMember[]> {
+  const kind = readKind(kindValue)
+  const types = extendedTypes(kind)
+  const target = await findExtensionTarget(aotIndexRequest, optionalString(targetName) ?? '', types).catch(
+    () => null,
+  )
+  const targetKind = target && extensionTargetKind(target.type)
+  if (!targetKind) return []
+  const { methods } = await readTargetCode(aotIndexRequest, getAotRoot(), target)
+  return kind === 'eventHandler' ? listEvents(targetKind, methods) : listWrappable(methods)
 }
 
 /** Checks and generates an extension without placing or writing it. */

@@ -76,7 +76,8 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
   const generate = (request: Partial<ScaffoldRequest> = {}) =>
     host.request('scaffold:generate', { ...defaults, ...request }) as Promise<ScaffoldResult>
   const propose = (kind: string, targetName: string) => host.request('scaffold:proposeName', kind, targetName)
-  return { root, generate, propose, ...sources, files: () => readdirSync(root, { recursive: true }) }
+  const list = (kind: string, targetName: string) => host.request('scaffold:listMembers', kind, targetName)
+  return { root, generate, propose, list, ...sources, files: () => readdirSync(root, { recursive: true }) }
 }
 
 test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
@@ -199,6 +200,20 @@ test('a further extension or handler of a target gets the next free name', async
   for (const request of requests) names.push((await generate(request)).fileName)
   expect(names).toEqual(['CarEventHandler1.xml', 'Car1_Extension.xml', 'Cust.Extension1.xml'])
   expect(await propose('cocWrapper', 'taken')).toBe('taken1_Extension')
+})
+
+test('only members that an extension can refer to are listed', async () => {
+  const { list } = await startScaffold(null)
+  expect(await list('cocWrapper', 'car')).toEqual([
+    { name: 'final void wash()', declaredBy: 'Car' },
+    { name: 'void stop()', declaredBy: 'Vehicle' },
+  ])
+  expect(await list('eventHandler', 'car')).toEqual([
+    { name: 'moved', declaredBy: 'Car' },
+    { name: 'sold', declaredBy: 'Car' },
+    { name: 'started', declaredBy: 'Vehicle' },
+  ])
+  expect(await list('eventHandler', 'Cust')).toContainEqual({ name: 'onInserting', declaredBy: '' })
 })
 
 test('a root switch during the check refuses the request', async () => {

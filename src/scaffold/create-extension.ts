@@ -1,5 +1,4 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { sameName } from '@tarn-forge/common/model-rules'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
@@ -7,8 +6,6 @@ import { showGeneratedElement, waitForIndex } from './generated-element'
 import { missingReferenceOf, offerModelReference } from './model-reference-offer'
 
 type ExtendedElement = Pick<IndexElementRow, 'name' | 'type' | 'file_path'>
-
-const NAME_NUMBERS = ['', ...'123456789']
 
 /** Generates an empty extension of a table or class in the project's model, offering a missing reference first. */
 export async function createExtensionInActiveProject(
@@ -63,27 +60,12 @@ async function generateExtensionWithRetry(element: ExtendedElement, model: strin
 
 async function generateEmptyExtension({ name, type }: ExtendedElement, model: string) {
   const isTable = type === 'AxTable'
-  // The name of an extension class must end in "_Extension".
-  const extensionName = await pickUniqueElementName((number) =>
-    isTable ? `${name}.Extension${number}` : `${name}${number}_Extension`,
-  )
   const { relPath } = await bridge.scaffold.generate({
     ...(isTable ? { kind: 'tableExtension', fields: [] } : { kind: 'classExtension' }),
     model,
     module: model,
     targetName: name,
-    extensionName,
   })
   showToast(`wrote ${relPath}`)
   showGeneratedElement(relPath, model, 'Extensions')
-}
-
-/** Looks up each candidate by itself: a search for the element's name can have more hits than any limit. */
-async function pickUniqueElementName(nameWith: (number: string) => string): Promise<string> {
-  for (const name of NAME_NUMBERS.map(nameWith)) {
-    // An exact match is listed first. If the lookup fails, the host still refuses to replace a file.
-    const found = await bridge.aot.elements({ search: name, limit: 1 }).catch(() => null)
-    if (!found?.elements.some((element) => sameName(element.name, name))) return name
-  }
-  return nameWith(`${Date.now() % 1000}`)
 }

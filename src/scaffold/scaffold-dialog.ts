@@ -1,6 +1,11 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { extensionTargetKind, type ScaffoldKind } from '@tarn-forge/scaffolding/extension-kinds'
+import {
+  extendedTypes,
+  extensionTargetKind,
+  type ScaffoldKind,
+} from '@tarn-forge/scaffolding/extension-kinds'
 import type { ActiveModelAnchor } from '../../host/active-model/channels'
 import type { ScaffoldRequest } from '../../host/scaffold/channels'
 import { bridge } from '../bridge'
@@ -10,12 +15,17 @@ import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import { createField, createTextField, type Field } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
+import { suggestIndexedNames } from '../widgets/name-suggestions'
+import { addSuggestions } from '../widgets/suggestion-field'
 import { activeModelNote } from './active-model-note'
+import { proposeExtensionName } from './extension-name'
+import { listDestinations, suggestFolders } from './folder-suggestions'
 import { showGeneratedElement } from './generated-element'
+import { createMicrosoftNote } from './microsoft-note'
 import { offerModelReferenceAfterFailure } from './model-reference-offer'
 import { parseScaffoldFields } from './scaffold-fields'
 
-type TextField = Field<HTMLInputElement | HTMLTextAreaElement>
+type TextField = Field<HTMLInputElement>
 
 const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
   tableExtension: 'New Table Extension',
@@ -68,6 +78,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
     Object.assign(form.model.control, { value: anchor.activeModel, disabled: true, title })
     const placeholder = '(resolved from the model descriptor)'
     Object.assign(form.module.control, { value: '', disabled: true, placeholder })
+    form.updateNote()
     dialog.parts.body.append(
       h('p', { id: 'scaffold-active-model-note', className: 'scaffold-field note' }, activeModelNote(anchor)),
     )
@@ -103,19 +114,26 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
   const model = textField('Model folder', 'scaffold-model', prefill.model ?? 'ApplicationSuite')
   const module = textField('Module folder', 'scaffold-module', prefill.module ?? 'Foundation')
   const target = textField(TARGET_LABELS[kind], 'scaffold-target', prefill.targetName, 'SalesTable')
-  const defaultName =
-    kind === 'tableExtension'
-      ? `${prefill.targetName || '<Table>'}.Extension`
-      : `${prefill.targetName || '<Class>'}_Extension`
-  const name =
-    kind === 'eventHandler'
-      ? undefined
-      : textField('Extension name', 'scaffold-ext-name', prefill.extensionName, defaultName)
-  const detail = createDetailField(kind)
+  const defaultNames: Record<ScaffoldKind, string> = {
+    tableExtension: `${prefill.targetName || '<Table>'}.Extension`,
+    classExtension: `${prefill.targetName || '<Class>'}_Extension`,
+    cocWrapper: `${prefill.targetName || '<Class>'}_Extension`,
+    eventHandler: `${prefill.targetName || '<Class>'}EventHandler`,
+  }
+  const nameLabel = kind === 'eventHandler' ? 'Handler class name' : 'Extension name'
+  const name = textField(nameLabel, 'scaffold-ext-name', prefill.extensionName, defaultNames[kind])
+  const detail = createDetailField(kind, () => textOf(target))
+  const destinations = listDestinations()
+  const microsoftNote = createMicrosoftNote(model.control, module.control, destinations)
   const elements = [model, module, target, name, detail].flatMap((field) => (field ? [field.element] : []))
+  elements.push(microsoftNote.element)
+  suggestFolders(model, module, destinations)
+  suggestIndexedNames(target, () => ({ types: extendedTypes(kind) }))
+  const proposal = proposeExtensionName(kind, target.control, name.control)
 
   function read(): ScaffoldRequest {
-    const extensionName = textOf(name)
+    // The host chooses again, in case the proposed name has been taken meanwhile.
+    const extensionName = proposal.isShown() ? '' : textOf(name)
     const targetName = textOf(target)
     // A form often has the name of its table.
     const targetKind =
@@ -133,39 +151,57 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
     }
   }
 
-  return { elements, model, module, target, read }
+  return { elements, model, module, target, read, updateNote: microsoftNote.update }
 }
 
-function createDetailField(kind: ScaffoldKind): TextField | undefined {
+function createDetailField(
+  kind: ScaffoldKind,
+  target: () => string,
+): Field<HTMLInputElement | HTMLTextAreaElement> | undefined {
   switch (kind) {
     case 'tableExtension': {
       const placeholder = 'myNotes:string:@Custom:Notes\nmyPriority:int'
       const area = h('textarea', { id: 'scaffold-fields', rows: 4, spellcheck: false, placeholder })
       return withFieldClass(createField('Fields (one per line: name:type[:@Label|:size])', area))
     }
-    case 'cocWrapper':
-      return textField(
-        'Method signature to wrap',
-        'scaffold-signature',
-        '',
-        'protected void post(SalesId _salesId)',
-      )
-    case 'eventHandler':
-      return textField('Delegate', 'scaffold-delegate', '', 'onInserting')
+    case 'cocWrapper': {
+      const placeholder = 'protected void post(SalesId _salesId)'
+      const field = textField('Method signature to wrap', 'scaffold-signature', '', placeholder)
+      suggestMembers(kind, target, field)
+      return field
+    }
+    case 'eventHandler': {
+      const field = textField('Delegate', 'scaffold-delegate', '', 'onInserting')
+      suggestMembers(kind, target, field)
+      return field
+    }
     case 'classExtension':
       return undefined
   }
+}
+
+/** Suggests what the target has, as read when the field is entered. */
+function suggestMembers(kind: ScaffoldKind, target: () => string, field: TextField) {
+  const suggestions = addSuggestions(field)
+  const latest = createLatest()
+  const update = async () => {
+    const isCurrent = latest.begin()
+    const members = await bridge.scaffold.listMembers(kind, target())
+    if (isCurrent())
+      suggestions.set(members.map(({ name, declaredBy }) => ({ value: name, detail: declaredBy })))
+  }
+  field.control.addEventListener('focus', () => void update().catch(reportUnexpected))
 }
 
 function textField(label: string, id: string, value = '', placeholder = ''): TextField {
   return withFieldClass(createTextField(label, { id, value, placeholder }))
 }
 
-function withFieldClass(field: TextField): TextField {
+function withFieldClass<Control extends HTMLElement>(field: Field<Control>): Field<Control> {
   field.element.classList.add('scaffold-field')
   return field
 }
 
-function textOf(field: TextField | undefined): string {
+function textOf(field: Field<HTMLInputElement | HTMLTextAreaElement> | undefined): string {
   return field?.control.value.trim() ?? ''
 }

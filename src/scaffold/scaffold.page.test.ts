@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import type { ModelRecord } from '../../host/models/channels'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
@@ -28,6 +29,10 @@ beforeEach(async () => {
   await answer('activeModel.get', { activeModel: 'Fleet', source: 'project', projectName: 'Zoo' })
   await answer('projects.state', { ok: true, workspaceRoot: '/w', projects: [], active })
   await answer('projects.addElement', { ok: false, reason: 'unknown', code: 'not-indexed' })
+  await answer('models.list', { ok: true, models: [] })
+  await answer('aot.suggestNames', [])
+  await answer('scaffold.proposeName', 'Cust1_Extension')
+  await answer('scaffold.listMembers', [])
   await answer('models.addReference', { ok: true, descriptorPath: '', moduleReferences: [] })
   await page.evaluate((refusal) => {
     calls.length = 0
@@ -64,15 +69,30 @@ test('Escape closes only the card, and the dialog keeps its entries for another 
   expect(await called('projects.addElement')).toEqual([[{ name: 'New' }], [{ name: 'New' }]])
 })
 
-test('one click adds the reference, picks a free name and retries while the index catches up', async () => {
+test("without an active model, the folders are marked as Microsoft's, and a free name is proposed", async () => {
+  await answer('activeModel.get', { activeModel: null, source: null })
+  const folders = { name: 'Foundation', module: 'ApplicationSuite', packageFolder: 'ApplicationSuite' }
+  const model = { ...folders, microsoft: true, publisher: 'Contoso' } as ModelRecord
+  await answer('models.list', { ok: true, models: [model] })
+  await push('scaffold.onMenuNewObject', 'eventHandler')
+  await page.waitForSelector('#scaffold-microsoft-note', { visible: true })
+  await page.type('#scaffold-target', 'Cust')
+  await advanceClock(page, 200)
+  await page.type('#scaffold-ext-name', 's')
+  await page.type('#scaffold-module', '2')
+  await page.waitForSelector('#scaffold-microsoft-note', { hidden: true })
+  await click('#scaffold-ok')
+  expect(await called('scaffold.generate')).toMatchObject([[{ extensionName: 'Cust1_Extensions' }]])
+  await click('#scaffold-cancel')
+})
+
+test('one click adds the reference and retries while the index catches up', async () => {
   await answer('modelRefs.suggest', {
     ok: true,
     elementModel: 'Suite',
     missing: ['Suite'],
     addable: ['Suite'],
   })
-  const taken = { name: 'cust_extension', type: 'AxClass', model: 'Fleet', file_path: '' }
-  await answer('aot.elements', { ready: true, elements: [taken] })
   await page.evaluate(() => {
     void createExtensionInActiveProject(
       { name: 'Cust', type: 'AxClass', file_path: '' },
@@ -82,14 +102,13 @@ test('one click adds the reference, picks a free name and retries while the inde
   await click('#modelref-card-accept')
   await advanceClock(page, 1500)
   expect(await called('models.addReference')).toEqual([['Fleet', 'Suite']])
-  const request = { kind: 'classExtension', extensionName: 'Cust1_Extension' }
+  const request = { kind: 'classExtension', targetName: 'Cust' }
   expect(await called('scaffold.generate')).toMatchObject([[request], [request]])
   expect(await called('projects.addElement')).toEqual([[{ name: 'New', folder: 'Extensions' }]])
 })
 
 test('one click offers a reference that only another model of the module has', async () => {
   await answer('modelRefs.suggest', { ok: true, elementModel: 'Suite', missing: [], addable: [] })
-  await answer('aot.elements', { ready: true, elements: [] })
   await page.evaluate(() => {
     void createExtensionInActiveProject(
       { name: 'Cust', type: 'AxTable', file_path: '' },

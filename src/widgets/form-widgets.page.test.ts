@@ -89,6 +89,16 @@ test('suggestions that arrive late are shown, prefix matches first; Enter takes 
   expect(await texts('[role=option]')).toEqual([])
 })
 
+test('a list gets suggestions for the entry at the caret', async () => {
+  await page.evaluate(() => {
+    const field = createTextField('Fields', { value: 'Id,, B' })
+    addSuggestions(field, ',').set([{ value: 'CustTable' }])
+    showForm(field.element)
+  })
+  await press('Home', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'c', 'ArrowDown', 'Enter')
+  expect(await inputValues()).toEqual(['Id, CustTable, B'])
+})
+
 test('a long suggestion list is capped, can be clicked, and takes Escape before its dialog', async () => {
   await showSuggestionField()
   await loadSuggestions()

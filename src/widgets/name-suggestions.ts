@@ -6,17 +6,24 @@ import { bridge } from '../bridge'
 import type { Field } from './fields'
 import { addSuggestions } from './suggestion-field'
 
+/**
+ * Returns which names fit, or undefined if nothing can be suggested. `separator` is the character in front of the
+ * entry that is being typed.
+ */
+export type NameSource = (separator: string) => Omit<NameQuery, 'search'> | undefined
+
 const DEBOUNCE_MS = 80
 
 /**
  * Suggests indexed names in a text field while the user types. `query` is called for each request, because what the
- * field may refer to can depend on other fields; undefined means that nothing can be suggested.
+ * field may refer to can depend on other fields. For `separators`, see `addSuggestions`.
  */
 export function suggestIndexedNames(
-  field: Field<HTMLInputElement>,
-  query: () => Omit<NameQuery, 'search'> | undefined,
+  field: Pick<Field<HTMLInputElement>, 'element' | 'control'>,
+  query: NameSource,
+  separators?: string,
 ): void {
-  const suggestions = addSuggestions(field)
+  const suggestions = addSuggestions(field, separators)
   const latest = createLatest()
   const debounce = createDebounce(() => void update().catch(reportUnexpected), DEBOUNCE_MS)
   field.control.addEventListener('focus', debounce.schedule)
@@ -24,8 +31,8 @@ export function suggestIndexedNames(
 
   async function update() {
     const isCurrent = latest.begin()
-    const wanted = query()
-    const search = field.control.value.trim()
+    const { text: search, separator } = suggestions.entry()
+    const wanted = query(separator)
     const names = wanted ? await bridge.aot.suggestNames({ ...wanted, search }) : []
     if (isCurrent()) suggestions.set(names.map(({ name, detail }) => ({ value: name, detail })))
   }

@@ -14,6 +14,14 @@ export interface Suggestion {
 export interface Suggestions {
   /** Replaces the suggestions; an open list is updated. */
   set(suggestions: readonly Suggestion[]): void
+  /** Returns what the suggestions are for: the whole text, or the entry of a list that contains the caret. */
+  entry(): Entry
+}
+
+interface Entry {
+  text: string
+  /** The character in front of the entry; "" for the first one. */
+  separator: string
 }
 
 /** Only this many matches get a row, which keeps typing fast with any number of suggestions. */
@@ -22,9 +30,13 @@ const LIST_GAP_PX = 3
 
 /**
  * Adds a suggestion list to a text field. It opens on typing, a click or Arrow Down. Free text is always accepted:
- * Enter takes a suggestion only after the user has moved to it. Taking one raises "input" and "change".
+ * Enter takes a suggestion only after the user has moved to it. Taking one raises "input" and "change". In a field for
+ * a list, `separators` has the characters that end an entry.
  */
-export function addSuggestions({ element, control: input }: Field<HTMLInputElement>): Suggestions {
+export function addSuggestions(
+  { element, control: input }: Pick<Field<HTMLInputElement>, 'element' | 'control'>,
+  separators = '',
+): Suggestions {
   const list = createOptionList(input, `${input.id}-suggestions`, accept)
   let entries: { suggestion: Suggestion; searchText: string }[] = []
   /** The user has opened the list. This stays true while nothing matches, so that late suggestions appear. */
@@ -59,12 +71,32 @@ export function addSuggestions({ element, control: input }: Field<HTMLInputEleme
       entries = suggestions.map((suggestion) => ({ suggestion, searchText: suggestion.value.toLowerCase() }))
       if (isRequested) open()
     },
+    entry() {
+      const [start, end] = entryRange()
+      return { text: input.value.slice(start, end).trim(), separator: input.value.charAt(start - 1) }
+    },
+  }
+
+  function entryRange(): [start: number, end: number] {
+    const { value, selectionStart } = input
+    const isInside = (index: number) =>
+      index >= 0 && index < value.length && !separators.includes(value.charAt(index))
+    let start = selectionStart ?? value.length
+    let end = start
+    while (isInside(start - 1)) start--
+    while (isInside(end)) end++
+    return [start, end]
   }
 
   function open() {
     if (document.activeElement !== input) return
     isRequested = true
-    const matches = findMatches(input.value.trim().toLowerCase())
+    const matches = findMatches(
+      input.value
+        .slice(...entryRange())
+        .trim()
+        .toLowerCase(),
+    )
     if (matches.length === 0) return hide()
     const rows = matches.slice(0, MAX_ROWS).map((item) => ({ element: suggestionRow(item), item }))
     const overflow = matches.length - rows.length
@@ -122,7 +154,9 @@ export function addSuggestions({ element, control: input }: Field<HTMLInputEleme
   }
 
   function accept({ value }: Suggestion) {
-    input.value = value
+    const [start, end] = entryRange()
+    const space = separators && input.value.charAt(start - 1) === ',' ? ' ' : ''
+    input.setRangeText(space + value, start, end, 'end')
     for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true }))
     close()
   }

@@ -2,7 +2,7 @@ import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { setInvalid } from '../widgets/fields'
 import type { ValidationIssue } from './kit/wizard-definition'
-import { findControl } from './kit/wizard-fields'
+import { controlFieldId, findControl } from './kit/wizard-fields'
 
 export function railItem(
   title: string,
@@ -41,8 +41,7 @@ export function markInvalidFields(container: HTMLElement, issues: readonly Valid
   for (const control of container.querySelectorAll<HTMLElement>('[aria-invalid]')) setInvalid(control, false)
   for (const { fieldId, severity } of issues) {
     if (severity !== 'error' || !fieldId) continue
-    // The entries of a comma list share one input.
-    const control = findControl(container, fieldId.replace(/\.\d+$/, ''))
+    const control = findControl(container, controlFieldId(fieldId))
     if (control) setInvalid(control, true)
   }
 }

@@ -12,10 +12,11 @@ import { confirmDialog } from '../widgets/dialog-prompts'
 import { tabStops } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { type ActiveDestination, readActiveDestination } from './active-destination'
+import { createBasicsCheck } from './kit/basics-check'
 import { createNameCheck } from './kit/name-check'
 import { errorIf, hasError } from './kit/validation'
 import type { BasicsContext, ValidationIssue, WizardDefinition, WizardStep } from './kit/wizard-definition'
-import { FIELD_INPUT_EVENT, findControl } from './kit/wizard-fields'
+import { controlFieldId, FIELD_INPUT_EVENT, findControl } from './kit/wizard-fields'
 import { issueLines, markInvalidFields, railItem } from './step-status'
 import { createOpenAfterChoice, type OpenAfter, renderWizardPlan } from './wizard-plan'
 import { WIZARD_TITLES } from './wizard-titles'
@@ -35,13 +36,16 @@ export function openWizardDialog(
   /** Replaced on every change of page, so that a late response can only change a detached element. */
   let page = h('div')
   const validSteps = new Set<number>()
+  /** The fields of the step whose issues are shown: those that the user has left, or that Next has refused. */
+  const reportedFields = new Set<string>()
   let isDirty = false
   let isPreviewOk = false
   let isCommitting = false
   let destination: ActiveDestination | undefined
 
-  const validation = createDebounce(validateStep, VALIDATION_DELAY_MS)
-  const checkNames = createNameCheck(validateStep)
+  const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
+  const checkNames = createNameCheck(showIssues)
+  const checkBasics = createBasicsCheck(showIssues)
   const openAfter = createOpenAfterChoice(wizard.id)
   const rail = h('ol', { className: 'wizard-rail' })
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
@@ -71,6 +75,11 @@ export function openWizardDialog(
       validation.schedule()
     })
   }
+  content.addEventListener('focusout', ({ target }) => {
+    if (!(target instanceof HTMLElement) || !target.dataset.fieldId) return
+    reportedFields.add(target.dataset.fieldId)
+    validation.schedule()
+  })
   content.addEventListener('keydown', (event) => {
     const { key, target } = event
     // These keys need Next to be enabled or disabled for what has just been typed.
@@ -92,28 +101,40 @@ export function openWizardDialog(
     note.textContent = active.note
     dialog.parts.header.append(note)
     if (!context.model && !context.module) {
-      for (const key of ['model', 'module'] as const) {
+      const inputs = (['model', 'module'] as const).map((key) => {
         context[key] = active[key]
         const input = findControl(page, key)
         if (input instanceof HTMLInputElement) input.value = active[key]
-      }
-      validateStep()
+        return input
+      })
+      if (inputs.some((input) => input && input === document.activeElement)) focusFirstField()
     }
-    updateFrame()
+    showIssues()
   }
 
   function enterPage(index: number) {
-    validation.cancel()
     current = index
     isPreviewOk = false
     const step = steps[index]
     page = h('div', { className: step ? 'wizard-page wizard-fields' : 'wizard-page wizard-summary' })
     content.replaceChildren(issueList, page)
+    // Removing the focused field has reported it as left.
+    reportedFields.clear()
+    validation.cancel()
     if (step) renderStep(step)
     else showSummary(page).catch(reportUnexpected)
-    updateFrame()
-    const firstField = tabStops(page)[0] ?? (step && !next.disabled ? next : dialog.parts.box)
-    firstField.focus()
+    showIssues()
+    focusFirstField()
+  }
+
+  function focusFirstField() {
+    const isPlaced = steps[current]?.newElementType && context.model && context.module
+    // Enter on a button that adds an optional row would add one instead of going on.
+    const field =
+      (isPlaced && findControl(page, 'name')) ||
+      tabStops(page).find((control) => !control.matches('.wizard-table-add'))
+    const target = field ?? (current < steps.length ? next : dialog.parts.box)
+    target.focus()
   }
 
   function renderStep(step: WizardStep<BasicsContext>) {
@@ -124,18 +145,42 @@ export function openWizardDialog(
       reportUnexpected(error)
     }
     step.render(page, context)
-    validateStep()
   }
 
-  function validateStep() {
+  function allIssuesOf(step: WizardStep<BasicsContext>): ValidationIssue[] {
+    const type = step.newElementType?.(context)
+    return [
+      ...issuesOf(step, context),
+      ...(type ? checkBasics({ ...context, type }) : []),
+      ...checkNames(step.references?.(context) ?? []),
+    ]
+  }
+
+  /** Shows the issues of the step's reported fields, or on the Summary the warnings of all steps. */
+  function showIssues() {
     const step = steps[current]
-    if (!step) return
-    const issues = [...issuesOf(step, context), ...checkNames(step.references?.(context) ?? [])]
-    if (hasError(issues)) validSteps.delete(current)
-    else validSteps.add(current)
+    for (const fieldId of reportedFields) {
+      // The fields of a removed row; a new row can get the same ids.
+      if (/\.\d+\./.test(fieldId) && !findControl(page, fieldId)) reportedFields.delete(fieldId)
+    }
+    const issues = step ? validateStep(step).filter(isReported) : steps.flatMap(allIssuesOf)
     issueList.replaceChildren(...issueLines(issues))
     markInvalidFields(page, issues)
+    next.disabled = hasError(issues)
     updateFrame()
+  }
+
+  function validateStep(step: WizardStep<BasicsContext>): ValidationIssue[] {
+    const issues = allIssuesOf(step)
+    if (hasError(issues)) validSteps.delete(current)
+    else validSteps.add(current)
+    return issues
+  }
+
+  function isReported({ fieldId, severity }: ValidationIssue): boolean {
+    return fieldId === undefined
+      ? severity === 'warning' || reportedFields.has('')
+      : reportedFields.has(controlFieldId(fieldId))
   }
 
   function updateFrame() {
@@ -151,7 +196,6 @@ export function openWizardDialog(
     const isSummary = current === steps.length
     back.disabled = current === 0
     next.hidden = isSummary
-    next.disabled = !validSteps.has(current)
     finish.hidden = !isSummary
     finish.disabled = !isPreviewOk || isCommitting || steps.some((step) => hasError(issuesOf(step, context)))
     const isActiveModel =
@@ -163,9 +207,15 @@ export function openWizardDialog(
   }
 
   function goToNext() {
-    validateStep()
-    if (validSteps.has(current)) enterPage(current + 1)
-    else if (document.activeElement === next) tabStops(page)[0]?.focus()
+    const step = steps[current]
+    if (!step) return
+    const issues = validateStep(step)
+    if (!hasError(issues)) return enterPage(current + 1)
+    for (const { fieldId = '' } of issues) reportedFields.add(controlFieldId(fieldId))
+    showIssues()
+    if (document.activeElement?.ariaInvalid === 'true') return
+    const invalid = page.querySelector<HTMLElement>('[aria-invalid="true"]') ?? tabStops(page)[0]
+    invalid?.focus()
   }
 
   function buildRequest(): WizardGenerateRequest {

@@ -54,6 +54,8 @@ beforeEach(async () => {
   await answer('aot.elements', { ready: false, elements: [] })
   await answer('models.list', { ok: true, models: [] })
   await answer('wizard.lookUp', [])
+  await answer('wizard.checkBasics', {})
+  await answer('aot.suggestNames', [])
   await page.evaluate((file) => {
     calls.length = 0
     Object.assign(answers, { 'wizard.preview': { ok: true, files: [file], existing: [] } })
@@ -222,11 +224,12 @@ test('the type box follows the EDT, and names that the index lacks give a warnin
     'real',
   )
   await perform('fields.0.edtName=Nope')
+  await page.keyboard.press('Tab')
   await page.waitForSelector('#wizard-f-fields\\.0\\.type:enabled')
   await expect.poll(issues).toEqual([expect.stringContaining('"Nope" was not found in the index')])
   await page.waitForSelector('.wizard-next:enabled')
 
-  await perform('fields.0.source=new', 'fields.0.type=enum', 'fields.0.edtName=AId')
+  await perform('fields.0.source=new', 'fields.0.type=enum', 'fields.0.edtName=AId', '>')
   await expect.poll(issues).toEqual(['Field "A" enum is required.'])
   await perform('fields.0.enumName=Color', '>', '>', '>')
   const fields = [{ name: 'A', type: 'enum', enumType: 'Color', newEdt: { name: 'AId', baseType: 'enum' } }]
@@ -255,6 +258,24 @@ test('arrows choose a form pattern, and names and caption follow the table until
   expect(await called('wizard.preview')).toEqual([[{ wizardId: 'form', ...DESTINATION, params }]])
 })
 
+test('a field complains after it was left, and a step after Next', async () => {
+  await answer('wizard.checkBasics', { name: 'New1 is taken' })
+  await open('enum', {})
+  await expect.poll(() => called('wizard.checkBasics')).toHaveLength(1)
+  expect(await issues()).toEqual([])
+  await page.keyboard.press('Tab')
+  await expect.poll(issues).toEqual(['Destination model is required.'])
+
+  await open('enum', { model: 'Fleet' })
+  await perform('>')
+  expect(await issues()).toEqual([
+    'Destination module is required.',
+    'Enum name is required.',
+    'New1 is taken',
+  ])
+  expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-module')
+})
+
 test('removing the faulty row enables Next again', async () => {
   await open('enum')
   await perform('>', '>', '+', '>')
@@ -267,7 +288,8 @@ test('the active model fills in empty folders, and its note shows only while the
   await answer('activeModel.get', { activeModel: 'Fleet', source: 'setting' })
   await open('enum', {})
   await page.waitForSelector('.wizard-active-model-note', { visible: true })
-  expect(await issues()).toEqual(['Enum name is required.'])
+  expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-name')
+  expect(await issues()).toEqual([])
   await perform('module=Other')
   await page.waitForSelector('.wizard-active-model-note', { hidden: true })
 })

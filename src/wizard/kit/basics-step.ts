@@ -1,7 +1,8 @@
 import type { WizardPrefill } from '../../dom/page-events'
+import { listDestinations, suggestFolders } from '../../scaffold/folder-suggestions'
 import { errorIf, validateXppIdentifier } from './validation'
 import type { BasicsContext, WizardStep } from './wizard-definition'
-import { bind, textField, trimmed } from './wizard-fields'
+import { bind, labelled, textControl, textField, trimmed } from './wizard-fields'
 
 interface BasicsOptions<Context> {
   /** Shown below the name. */
@@ -13,20 +14,30 @@ export function basicsContext({ model = '', module = '', targetName = '' }: Wiza
   return { model, module, name: targetName }
 }
 
-/** The step with destination and name. `kind` is the word for the element, such as "Class". */
+/**
+ * The step with destination and name. `kind` is the word for the element, such as "Class", and `type` is its element
+ * type, which can depend on the context.
+ */
 export function basicsStep<Context extends BasicsContext>(
   kind: string,
+  type: string | ((context: Context) => string),
   { extraFields, onNameInput }: BasicsOptions<Context> = {},
 ): WizardStep<Context> {
   return {
     id: 'basics',
     title: 'Basics',
+    newElementType: (context) => (typeof type === 'string' ? type : type(context)),
     render(container, context) {
       const basics: BasicsContext = context
+      const model = labelled('Model', textControl(trimmed(bind(basics, 'model')), ''))
+      const module = labelled('Module', textControl(trimmed(bind(basics, 'module')), ''))
+      // The host refuses to change Microsoft's models.
+      const writable = listDestinations().then((all) => all.filter(({ record }) => !record.microsoft))
+      suggestFolders(model, module, writable)
       const name = bind(basics, 'name', () => onNameInput?.(context))
       container.append(
-        textField(trimmed(bind(basics, 'model')), 'Model'),
-        textField(trimmed(bind(basics, 'module')), 'Module'),
+        model.element,
+        module.element,
         textField(name, `${kind} name`, 'PascalCase identifier'),
         ...(extraFields?.(context) ?? []),
       )

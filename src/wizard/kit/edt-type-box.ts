@@ -7,6 +7,8 @@ import { type Binding, notifyFieldInput, selectControl } from './wizard-fields'
 /** The element types that can type a field. */
 export const FIELD_TYPE_ELEMENTS = ['AxEdt', 'AxEnum']
 
+export const suggestFieldTypes = () => ({ types: FIELD_TYPE_ELEMENTS })
+
 const DEBOUNCE_MS = 200
 
 /**

@@ -8,32 +8,37 @@ import type { FieldReference, ValidationIssue } from './wizard-definition'
  * answered; `onAnswer` is then called. Each name is looked up once.
  */
 export function createNameCheck(onAnswer: () => void) {
-  const isKnown = new Map<string, boolean>()
+  const results = new Map<string, 'known' | 'unknown' | 'unchecked'>()
 
   return (references: readonly FieldReference[]): ValidationIssue[] => {
     const given = references
       .filter(({ name, table }) => name.trim() && table?.trim() !== '')
-      .map(({ fieldId, ...reference }) => ({ fieldId, reference, key: JSON.stringify(reference) }))
+      .map(({ fieldId, uncheckedWarning = '', ...reference }) => ({
+        fieldId,
+        uncheckedWarning,
+        reference,
+        key: JSON.stringify(reference),
+      }))
     const unasked = new Map(
-      given.flatMap(({ key, reference }) => (isKnown.has(key) ? [] : [[key, reference]])),
+      given.flatMap(({ key, reference }) => (results.has(key) ? [] : [[key, reference]])),
     )
     if (unasked.size > 0) void lookUp(unasked)
-    return given.flatMap(({ fieldId, key, reference }) =>
-      unknownNameWarning(isKnown.get(key) === false, fieldId, reference.name.trim()),
-    )
+    return given.flatMap(({ fieldId, key, reference, uncheckedWarning }) => [
+      ...unknownNameWarning(results.get(key) === 'unknown', fieldId, reference.name.trim()),
+      ...warningIf(uncheckedWarning !== '' && results.get(key) === 'unchecked', fieldId, uncheckedWarning),
+    ])
   }
 
   async function lookUp(references: Map<string, NameReference>) {
-    for (const key of references.keys()) isKnown.set(key, true)
-    // Without an index nothing can be said about the names.
+    for (const key of references.keys()) results.set(key, 'known')
     const found = await bridge.wizard.lookUp([...references.values()]).catch(() => null)
-    if (!found) return
-    for (const [index, key] of [...references.keys()].entries()) isKnown.set(key, found[index] !== null)
+    for (const [index, key] of [...references.keys()].entries())
+      results.set(key, found ? (found[index] === null ? 'unknown' : 'known') : 'unchecked')
     onAnswer()
   }
 }
 
-export function unknownNameWarning(isUnknown: boolean, fieldId: string, name: string): ValidationIssue[] {
+function unknownNameWarning(isUnknown: boolean, fieldId: string, name: string): ValidationIssue[] {
   return warningIf(
     isUnknown,
     fieldId,

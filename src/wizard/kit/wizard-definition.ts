@@ -20,6 +20,8 @@ export interface ValidationIssue {
 /** An existing element, or field of a table, that an input of the step names. */
 export interface FieldReference extends NameReference {
   fieldId: string
+  /** The warning if the name can't be looked up because there is no index. */
+  uncheckedWarning?: string
 }
 
 export interface WizardStep<Context> {
@@ -30,6 +32,8 @@ export interface WizardStep<Context> {
   /** Appends the fields to the empty container. They write directly into the context. */
   render(container: HTMLElement, context: Context): void
   validate?(context: Context): ValidationIssue[]
+  /** Set for the step that names the new element. The dialog checks its folders and whether the name is free. */
+  newElementType?(context: Context): string
   /** The dialog warns about names that the index doesn't know. Blank ones are ignored. */
   references?(context: Context): FieldReference[]
 }

@@ -8,6 +8,7 @@ import {
   selectInput,
   textInput,
 } from '../../widgets/fields'
+import { type NameSource, suggestIndexedNames } from '../../widgets/name-suggestions'
 import { addSuggestions, type Suggestion } from '../../widgets/suggestion-field'
 
 /** Raised by widgets that change the context without an "input" event; the dialog treats both alike. */
@@ -71,6 +72,43 @@ export function textField(binding: Binding<string>, label: string, placeholder =
   return labelled(label, textControl(binding, placeholder)).element
 }
 
+/** A text field for the name of something that exists; the index suggests what `source` asks for. */
+export function nameField(
+  binding: Binding<string>,
+  label: string,
+  placeholder: string,
+  source: NameSource,
+): HTMLElement {
+  const field = labelled(label, textControl(binding, placeholder))
+  suggestIndexedNames(field, source)
+  return field.element
+}
+
+/** Like `nameField`, for a comma-separated list. */
+export function nameListField(
+  binding: Binding<string[]>,
+  label: string,
+  placeholder: string,
+  source: NameSource,
+): HTMLElement {
+  const field = labelled(label, textControl(commaList(binding), placeholder))
+  suggestIndexedNames(field, source, ',')
+  return field.element
+}
+
+/** Like `nameField`, without a label, for a row. */
+export function nameControl(
+  binding: Binding<string>,
+  placeholder: string,
+  source: NameSource,
+  separators?: string,
+): HTMLElement {
+  const control = textControl(binding, placeholder)
+  const element = h('div', { className: 'wizard-name-cell' }, control)
+  suggestIndexedNames({ element, control }, source, separators)
+  return element
+}
+
 export function optionalLabelField(context: { label: string }): HTMLElement {
   return textField(bind(context, 'label'), 'Label (optional)', LABEL_PLACEHOLDER)
 }
@@ -81,9 +119,10 @@ export function suggestingField(
   label: string,
   placeholder: string,
   suggestions: Promise<readonly Suggestion[]>,
+  separators?: string,
 ): HTMLElement {
   const field = labelled(label, textControl(binding, placeholder))
-  void suggestions.then(addSuggestions(field).set)
+  void suggestions.then(addSuggestions(field, separators).set)
   return field.element
 }
 
@@ -174,6 +213,11 @@ export function notifyFieldInput(element: HTMLElement): void {
   element.dispatchEvent(new Event(FIELD_INPUT_EVENT, { bubbles: true }))
 }
 
+/** The id of the control that an issue or a reference is about: the entries of a comma list share one input. */
+export function controlFieldId(fieldId: string): string {
+  return fieldId.replace(/\.\d+$/, '')
+}
+
 export function findControl(container: HTMLElement, fieldId: string): HTMLElement | null {
   return container.querySelector(`#${CSS.escape(controlId(fieldId))}`)
 }
@@ -209,7 +253,7 @@ function identify<Control extends HTMLElement>(control: Control, fieldId: string
   return control
 }
 
-function labelled<Control extends HTMLElement>(label: string, control: Control): Field<Control> {
+export function labelled<Control extends HTMLElement>(label: string, control: Control): Field<Control> {
   return withFieldClasses(createField(label, control))
 }
 

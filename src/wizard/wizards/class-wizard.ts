@@ -35,7 +35,7 @@ export const classWizard: WizardDefinition<ClassContext> = {
     methods: [],
   }),
   steps: [
-    basicsStep('Class'),
+    basicsStep('Class', 'AxClass'),
     {
       id: 'flavor',
       title: 'Flavor',

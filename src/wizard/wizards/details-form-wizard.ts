@@ -1,13 +1,22 @@
 import { basicsStep } from '../kit/basics-step'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
-import { bind, commaList, rowTableEditor, textControl, textField, wizardNote } from '../kit/wizard-fields'
+import {
+  bind,
+  nameControl,
+  nameListField,
+  rowTableEditor,
+  textControl,
+  textField,
+  wizardNote,
+} from '../kit/wizard-fields'
 import {
   commonFormParams,
   DATA_SOURCE_TYPES,
   type FormContext,
   fieldReferences,
   menuItemStep,
+  suggestDataSources,
   tableFormContext,
   tableStep,
   validateGridFields,
@@ -30,7 +39,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
     detailsTabName: 'Details',
   }),
   steps: [
-    basicsStep('Details form'),
+    basicsStep('Details form', 'AxForm'),
     tableStep(
       'masterTable',
       'masterTable',
@@ -55,7 +64,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
             newRow: newDetailSection,
             renderRow: (cell) => [
               textControl(cell('name'), 'Tab name'),
-              textControl(cell('table'), 'Related table (optional)'),
+              nameControl(cell('table'), 'Related table (optional)', suggestDataSources),
             ],
           }),
         ),
@@ -72,10 +81,11 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
       title: 'Grid/header fields',
       render: (container, context) =>
         container.append(
-          textField(
-            commaList(bind(context, 'gridFields')),
+          nameListField(
+            bind(context, 'gridFields'),
             'Header grid columns',
             'comma-separated field names on the master table',
+            () => ({ of: context.masterTable }),
           ),
           wizardNote(
             "Manual entry until the index seam lands; then this multi-selects from the master table's fields (AutoReport defaults).",

@@ -1,6 +1,6 @@
 import { V55_FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
-import { FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
+import { FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
   errorIf,
@@ -13,6 +13,7 @@ import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-
 import {
   bind,
   checkboxField,
+  nameControl,
   rowTableEditor,
   selectField,
   textControl,
@@ -60,7 +61,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
     }
   },
   steps: [
-    basicsStep('Dialog'),
+    basicsStep('Dialog', 'AxForm'),
     {
       id: 'flavor',
       title: 'Dialog flavor',
@@ -96,7 +97,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
             newRow: newDialogFieldRow,
             renderRow: (cell) => [
               textControl(cell('name'), 'Field name'),
-              textControl(cell('edt'), 'EDT type'),
+              nameControl(cell('edt'), 'EDT type', suggestFieldTypes),
               textControl(cell('label'), 'Label (optional)'),
             ],
           }),

@@ -7,7 +7,15 @@ import {
   unlessBlank,
   type WizardDefinition,
 } from '../kit/wizard-definition'
-import { bind, optionalLabelField, selectField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+import {
+  bind,
+  nameField,
+  optionalLabelField,
+  selectField,
+  textField,
+  trimmed,
+  wizardNote,
+} from '../kit/wizard-fields'
 
 interface EdtContext extends BasicsContext {
   baseType: string
@@ -35,7 +43,7 @@ export const edtWizard: WizardDefinition<EdtContext> = {
     configurationKey: '',
   }),
   steps: [
-    basicsStep('EDT'),
+    basicsStep('EDT', 'AxEdt'),
     {
       id: 'family',
       title: 'Type family',
@@ -57,7 +65,12 @@ export const edtWizard: WizardDefinition<EdtContext> = {
       render: (container, context) =>
         container.append(
           familyField(context),
-          textField(trimmed(bind(context, 'extends')), 'Extends (base EDT, optional)', 'e.g. SalesIdBase'),
+          nameField(
+            trimmed(bind(context, 'extends')),
+            'Extends (base EDT, optional)',
+            'e.g. SalesIdBase',
+            () => ({ types: ['AxEdt'] }),
+          ),
           wizardNote('An EDT that extends another one has its type, size and enum.'),
         ),
       validate: ({ baseType, enumType, stringSize, extends: baseEdt }) => [
@@ -105,7 +118,9 @@ function familyField(context: EdtContext): HTMLElement {
     case 'string':
       return textField(trimmed(bind(context, 'stringSize')), 'String size')
     case 'enum':
-      return textField(trimmed(bind(context, 'enumType')), 'Enum', 'e.g. NoYes')
+      return nameField(trimmed(bind(context, 'enumType')), 'Enum', 'e.g. NoYes', () => ({
+        types: ['AxEnum'],
+      }))
     default:
       return wizardNote(`No family-specific properties for ${context.baseType} EDTs.`)
   }

@@ -41,7 +41,7 @@ export const enumWizard: WizardDefinition<EnumContext> = {
     elements: [],
   }),
   steps: [
-    basicsStep('Enum'),
+    basicsStep('Enum', 'AxEnum'),
     {
       id: 'properties',
       title: 'Properties',

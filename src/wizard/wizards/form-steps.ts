@@ -15,7 +15,7 @@ import {
   type ValidationIssue,
   type WizardStep,
 } from '../kit/wizard-definition'
-import { bind, checkboxField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+import { bind, checkboxField, nameField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
 
 export interface FormContext extends BasicsContext {
   caption: string
@@ -26,6 +26,8 @@ export interface FormContext extends BasicsContext {
 
 /** The elements that a form or query can have as a data source. */
 export const DATA_SOURCE_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
+
+export const suggestDataSources = () => ({ types: DATA_SOURCE_TYPES })
 
 export const FORM_DEFAULTS = { caption: '', menuItem: true, menuItemName: '', menuItemLabel: '' }
 
@@ -47,7 +49,12 @@ export function tableStep<Key extends string>(
     title,
     render: (container, context) =>
       container.append(
-        textField(trimmed(bind<Record<Key, string>, Key>(context, key)), title, 'AxTable name'),
+        nameField(
+          trimmed(bind<Record<Key, string>, Key>(context, key)),
+          title,
+          'AxTable name',
+          suggestDataSources,
+        ),
         wizardNote(note),
         textField(
           bind<{ caption: string }, 'caption'>(context, 'caption'),

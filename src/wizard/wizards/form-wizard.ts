@@ -15,13 +15,20 @@ import {
   bind,
   checkboxField,
   LABEL_PLACEHOLDER,
+  nameControl,
   rowTableEditor,
   selectField,
   textControl,
   textField,
   wizardNote,
 } from '../kit/wizard-fields'
-import { commonFormParams, DATA_SOURCE_TYPES, FORM_DEFAULTS, type FormContext } from './form-steps'
+import {
+  commonFormParams,
+  DATA_SOURCE_TYPES,
+  FORM_DEFAULTS,
+  type FormContext,
+  suggestDataSources,
+} from './form-steps'
 import { patternCards } from './pattern-cards'
 
 interface DataSourceRow {
@@ -60,7 +67,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
     classDeclaration: V55_FORM_DEFAULT_CLASS_DECLARATION,
   }),
   steps: [
-    basicsStep('Form'),
+    basicsStep('Form', 'AxForm'),
     {
       id: 'pattern',
       title: 'Pattern',
@@ -190,7 +197,7 @@ function dataSourceEditor(context: FormWizardState): HTMLElement {
         if (row.isNameDerived) nameInput.value = row.name = row.table.trim()
         applyCaptionDefault(context)
       })
-      return [textControl(table, 'Table (e.g. SalesTable)'), nameInput]
+      return [nameControl(table, 'Table (e.g. SalesTable)', suggestDataSources), nameInput]
     },
   })
 }

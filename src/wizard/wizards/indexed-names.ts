@@ -19,10 +19,6 @@ export interface IndexLookup<Entry> {
 
 const MAX_ROWS = 20_000
 
-export function lookUpElements(type: string): IndexLookup<IndexedName> {
-  return startLookup(listElements(type))
-}
-
 export function lookUpMenus(): IndexLookup<IndexedMenu> {
   return startLookup(listMenus())
 }

@@ -1,6 +1,6 @@
 import { basicsStep } from '../kit/basics-step'
 import { prefillTarget, type WizardDefinition } from '../kit/wizard-definition'
-import { bind, checkboxField, commaList, textField, wizardNote } from '../kit/wizard-fields'
+import { bind, checkboxField, nameListField, wizardNote } from '../kit/wizard-fields'
 import {
   commonFormParams,
   type FormContext,
@@ -30,7 +30,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
     actionEdit: true,
   }),
   steps: [
-    basicsStep('List page'),
+    basicsStep('List page', 'AxForm'),
     tableStep(
       'primaryTable',
       'table',
@@ -42,10 +42,11 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
       title: 'Grid fields',
       render: (container, context) =>
         container.append(
-          textField(
-            commaList(bind(context, 'gridFields')),
+          nameListField(
+            bind(context, 'gridFields'),
             'Grid columns',
             'comma-separated field names on the primary table',
+            () => ({ of: context.table }),
           ),
           wizardNote(
             "Index gate (§W3): this becomes a multi-select from the table's fields, defaulting from its AutoReport field group, once the index seam lands — comma-separated manual entry is the fallback.",

@@ -1,22 +1,19 @@
-import { sameName } from '@tarn-forge/common/model-rules'
 import {
   V55_MENU_ITEM_KINDS,
   V55_MENU_ITEM_OBJECT_TYPE,
 } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { basicsContext, basicsStep } from '../kit/basics-step'
-import { unknownNameWarning } from '../kit/name-check'
-import { validateExistingName, warningIf } from '../kit/validation'
+import { validateExistingName } from '../kit/validation'
 import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
 import {
   appendDependentFields,
   bind,
+  nameField,
   optionalLabelField,
   readOnlyField,
   selectField,
-  suggestingField,
   wizardNote,
 } from '../kit/wizard-fields'
-import { type IndexedName, type IndexLookup, lookUpElements, toSuggestions } from './indexed-names'
 import { type MenuPlacementContext, menuPlacementRequest, menuPlacementStep } from './menu-placement-step'
 
 type MenuItemKind = (typeof V55_MENU_ITEM_KINDS)[number]
@@ -26,14 +23,12 @@ interface MenuItemContext extends MenuPlacementContext {
   object: string
   label: string
   nameTouched: boolean
-  /** The elements that an item of the chosen kind can open. */
-  objects?: IndexLookup<IndexedName>
 }
 
-const TARGETS: Record<MenuItemKind, { axType: string; word: string }> = {
-  display: { axType: 'AxForm', word: 'Form' },
-  action: { axType: 'AxClass', word: 'Class' },
-  output: { axType: 'AxReport', word: 'SSRS report' },
+const TARGETS: Record<MenuItemKind, { itemType: string; axType: string; word: string }> = {
+  display: { itemType: 'AxMenuItemDisplay', axType: 'AxForm', word: 'Form' },
+  action: { itemType: 'AxMenuItemAction', axType: 'AxClass', word: 'Class' },
+  output: { itemType: 'AxMenuItemOutput', axType: 'AxReport', word: 'SSRS report' },
 }
 
 export const menuItemWizard: WizardDefinition<MenuItemContext> = {
@@ -57,13 +52,18 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
       title: 'Item kind',
       render: (container, context) =>
         appendDependentFields(container, (redraw) => kindFields(context, redraw)),
-      validate: (context) => [
-        ...validateExistingName(context.object, 'object', `${TARGETS[context.kind].word} name`),
-        ...checkObjectInIndex(context),
+      validate: ({ kind, object }) => validateExistingName(object, 'object', `${TARGETS[kind].word} name`),
+      references: ({ kind, object }) => [
+        {
+          fieldId: 'object',
+          name: object,
+          types: [TARGETS[kind].axType],
+          uncheckedWarning: 'Index unavailable — the object name was not checked.',
+        },
       ],
     },
     {
-      ...basicsStep<MenuItemContext>('Menu item', {
+      ...basicsStep<MenuItemContext>('Menu item', ({ kind }) => TARGETS[kind].itemType, {
         extraFields: (context) => [optionalLabelField(context)],
         onNameInput(context) {
           context.nameTouched = true
@@ -105,33 +105,18 @@ function toKind(text: string | undefined): MenuItemKind {
 
 function kindFields(context: MenuItemContext, redraw: () => void): HTMLElement[] {
   const { axType, word } = TARGETS[context.kind]
-  context.objects ??= lookUpElements(axType)
   const chooseKind = (kind: string) => {
     context.kind = toKind(kind)
     context.object = ''
-    context.objects = undefined
     redraw()
   }
   return [
     selectField({ ...bind(context, 'kind'), set: chooseKind }, 'Menu item kind', V55_MENU_ITEM_KINDS),
-    suggestingField(
-      bind(context, 'object'),
-      `${word} name`,
-      `Pick or type a ${word.toLowerCase()} name`,
-      context.objects.loaded.then(toSuggestions),
-    ),
+    nameField(bind(context, 'object'), `${word} name`, `Pick or type a ${word.toLowerCase()} name`, () => ({
+      types: [axType],
+    })),
     wizardNote(
       'Display → form, Action → class, Output → SSRS report. The list comes from the metadata index; free text is allowed (the index may be stale).',
     ),
   ]
-}
-
-function checkObjectInIndex(context: MenuItemContext) {
-  const object = context.object.trim()
-  const entries = context.objects?.entries
-  if (!object || entries === undefined) return []
-  if (entries === null)
-    return warningIf(true, 'object', 'Index unavailable — the object name was not checked.')
-  const isUnknown = entries.length > 0 && !entries.some(({ name }) => sameName(name, object))
-  return unknownNameWarning(isUnknown, 'object', object)
 }

@@ -16,7 +16,9 @@ import {
 } from '../kit/wizard-definition'
 import {
   bind,
-  commaList,
+  nameControl,
+  nameField,
+  nameListField,
   rowTableEditor,
   selectControl,
   textControl,
@@ -24,7 +26,7 @@ import {
   trimmed,
   wizardNote,
 } from '../kit/wizard-fields'
-import { DATA_SOURCE_TYPES, fieldReferences } from './form-steps'
+import { DATA_SOURCE_TYPES, fieldReferences, suggestDataSources } from './form-steps'
 
 type JoinRow = Record<
   'table' | 'name' | 'joinMode' | 'relationName' | 'relationField' | 'relatedField',
@@ -44,7 +46,7 @@ const DEFAULT_JOIN_MODE = 'InnerJoin'
 const joinsStep: WizardStep<QueryContext> = {
   id: 'joins',
   title: 'Joined sources',
-  render(container, { joins }) {
+  render(container, { rootTable, joins }) {
     const editor = rowTableEditor({
       listId: 'joins',
       rows: joins,
@@ -57,13 +59,15 @@ const joinsStep: WizardStep<QueryContext> = {
         relationField: '',
         relatedField: '',
       }),
-      renderRow: (cell) => [
-        textControl(trimmed(cell('table')), 'Table'),
+      renderRow: (cell, row) => [
+        nameControl(trimmed(cell('table')), 'Table', suggestDataSources),
         textControl(trimmed(cell('name')), 'Source name (opt.)'),
         selectControl(cell('joinMode'), 'Join mode', V55_QUERY_JOIN_MODES),
         textControl(trimmed(cell('relationName')), 'Relation name (free text, opt.)'),
-        textControl(trimmed(cell('relationField')), 'Relation field (on root)'),
-        textControl(trimmed(cell('relatedField')), 'Related field (on this table)'),
+        nameControl(trimmed(cell('relationField')), 'Relation field (on root)', () => ({ of: rootTable })),
+        nameControl(trimmed(cell('relatedField')), 'Related field (on this table)', () => ({
+          of: row.table,
+        })),
       ],
     })
     editor.classList.add('wizard-two-line-rows')
@@ -88,10 +92,11 @@ const fieldsAndRangesStep: WizardStep<QueryContext> = {
   title: 'Fields & ranges',
   render: (container, context) =>
     container.append(
-      textField(
-        commaList(bind(context, 'fields')),
+      nameListField(
+        bind(context, 'fields'),
         'Root fields',
         'comma-separated field names (empty = DynamicFields Yes)',
+        () => ({ of: context.rootTable }),
       ),
       wizardNote(
         'Ranges restrict the root data source (value is any SysQueryRange expression, e.g. "!Finished" or "42").',
@@ -102,7 +107,7 @@ const fieldsAndRangesStep: WizardStep<QueryContext> = {
         addLabel: '+ Add range',
         newRow: () => ({ field: '', value: '' }),
         renderRow: (cell) => [
-          textControl(trimmed(cell('field')), 'Field'),
+          nameControl(trimmed(cell('field')), 'Field', () => ({ of: context.rootTable })),
           textControl(trimmed(cell('value')), 'Value'),
         ],
       }),
@@ -148,13 +153,13 @@ export const queryWizard: WizardDefinition<QueryContext> = {
     ranges: [],
   }),
   steps: [
-    basicsStep('Query'),
+    basicsStep('Query', 'AxQuery'),
     {
       id: 'dataSource',
       title: 'Root data source',
       render: (container, context) =>
         container.append(
-          textField(trimmed(bind(context, 'rootTable')), 'Root table', 'e.g. CustTable'),
+          nameField(trimmed(bind(context, 'rootTable')), 'Root table', 'e.g. CustTable', suggestDataSources),
           textField(
             trimmed(bind(context, 'rootDataSourceName')),
             'Data source name (optional)',

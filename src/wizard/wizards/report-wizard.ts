@@ -1,6 +1,6 @@
 import { V55_REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
-import { createTypeBox, FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
+import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import {
   type BasicsContext,
@@ -11,6 +11,7 @@ import {
 import {
   bind,
   checkboxField,
+  nameControl,
   rowTableEditor,
   selectField,
   splitCommaList,
@@ -60,7 +61,7 @@ const fieldsStep: WizardStep<ReportContext> = {
           const typeBox = createTypeBox(cell('type'), () => row.edt)
           return [
             textControl(cell('name'), 'Field name'),
-            textControl(cell('edt', typeBox.update), 'EDT or enum name'),
+            nameControl(cell('edt', typeBox.update), 'EDT or enum name', suggestFieldTypes),
             textControl(cell('label'), 'Caption (optional)'),
             typeBox.control,
           ]
@@ -76,7 +77,12 @@ const fieldsStep: WizardStep<ReportContext> = {
         newRow: () => ({ name: '', fields: '' }),
         renderRow: (cell) => [
           textControl(cell('name'), 'Temp table name'),
-          textControl(cell('fields'), 'ItemId:ItemId, Qty:Qty'),
+          nameControl(
+            cell('fields'),
+            'ItemId:ItemId, Qty:Qty',
+            (separator) => (separator === ':' ? suggestFieldTypes() : undefined),
+            ',:',
+          ),
         ],
       }),
     )
@@ -141,7 +147,7 @@ export const reportWizard: WizardDefinition<ReportContext> = {
     menuItemLabel: '',
   }),
   steps: [
-    basicsStep('Report', {
+    basicsStep('Report', 'AxReport', {
       extraFields: (context) => [
         textField(bind(context, 'label'), 'Label (optional)', 'Sales agreement document'),
         wizardNote(

@@ -14,10 +14,10 @@ import {
   bind,
   checkboxField,
   LABEL_PLACEHOLDER,
+  nameControl,
   optionalLabelField,
   rowTableEditor,
   selectControl,
-  textControl,
   textField,
   trimmed,
   wizardNote,
@@ -52,7 +52,9 @@ const entryPointsStep: WizardStep<SecurityContext> = {
         addLabel: '+ Add entry point',
         newRow: () => ({ ...DEFAULT_ENTRY_POINT }),
         renderRow: (cell) => [
-          textControl(trimmed(cell('objectName')), 'Menu item name'),
+          nameControl(trimmed(cell('objectName')), 'Menu item name', () => ({
+            types: [`Ax${cell('objectType').get()}`],
+          })),
           selectControl(cell('objectType'), 'Object type', V55_SECURITY_OBJECT_TYPES),
           selectControl(cell('grant'), 'Grant', V55_SECURITY_GRANTS),
         ],
@@ -88,7 +90,7 @@ export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
     dutyLabel: '',
   }),
   steps: [
-    basicsStep('Privilege', {
+    basicsStep('Privilege', 'AxSecurityPrivilege', {
       extraFields: (context) => [
         optionalLabelField(context),
         textField(bind(context, 'description'), 'Description (optional)', LABEL_PLACEHOLDER),

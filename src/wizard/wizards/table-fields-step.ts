@@ -1,7 +1,14 @@
-import { createTypeBox, FIELD_TYPE_ELEMENTS } from '../kit/edt-type-box'
+import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import type { WizardStep } from '../kit/wizard-definition'
-import { rowTableEditor, selectControl, textControl, trimmed, wizardNote } from '../kit/wizard-fields'
+import {
+  nameControl,
+  rowTableEditor,
+  selectControl,
+  textControl,
+  trimmed,
+  wizardNote,
+} from '../kit/wizard-fields'
 import { DEFAULT_STRING_SIZE } from './edt-wizard'
 
 export interface TableFieldRow {
@@ -52,11 +59,12 @@ export const tableFieldsStep: WizardStep<TableFieldsContext> = {
           const createEdtInput = () =>
             row.source === 'new'
               ? textControl({ ...cell('newEdtName'), fieldId: cell('edtName').fieldId }, 'New EDT name')
-              : textControl(
+              : nameControl(
                   cell('edtName', () => typeBox.update()),
                   'EDT or enum name',
+                  suggestFieldTypes,
                 )
-          const enumInput = textControl(trimmed(cell('enumName')), 'Enum name')
+          const enumInput = nameControl(trimmed(cell('enumName')), 'Enum name', () => ({ types: ['AxEnum'] }))
           const showEnumInput = () => {
             enumInput.hidden = !hasNewEnumEdt(row)
           }

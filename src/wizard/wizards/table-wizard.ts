@@ -8,11 +8,13 @@ import {
   type WizardStep,
 } from '../kit/wizard-definition'
 import {
+  type Binding,
   bind,
   checkboxField,
   commaList,
   optionalLabelField,
   selectField,
+  suggestingField,
   textField,
   wizardNote,
 } from '../kit/wizard-fields'
@@ -47,8 +49,18 @@ const fieldGroupsStep: WizardStep<TableContext> = {
     }
     container.append(
       wizardNote('Members of the AutoReport and AutoLookup field groups (defaults come from your fields).'),
-      textField(commaList(bind(context, 'autoReport', touch)), 'AutoReport fields', FIELD_LIST_PLACEHOLDER),
-      textField(commaList(bind(context, 'autoLookup', touch)), 'AutoLookup fields', FIELD_LIST_PLACEHOLDER),
+      ownFieldsField(
+        context,
+        bind(context, 'autoReport', touch),
+        'AutoReport fields',
+        FIELD_LIST_PLACEHOLDER,
+      ),
+      ownFieldsField(
+        context,
+        bind(context, 'autoLookup', touch),
+        'AutoLookup fields',
+        FIELD_LIST_PLACEHOLDER,
+      ),
     )
   },
   validate: (context) => [
@@ -72,8 +84,9 @@ const indexesStep: WizardStep<TableContext> = {
     }
     container.append(
       textField(bind(context, 'indexName', touch), 'Primary index name'),
-      textField(
-        commaList(bind(context, 'indexFields', touch)),
+      ownFieldsField(
+        context,
+        bind(context, 'indexFields', touch),
         'Index fields',
         `${FIELD_LIST_PLACEHOLDER} (empty = no index)`,
       ),
@@ -109,7 +122,7 @@ export const tableWizard: WizardDefinition<TableContext> = {
     indexUnique: true,
   }),
   steps: [
-    basicsStep('Table'),
+    basicsStep('Table', 'AxTable'),
     {
       id: 'properties',
       title: 'Table properties',
@@ -138,6 +151,16 @@ export const tableWizard: WizardDefinition<TableContext> = {
         ? { name: context.indexName, fields: context.indexFields, unique: context.indexUnique }
         : undefined,
   }),
+}
+
+function ownFieldsField(
+  context: TableContext,
+  binding: Binding<string[]>,
+  label: string,
+  placeholder: string,
+): HTMLElement {
+  const suggestions = Promise.resolve(fieldNames(context).map((value) => ({ value })))
+  return suggestingField(commaList(binding), label, placeholder, suggestions, ',')
 }
 
 function fieldNames({ fields }: TableContext): string[] {

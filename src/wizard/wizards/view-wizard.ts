@@ -6,7 +6,7 @@ import {
   unlessBlank,
   type WizardDefinition,
 } from '../kit/wizard-definition'
-import { bind, optionalLabelField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+import { bind, nameField, optionalLabelField, trimmed, wizardNote } from '../kit/wizard-fields'
 
 interface ViewContext extends BasicsContext {
   query: string
@@ -21,13 +21,15 @@ export const viewWizard: WizardDefinition<ViewContext> = {
     label: '',
   }),
   steps: [
-    basicsStep('View'),
+    basicsStep('View', 'AxView'),
     {
       id: 'query',
       title: 'Query',
       render: (container, context) =>
         container.append(
-          textField(trimmed(bind(context, 'query')), 'Query', 'e.g. MyWizardQuery'),
+          nameField(trimmed(bind(context, 'query')), 'Query', 'e.g. MyWizardQuery', () => ({
+            types: ['AxQuery'],
+          })),
           optionalLabelField(context),
           wizardNote('The view scaffolds over the query with the five standard field groups, all empty.'),
           wizardNote(

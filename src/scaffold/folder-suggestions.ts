@@ -1,0 +1,48 @@
+import { modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import type { ModelRecord } from '../../host/models/channels'
+import { bridge } from '../bridge'
+import type { Field } from '../widgets/fields'
+import { addSuggestions } from '../widgets/suggestion-field'
+
+export interface ModelDestination {
+  packageFolder: string
+  modelFolder: string
+  record: ModelRecord
+}
+
+/** Lists the folders of all models. */
+export async function listDestinations(): Promise<ModelDestination[]> {
+  const { models } = await bridge.models.list()
+  return models.map((record) => {
+    const { name, packageFolder } = record
+    return { packageFolder, modelFolder: modelFolder(record, packageFolder) ?? name, record }
+  })
+}
+
+/** Suggests the package folders in one field, and in the other the model folders of the package that it names. */
+export function suggestFolders(
+  packageField: Field<HTMLInputElement>,
+  modelField: Field<HTMLInputElement>,
+  destinations: Promise<readonly ModelDestination[]>,
+): void {
+  const [packages, folders] = [addSuggestions(packageField), addSuggestions(modelField)]
+  void destinations.then(
+    (known) => {
+      const names = new Set(known.map(({ packageFolder }) => packageFolder))
+      packages.set([...names].map((value) => ({ value })))
+      const update = () => {
+        const inPackage = known.filter(({ packageFolder }) =>
+          sameName(packageFolder, packageField.control.value.trim()),
+        )
+        folders.set(
+          inPackage.map(({ modelFolder: value, record }) => ({ value, detail: record.displayName ?? '' })),
+        )
+      }
+      modelField.control.addEventListener('focus', update)
+      update()
+    },
+    () => {
+      // The folders can still be typed.
+    },
+  )
+}

@@ -1,0 +1,37 @@
+import { sameName } from '@tarn-forge/common/model-rules'
+import { h } from '../dom/h'
+import type { ModelDestination } from './folder-suggestions'
+
+/** Warns while the two folders belong to a Microsoft model, or the first field names one. */
+export function createMicrosoftNote(
+  model: HTMLInputElement,
+  module: HTMLInputElement,
+  destinations: Promise<readonly ModelDestination[]>,
+) {
+  let known: readonly ModelDestination[] = []
+  const element = h('p', { id: 'scaffold-microsoft-note', className: 'note text-warning', role: 'status' })
+  for (const input of [model, module]) input.addEventListener('input', update)
+  destinations.then(
+    (all) => {
+      known = all
+      update()
+    },
+    () => {
+      // Nothing can be said about the folders.
+    },
+  )
+  return { element, update }
+
+  function update() {
+    const [packageName, folder] = [model.value.trim(), module.value.trim()]
+    const found = known.find(({ packageFolder, modelFolder, record }) =>
+      folder
+        ? sameName(packageFolder, packageName) && sameName(modelFolder, folder)
+        : sameName(record.name, packageName),
+    )
+    const owner = found?.record.microsoft ? found.record.publisher || 'Microsoft' : ''
+    element.hidden = owner === ''
+    element.textContent =
+      owner && `This model belongs to ${owner}: updates overwrite what is written into it.`
+  }
+}

@@ -1,0 +1,32 @@
+import type { WizardBasics } from '../../../host/wizard/channels'
+import { bridge } from '../../bridge'
+import { errorIf } from './validation'
+import type { ValidationIssue } from './wizard-definition'
+
+/**
+ * Returns a function that reports folders which no model has, and a name that is taken. It returns nothing until the
+ * host has answered; `onAnswer` is then called.
+ */
+export function createBasicsCheck(onAnswer: () => void) {
+  let checked = ''
+  let issues: ValidationIssue[] = []
+
+  return ({ model, module, name, type }: WizardBasics): ValidationIssue[] => {
+    const basics = { model, module, name, type }
+    const key = JSON.stringify(basics)
+    if (key !== checked) {
+      checked = key
+      issues = []
+      void check(basics, key)
+    }
+    return issues
+  }
+
+  async function check(basics: WizardBasics, key: string) {
+    // The preview checks everything again.
+    const problems = await bridge.wizard.checkBasics(basics).catch(() => ({}))
+    if (key !== checked) return
+    issues = Object.entries(problems).flatMap(([fieldId, message]) => errorIf(true, fieldId, message))
+    if (issues.length > 0) onAnswer()
+  }
+}
