@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { indexFolderTiered, openEmptyIndex, writeFingerprint } from '@tarn-forge/metadata-index'
 import type { CodeLens } from 'vscode-languageserver/node'
@@ -126,10 +126,9 @@ async function measureChanges({ open, diagnostics }: Client, classes: string[]):
 function classFiles(root: string): string[] {
   return readdirSync(root, { withFileTypes: true })
     .filter((entry) => entry.isDirectory())
-    .flatMap(({ name }) => {
-      const folder = join(root, name, name, 'AxClass')
-      return readdirSync(folder).map((file) => join(folder, file))
-    })
+    .map(({ name }) => join(root, name, name, 'AxClass'))
+    .filter((folder) => existsSync(folder))
+    .flatMap((folder) => readdirSync(folder).map((file) => join(folder, file)))
 }
 
 /** Reads the peak resident memory from /proc. Other systems get no figure. */
