@@ -352,6 +352,11 @@ function recordOf(query: XppNode, after?: XppNode): XppNode | null {
   return children.find((child, at) => at > from && child.is('identifier')) ?? null
 }
 
+/** Whether the token is the name of a method in its declaration. */
+export function isMethodName(token: XppNode | null): boolean {
+  return token?.parent?.is('method_declaration') === true && isDeclaredName(token)
+}
+
 /** Whether the token is the name of the class or method that is declared here. */
 function isDeclaredName(token: XppNode): boolean {
   const { parent } = token

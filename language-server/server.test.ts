@@ -245,6 +245,14 @@ test('references match whole words, case-sensitively, and include the definition
   ])
 })
 
+test('references from a declaration are the uses that its lens counts', async () => {
+  const { open, request, formatLocations } = await startInProcess()
+  await open('class Demo { void pri|ce() { } }')
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxClass/NightPricing.xml this.[price](null); // the price by night',
+  ])
+})
+
 test('workspace symbols: elements before methods, prefix matches first', async () => {
   const { request } = await startInProcess()
   const find = async (query: string) =>

@@ -29,9 +29,10 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
+import { isMethodName, nameTokenAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
-import { findReferencesIndexed } from './references'
+import { findReferencesIndexed, findUsesIndexed } from './references'
 import {
   diagnosticsFromVirtual,
   foldingFromVirtual,
@@ -174,7 +175,11 @@ export function startServer(connection: Connection): void {
       }
       const word = wordAtPosition(params)
       if (!word) return null
-      const { locations, truncated } = findReferencesIndexed(workspace, word)
+      // On a method's declaration, the list has to match the count that is shown above it.
+      const code = codeAtCursor(params)
+      const isMethod = code !== null && isMethodName(nameTokenAt(code))
+      const find = isMethod ? findUsesIndexed : findReferencesIndexed
+      const { locations, truncated } = find(workspace, word)
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }
