@@ -14,17 +14,17 @@ const cursor = () => page.$eval('#statusbar', ({ textContent }) => /Ln \d+, Col 
 
 test('a lens counts the references; its list shows their code, and Enter opens one', async () => {
   await openElement('DemoFleet/DemoFleet/AxClass/DemoRentalService.xml')
-  await page.locator('.codelens-decoration a ::-p-text(15 references)').click()
+  await page.locator('.codelens-decoration a ::-p-text(9 references)').click()
 
   await page.waitForSelector('.ref-tree .monaco-list-row.focused.selected')
   await page.keyboard.press('PageUp')
   await page.keyboard.press('ArrowRight')
   await page.waitForSelector('.ref-tree .monaco-list-row.focused[aria-expanded="true"]')
   await page.keyboard.press('ArrowDown')
-  await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(SalesFormLetter)')
+  await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(parmRentalId)')
 
   await page.keyboard.press('Enter')
-  await page.waitForSelector('.editor-tab.active[data-uri$="AxClass/SalesFormLetter.xml"]')
+  await page.waitForSelector('.editor-tab.active[data-uri$="AxClass/DemoRentalApi.xml"]')
   expect(await page.$('.reference-zone-widget')).toBeNull()
 })
 
