@@ -2,7 +2,7 @@ import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import { type CodePosition, declaredNames, enclosingMethod } from './code-position'
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
-import { isClassField, type Member } from './members'
+import type { Member } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
@@ -129,7 +129,7 @@ function sortText(group: number, at: number): string {
 /** Returns the variables before the position, the local functions, and the fields of the class and its base classes. */
 function namesInScope(
   { tree, offset }: CodePosition,
-  { ownType, membersOf, formVariables }: NameResolver,
+  { classFields, formVariables }: NameResolver,
 ): string[] {
   const method = enclosingMethod(tree, offset)
   const declarations = method
@@ -139,11 +139,10 @@ function namesInScope(
         ),
       ]
     : [...tree.root.descendants('field_declaration')]
-  const fields = ownType ? [...membersOf(ownType.name)].filter(isClassField) : []
   const names = [
     ...declarations.flatMap(declaredNames).map(({ text }) => text),
     ...[...(method?.descendants('local_function') ?? [])].map((local) => local.field('name')?.text ?? ''),
-    ...fields.map(({ name }) => name),
+    ...[...classFields()].map(({ name }) => name),
     ...formVariables,
   ]
   return uniqueByName(names, (name) => name)

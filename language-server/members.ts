@@ -80,7 +80,7 @@ export function* membersOf(
   const seen = new Set<string>()
   let isRecord = false
   let type: string | null = typeName
-  while (type !== null && seen.size < MAX_EXTENDS_HOPS) {
+  while (type !== null) {
     const key: string = type.toLowerCase()
     if (seen.has(key)) break
     seen.add(key)
@@ -159,15 +159,40 @@ export function* indexedMembers(
   for (const row of select('', 'enum_values', 'ordinal')) {
     yield enumMember(row.name, ownerName, locate(row))
   }
-  const { declaration } = owner
+  yield* indexedFields(workspace, owner, name)
+}
+
+/** Yields the fields that an indexed class declares for its methods. */
+function* indexedFields(
+  workspace: WorkspaceIndex,
+  { name: owner, file_path, declaration }: Pick<OwnerRow, 'name' | 'file_path' | 'declaration'>,
+  name: string | null,
+): Generator<Member, void, void> {
   if (!declaration || (name !== null && !declaration.toLowerCase().includes(name.toLowerCase()))) return
-  yield* declaredFields(parseXpp(declaration), ownerName, name, (node) => {
-    const text = readIndexedFile(workspace, owner.file_path)
+  yield* declaredFields(parseXpp(declaration), owner, name, (node) => {
+    const text = readIndexedFile(workspace, file_path)
     const start = text?.indexOf(declaration) ?? -1
     if (text === null || start === -1) return null
     const position = new LineStarts(text).positionAt(start + node.startOffset)
-    return locationOf(workspace, owner.file_path, position, node.text.length)
+    return locationOf(workspace, file_path, position, node.text.length)
   })
+}
+
+/** Yields the fields that the methods of a class can name without "this": its own and those of its base classes. */
+export function* classFieldsOf(
+  workspace: WorkspaceIndex | null,
+  own: OwnType,
+  name: string | null = null,
+): Generator<Member, void, void> {
+  for (const member of own.members) {
+    if (isClassField(member) && (name === null || isSameName(member.name, name))) yield member
+  }
+  if (!workspace) return
+  for (const base of classAndBases(workspace, own.base)) {
+    for (const element of findElements(workspace.index, base)) {
+      if (element.type === 'AxClass') yield* indexedFields(workspace, element, name)
+    }
+  }
 }
 
 export function methodMember(
@@ -278,9 +303,9 @@ function* recordMembers(name: string | null): Generator<Member, void, void> {
   }
 }
 
-/** Whether the member is a field that a class declares for its methods, which name it without "this". */
-export function isClassField({ kind, partType, owner }: Member): boolean {
-  return kind === 'field' && !partType && owner !== RECORD_OWNER
+/** Whether the member is a field of a class, and not one of a table. */
+export function isClassField({ kind, partType }: Member): boolean {
+  return kind === 'field' && !partType
 }
 
 export function isSameName(a: string, b: string): boolean {

@@ -9,6 +9,7 @@ import { type CodePosition, enclosingMethod, findDeclaration, locationInDocument
 import { type IntrinsicArgument, intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroSources } from './macros'
 import {
+  classFieldsOf,
   indexedMembers,
   isClassField,
   isSameName,
@@ -46,6 +47,8 @@ export interface NameResolver {
   membersFor(argument: IntrinsicArgument, name?: string): Iterable<Member>
   /** Returns the table whose fields a query can name, without a variable, at or after the token. */
   queriedTable(token: XppNode): string | null
+  /** Yields the fields that the method at the position can name without "this". */
+  classFields(name?: string): Iterable<Member>
   /** The class, table or form in which the position is. */
   ownType: OwnType | null
   /** The names of the variables that a form declares for its data sources and controls. */
@@ -78,6 +81,12 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
 
   const members = (type: string, name?: string) =>
     membersOf(workspace, [current, form].find((own) => own && isSameName(own.name, type)) ?? null, type, name)
+
+  /** The methods of all parts of a form can use the fields of the form. */
+  const classFields = (name?: string) => {
+    const declaring = form ?? current
+    return declaring ? classFieldsOf(workspace, declaring, name) : []
+  }
 
   function* membersFor(
     { category, arguments: [owner, part] }: IntrinsicArgument,
@@ -212,15 +221,9 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
         },
       ]
     }
-    if (form) {
-      const field = form.members.find((own) => isClassField(own) && isSameName(own.name, name))
-      return field ? [field] : formPart(name)
-    }
-    if (!current) return []
-    for (const found of members(current.name, name)) {
-      if (isClassField(found)) return [found]
-    }
-    return []
+    const [field] = classFields(name)
+    if (field) return [field]
+    return form ? formPart(name) : []
   }
 
   /** A form declares a variable for each data source, its table and each control. */
@@ -310,6 +313,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     membersOf: members,
     membersFor,
     queriedTable,
+    classFields,
     ownType: current,
     formVariables: form
       ? parts.flatMap(({ name, type }) => {
