@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import {
+  BATCH_MS,
   checkpointWal,
   discoverTests,
   findElements,
@@ -55,6 +56,9 @@ const SWEEP_PROGRESS_FILES = 2000
 const LAST_TIER = 4
 /** For this long after a query, more are likely to follow. */
 const INTERACTIVE_MS = 1000
+/** The length of an indexing batch during this time, so that queries wait less. */
+const INTERACTIVE_BATCH_MS = 10
+const MAX_BATCH_MS = 500
 /** How often stopped background work checks whether it can resume. */
 const RESUME_CHECK_MS = 5000
 
@@ -87,6 +91,8 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   let tier4Complete = false
   let generation = 0
   let lastQueryAt = Number.NEGATIVE_INFINITY
+  /** How long requests have kept the thread busy since the last indexing batch. */
+  let requestMs = 0
   let rebuiltFor: string | undefined
   /** Background work that failed and is waiting to be resumed. */
   let stopped: { reason: string; retry: () => void; timer: NodeJS.Timeout } | undefined
@@ -113,7 +119,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     reindex: () => {
       resume()
       const { index, root, isStale } = startRun(requireIndex(), false)
-      return reindexChangedAsync(index, root, undefined, undefined, isStale)
+      return reindexChangedAsync(index, root, undefined, undefined, isStale, batchMs)
     },
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }
@@ -172,7 +178,13 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
         if (!Object.hasOwn(handlers, method)) throw new Error(`unknown method ${method}`)
         lastQueryAt = performance.now()
         const handler = handlers[method as keyof typeof handlers] as (args: unknown) => unknown
-        post({ id, result: await handler(args) })
+        let result: unknown
+        try {
+          result = handler(args)
+        } finally {
+          requestMs += performance.now() - lastQueryAt
+        }
+        post({ id, result: await result })
         if (method === 'shutdown') end()
       } catch (error) {
         post({ id, error: handleError(error) })
@@ -288,7 +300,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   async function sweep(run: Run) {
     const onProgress = (files: number) => post({ type: 'progress', files, phase: 'reindex' })
     const { index, root, isStale } = run
-    const stats = await reindexChangedAsync(index, root, onProgress, SWEEP_PROGRESS_FILES, isStale)
+    const stats = await reindexChangedAsync(index, root, onProgress, SWEEP_PROGRESS_FILES, isStale, batchMs)
     post({ type: 'reindexed', ...stats })
   }
 
@@ -366,9 +378,17 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     return {
       stopAfterTier,
       shouldStop: isStale,
-      isInteractive: () => performance.now() - lastQueryAt < INTERACTIVE_MS,
+      batchMs,
       onProgress: (progress) => post({ type: 'progress', files: progress.done, phase: 'index', ...progress }),
     }
+  }
+
+  /** The length of the next indexing batch. Indexing gets as much time as the requests, so they can't stop it. */
+  function batchMs(): number {
+    const isInteractive = performance.now() - lastQueryAt < INTERACTIVE_MS
+    const wanted = Math.max(isInteractive ? INTERACTIVE_BATCH_MS : BATCH_MS, requestMs)
+    requestMs = 0
+    return Math.min(wanted, MAX_BATCH_MS)
   }
 
   function requireIndex(): IndexHandle {

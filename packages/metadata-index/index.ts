@@ -1,4 +1,5 @@
 export {
+  BATCH_MS,
   IndexCancelledError,
   indexFile,
   indexFolder,

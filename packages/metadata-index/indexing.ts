@@ -9,7 +9,7 @@ import { sweep } from './sweep'
 import { addNames, addProperties, addSources, readStructures } from './tiers'
 import type { IndexedFolder } from './writer'
 
-export { IndexCancelledError } from './run'
+export { BATCH_MS, IndexCancelledError } from './run'
 
 type Tier = 1 | 2 | 3 | 4
 
@@ -19,8 +19,8 @@ export interface TieredIndexOptions {
   onProgress?: (progress: TierProgress) => void
   /** Checked between batches. Returning true ends the run with an `IndexCancelledError`. */
   shouldStop?: () => boolean
-  /** Checked before each batch. Returning true shortens the batch, so that queries wait less. */
-  isInteractive?: () => boolean
+  /** Returns how long the next batch may take. */
+  batchMs?: () => number
 }
 
 const TIER_LABELS: Record<Tier, string> = {
@@ -39,7 +39,7 @@ const PROGRESS_INTERVAL_MS = 200
 export async function indexFolderTiered(
   index: IndexHandle,
   root: string,
-  { stopAfterTier = 4, onProgress, shouldStop, isInteractive }: TieredIndexOptions = {},
+  { stopAfterTier = 4, onProgress, shouldStop, batchMs }: TieredIndexOptions = {},
 ): Promise<TieredIndexResult> {
   const started = performance.now()
   const run = startRun(index, root)
@@ -55,11 +55,11 @@ export async function indexFolderTiered(
     const tierStarted = performance.now()
     const progress = trackTier(tier, countWork(index, tier), onProgress)
     if (tier === 1) {
-      const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }), isInteractive)
+      const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }), batchMs)
       result.removed = (await runAsync(work, shouldStop, progress.report)).removed
     } else {
       await runAsync(
-        inBatches(run, TIERS[tier](run, progress.fileDone), isInteractive),
+        inBatches(run, TIERS[tier](run, progress.fileDone), batchMs),
         shouldStop,
         progress.report,
       )
@@ -83,13 +83,14 @@ export async function reindexChangedAsync(
   /** The number of files between two calls of `onProgress`. */
   batchSize = 2000,
   shouldStop?: () => boolean,
+  batchMs?: () => number,
 ): Promise<ReindexStats> {
   let files = 0
   const run = startRun(index, root)
   const onFile = () => {
     if (++files % batchSize === 0) onProgress?.(files)
   }
-  return runAsync(inBatches(run, sweep(run, { readNew: true, onFile })), shouldStop)
+  return runAsync(inBatches(run, sweep(run, { readNew: true, onFile }), batchMs), shouldStop)
 }
 
 /** Builds the full index synchronously. Only for small folders. */

@@ -44,10 +44,8 @@ export class IndexCancelledError extends Error {
   }
 }
 
-/** How long indexing runs before it yields to queries. */
-const BATCH_MS = 50
-/** The same while the user is querying the index. Shorter batches make indexing slower. */
-const INTERACTIVE_BATCH_MS = 10
+/** How long indexing runs before it yields to queries. Shorter batches make indexing slower. */
+export const BATCH_MS = 50
 
 export function startRun(index: IndexHandle, root: string): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
@@ -79,7 +77,7 @@ export function startRun(index: IndexHandle, root: string): Run {
 }
 
 /** Runs the work in short transactions and yields after each. */
-export function* inBatches<T>(run: Run, work: Steps<T>, isInteractive?: () => boolean): Generator<void, T> {
+export function* inBatches<T>(run: Run, work: Steps<T>, batchMs = () => BATCH_MS): Generator<void, T> {
   // Counts the changes through this connection, and changes whenever another connection has committed some.
   const selectState = run.index.db
     .prepare<[], string>("SELECT total_changes() || ' ' || data_version FROM pragma_data_version")
@@ -87,7 +85,7 @@ export function* inBatches<T>(run: Run, work: Steps<T>, isInteractive?: () => bo
   let state = selectState.get()
   for (;;) {
     const step = inTransaction(run, () => {
-      const end = performance.now() + (isInteractive?.() ? INTERACTIVE_BATCH_MS : BATCH_MS)
+      const end = performance.now() + batchMs()
       if (selectState.get() !== state) run.foreignChanges++
       let step = work.next()
       while (!step.done && performance.now() < end) step = work.next()
