@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMessage, IndexWorkerMethods } from '../host/aot/index-protocol'
 import { bundlePrograms } from './bundle-programs'
@@ -13,6 +14,8 @@ const TIER_RUNS = 3
 const SEARCH_LIMIT = 30
 /** The delay between two queries while the index is being built. */
 const QUERY_INTERVAL_MS = 25
+/** The delay between two queries of a user who works while the index is built or scanned. */
+const WORKING_INTERVAL_MS = 250
 /** How many hits the explorer asks for. */
 const EXPLORER_SEARCH_LIMIT = 500
 /** Phrases of common words: frequent, rare and absent ones, and some that start or end inside a word. */
@@ -43,6 +46,7 @@ export const measure: Measure = async ({ files }) => {
   const queries = searches(root)
   const busy = await indexFully(programs, root, Object.values(queries).flat())
   const starts = await measureStarts(programs, root)
+  const working = await measureWhileWorking(programs, root, queries)
   const queryFigures = await measureQueries(programs, root, queries)
   const phrases = await measurePhrases(programs, root)
 
@@ -78,6 +82,7 @@ export const measure: Measure = async ({ files }) => {
       baseline: { name: 'listing and stat of every file', value: starts.stats },
       aim: 2,
     },
+    ...working,
     ...queryFigures,
     phrases,
     { name: 'searches while tiers 2 to 4 run, 95th percentile', value: busy.reply, unit: 'ms', aim: 100 },
@@ -187,12 +192,62 @@ async function indexFully(programs: Programs, root: string, queries: Query[]) {
   const times: number[] = []
   for (let turn = 0; !isDone && queries.length > 0; turn++) {
     times.push(await client.time(queries[(turn * 7) % queries.length]!))
-    await new Promise((resolve) => setTimeout(resolve, QUERY_INTERVAL_MS))
+    await pause(QUERY_INTERVAL_MS)
   }
   const allTiers = await done
   clearInterval(memory)
   await client.end()
   return { firstTier, allTiers, megabytes: peak / 2 ** 20, reply: percentile(times, 95) }
+}
+
+/** Compares indexing while the user works with the same runs without any requests. */
+async function measureWhileWorking(
+  programs: Programs,
+  root: string,
+  queries: Record<string, Query[]>,
+): Promise<Figure[]> {
+  const alone = await timeRuns(programs, root, [])
+  const working = await timeRuns(programs, root, [
+    { method: 'tests', args: {} },
+    ...Object.values(queries).flat(),
+  ])
+  return Object.entries(working).map(([name, value]) => ({
+    name: `${name} with a query every ${WORKING_INTERVAL_MS} ms`,
+    value,
+    unit: 'ms',
+    baseline: { name: 'the same without queries', value: alone[name as keyof typeof alone] },
+    aim: 2,
+  }))
+}
+
+async function timeRuns(programs: Programs, root: string, queries: Query[]) {
+  const index = { root, dbPath: DATABASE, earlyReply: true }
+  const first = await timeUntil('index-tier-complete', { ...index, forceFull: true })
+  const killed = startClient(programs)
+  void killed.ask({ method: 'index', args: { ...index, forceFull: true } })
+  await pause(first / 3)
+  await killed.kill()
+  const resumed = await timeUntil('index-tier-complete', index)
+  const rescan = await timeUntil('reindexed', index)
+  return { 'first index': first, 'resuming after a kill': resumed, 'rescan without changes': rescan }
+
+  async function timeUntil(event: IndexWorkerEvent['type'], args: IndexWorkerMethods['index']['args']) {
+    const client = startClient(programs)
+    const started = performance.now()
+    let isDone = false
+    const done = client.event(event).then(() => {
+      isDone = true
+      return performance.now() - started
+    })
+    await client.ask({ method: 'index', args })
+    for (let turn = 0; !isDone && queries.length > 0; turn++) {
+      await client.ask(queries[(turn * 7) % queries.length]!)
+      await pause(WORKING_INTERVAL_MS)
+    }
+    const duration = await done
+    await client.end()
+    return duration
+  }
 }
 
 async function measureStarts(programs: Programs, root: string) {
@@ -263,6 +318,7 @@ function startClient(programs: Programs) {
       await client.ask(query)
       return performance.now() - started
     },
+    kill: () => worker.terminate(),
     event: (type: IndexWorkerEvent['type']) => new Promise<void>((resolve) => events.set(type, resolve)),
     async end() {
       await client.ask({ method: 'shutdown', args: {} })
