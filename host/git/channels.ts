@@ -8,6 +8,8 @@ export interface GitFileChange {
   status: GitFileStatus
 }
 
+export type GitChangeList = 'files' | 'staged' | 'unstaged' | 'conflicts'
+
 export interface GitStatusResult {
   isRepo: boolean
   /** The repository's top folder; without a repository, the folder that was asked about. */
@@ -22,6 +24,8 @@ export interface GitStatusResult {
   /** These paths appear in no other list. */
   conflicts: GitFileChange[]
   merging: boolean
+  /** How many changes were left out of a list, since each holds only the first thousand. */
+  omitted?: Partial<Record<GitChangeList, number>>
   /** Set when the changes could not be read; empty lists then don't mean "no changes". */
   error?: string
 }

@@ -238,6 +238,16 @@ test.each(['merge', 'rebase'])('a %s with conflicts is shown and blocks commits'
   expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused(`${command} in progress`))
 })
 
+test('a status lists the first thousand changes and counts the others', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.write(Object.fromEntries(Array.from({ length: 1005 }, (_, n) => [`new/${n}`, ''])))
+  const { unstaged, omitted } = await git.gitStatus(repo.root)
+  expect([unstaged.length, omitted]).toEqual([1000, { files: 5, unstaged: 5 }])
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(await git.gitUnstageAll(repo.root)).toEqual(OK)
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('')
+})
+
 test('a damaged index is reported, and waiting status requests share one read', async () => {
   const repo = tempRepo({ a: 'a' })
   repo.write({ '.git/index': 'damaged'.repeat(20) })

@@ -3,6 +3,7 @@ import type { GitStatusResult } from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { dispatch, onPageEvent } from '../dom/page-events'
+import { changeCount } from '../scm/change-count'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { guardedBridgeCall } from './project-requests'
@@ -91,7 +92,7 @@ export function createGitStrip(showSourceControl: () => void) {
   }
 }
 
-function describe({ isRepo, branch, files }: GitStatusResult): string {
-  if (!isRepo) return 'No git repository for this project folder.'
-  return `Repository: ${branch ?? '(unknown branch)'} — ${files.length} change(s)`
+function describe(status: GitStatusResult): string {
+  if (!status.isRepo) return 'No git repository for this project folder.'
+  return `Repository: ${status.branch ?? '(unknown branch)'} — ${changeCount(status, 'files')} change(s)`
 }

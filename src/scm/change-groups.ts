@@ -1,10 +1,17 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { GitFileChange, GitFileStatus, GitOpResult, GitStatusResult } from '../../host/git/channels'
+import type {
+  GitChangeList,
+  GitFileChange,
+  GitFileStatus,
+  GitOpResult,
+  GitStatusResult,
+} from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { rowGroups } from '../widgets/row-groups'
+import { changeCount } from './change-count'
 
 interface Handlers {
   /** Shows the outcome of a request and refreshes the panel. */
@@ -31,10 +38,8 @@ const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
 const EAGER_ROWS = 100
 
 /** Builds the groups that have changes. Their actions stay bound to the repository of this status. */
-export function changeGroups(
-  { root, conflicts, staged, unstaged }: GitStatusResult,
-  { report, openFile }: Handlers,
-): HTMLElement[] {
+export function changeGroups(status: GitStatusResult, { report, openFile }: Handlers): HTMLElement[] {
+  const { root } = status
   const { git } = bridge
   const stage = (path: string, tooltip: string) => ({
     glyph: '+',
@@ -56,22 +61,27 @@ export function changeGroups(
   const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
 
   return [
-    ...group('Merge Changes', conflicts, [], ({ path }) => [stage(path, 'Mark resolved — stage this file')]),
-    ...group('Staged Changes', staged, [unstageAll], ({ path }) => [unstage(path)]),
-    ...group('Changes', unstaged, [stageAll], (change) => [stage(change.path, 'Stage'), discard(change)]),
+    ...group('Merge Changes', 'conflicts', [], ({ path }) => [
+      stage(path, 'Mark resolved — stage this file'),
+    ]),
+    ...group('Staged Changes', 'staged', [unstageAll], ({ path }) => [unstage(path)]),
+    ...group('Changes', 'unstaged', [stageAll], (change) => [stage(change.path, 'Stage'), discard(change)]),
   ]
 
   function group(
     title: string,
-    changes: GitFileChange[],
+    list: GitChangeList,
     actions: Action[],
     rowActions: (change: GitFileChange) => Action[],
   ) {
+    const changes = status[list]
     if (changes.length === 0) return []
-    const label = h('span', { className: 'row-text' }, `${title} (${changes.length})`)
+    const label = h('span', { className: 'row-text' }, `${title} (${changeCount(status, list)})`)
     const header = h('div', { className: 'row git-group-header' }, label)
     for (const action of actions) header.append(Object.assign(actionButton(action), { tabIndex: -1 }))
     const rows = rowGroups(changes, (change) => fileRow(change, rowActions(change)), EAGER_ROWS)
+    const omitted = status.omitted?.[list]
+    if (omitted) rows.push(h('div', { className: 'row text-dim' }, `… and ${omitted} more`))
     return [h('div', { className: 'git-group' }, header, ...rows)]
   }
 

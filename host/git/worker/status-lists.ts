@@ -1,4 +1,4 @@
-import type { GitFileChange, GitFileStatus, GitStatusResult } from '../channels'
+import type { GitChangeList, GitFileChange, GitFileStatus, GitStatusResult } from '../channels'
 
 /** A path that is not the same in HEAD, the index and the working tree. */
 export interface StatusRow {
@@ -9,13 +9,16 @@ export interface StatusRow {
   index: 'absent' | 'as-head' | 'as-work-tree' | 'distinct' | 'unmerged'
 }
 
+/** More than anybody reads. Complete lists of tens of thousands of files would block the host at every save. */
+const MAX_LISTED = 1000
+
 const { compare } = new Intl.Collator()
 
 /** Sorts the rows into the lists of a status. The paths in `conflicts` appear in no other list. */
 export function statusLists(
   rows: StatusRow[],
   conflicts: string[],
-): Pick<GitStatusResult, 'files' | 'staged' | 'unstaged' | 'conflicts'> {
+): Pick<GitStatusResult, GitChangeList | 'omitted'> {
   const conflicted = new Set(conflicts)
   const sorted = rows.filter(({ path }) => !conflicted.has(path)).sort((a, b) => compare(a.path, b.path))
   const list = (classify: (row: StatusRow) => GitFileStatus | null) =>
@@ -23,12 +26,18 @@ export function statusLists(
       const status = classify(row)
       return status ? [{ path: row.path, status }] : []
     })
-  return {
+  const lists: Record<GitChangeList, GitFileChange[]> = {
     files: list(classifyOverall),
     staged: list(classifyStaged),
     unstaged: list(classifyUnstaged),
     conflicts: [...conflicted].sort(compare).map((path) => ({ path, status: 'conflict' })),
   }
+  const omitted: GitStatusResult['omitted'] = {}
+  for (const name of Object.keys(lists) as GitChangeList[]) {
+    const rest = lists[name].splice(MAX_LISTED)
+    if (rest.length > 0) omitted[name] = rest.length
+  }
+  return { ...lists, ...(Object.keys(omitted).length > 0 && { omitted }) }
 }
 
 export function classifyStaged({ inHead, index }: StatusRow): GitFileStatus | null {

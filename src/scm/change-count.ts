@@ -1,0 +1,6 @@
+import type { GitChangeList, GitStatusResult } from '../../host/git/channels'
+
+/** The number of changes, including those that the list leaves out. */
+export function changeCount(status: GitStatusResult, list: GitChangeList): number {
+  return status[list].length + (status.omitted?.[list] ?? 0)
+}
