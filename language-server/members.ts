@@ -122,7 +122,7 @@ function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
       if (base) return base
     } else if (type === 'AxTable') {
       const text = readIndexedFile(workspace, file_path)
-      const base = text && /^\s*<Extends>(\w+)<\/Extends>/m.exec(text)?.[1]
+      const base = text && /^[^\S\r\n]*<Extends>(\w+)<\/Extends>/m.exec(text)?.[1]
       if (base) return base
     }
   }
@@ -130,7 +130,7 @@ function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
 }
 
 function headerOf(declaration: string): string {
-  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?\*\//g, '')
+  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, '')
   return code.slice(0, code.indexOf('{') + 1 || undefined)
 }
 

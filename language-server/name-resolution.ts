@@ -247,7 +247,9 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   }
 
   function tableOfDataSource(name: string): string | null {
-    const pattern = new RegExp(`<Name>${name}</Name>\\s*(?:<(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`)
+    const pattern = new RegExp(
+      `<Name>${name}</Name>\\s*(?:<(?!Name>)(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`,
+    )
     return pattern.exec(code.document.text)?.[2] ?? null
   }
 

@@ -52,9 +52,14 @@ export function findUsesIndexed(workspace: WorkspaceIndex, name: string): FoundR
 
 const CDATA = '<![CDATA['
 
+/** A string that is not closed has an empty group. */
+const STRING = /"(?:\\.|[^"\\])*("?)|'(?:\\.|[^'\\])*('?)/g
+
 /** Whether the code ends inside a comment. */
 function isInComment(code: string): boolean {
   if (code.lastIndexOf('/*') > code.lastIndexOf('*/')) return true
   const line = code.slice(code.lastIndexOf('\n') + 1)
-  return line.replace(/"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'/g, '').includes('//')
+  return line
+    .replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
+    .includes('//')
 }

@@ -10,7 +10,7 @@ export const SYNC_CANCELLED = 'database sync cancelled'
  * A sentence ends at its punctuation or where the next warning begins: "WARNING: [09:15:04][Invoke-Process] ". The first
  * word is in the language of Windows, such as "WARNUNG:" or "AVERTISSEMENT :".
  */
-const SENTENCE_BORDER = /(?<=[.!?]) |(?:WARNING: |\p{Lu}+ ?: (?=\[))(?:\[[^\]]*\] ?)*/u
+const SENTENCE_BORDER = /(?<=[.!?]) |(?:WARNING: |(?<!\p{Lu})\p{Lu}+ ?: (?=\[))(?:\[[^\][]*\] ?)*/u
 /** The cmdlets report a failure only with a warning, and PowerShell still exits 0. */
 const FAILURE = /Stopping because.*|^.*path wasn't found.*/
 const MAX_REASON_LENGTH = 500

@@ -7,7 +7,7 @@ export interface PacOutputEvent {
 }
 
 const CORRELATION =
-  /\b(?:correlation\s*(?:id|id:)?|(?:operation|activity|request|tracking)\s*id)\s*[=:]\s*["']?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}|[a-z0-9][\w-]{7,})/gi
+  /\b(?:correlation(?:\s*id:?)?|(?:operation|activity|request|tracking)\s*id)\s*[=:]\s*["']?([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}|[a-z0-9][\w-]{7,})/gi
 /** Accepts the misspelling "succesfully" too. */
 const COMPLETION = /package deployed succes+fully/i
 const ERROR = /\b(?:error|failed|exception)\b/i

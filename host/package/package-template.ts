@@ -75,8 +75,9 @@ export async function templatePlatformDefaults(staging: string): Promise<Platfor
 
 /** Returns the service-model data without the licence scripts, and wired to the global update script. */
 export function rewireServiceModelData(original: string, warnings: string[]): string {
-  const text = original.replace(/<GlobalUpdateConfigScript>.*?<\/GlobalUpdateConfigScript>/gs, (element) =>
-    namesLicenseScript(element) ? '' : element,
+  const text = original.replace(
+    /<GlobalUpdateConfigScript>(?:(?!<GlobalUpdateConfigScript>).)*?<\/GlobalUpdateConfigScript>/gs,
+    (element) => (namesLicenseScript(element) ? '' : element),
   )
   const rewired = withGlobalUpdateScript(text)
   if (rewired === null) warnings.push(`could not locate an insertion point for ${VS_GLOBAL_UPDATE_SCRIPT}`)
@@ -88,17 +89,17 @@ export function rewireServiceModelData(original: string, warnings: string[]): st
 
 function withGlobalUpdateScript(text: string): string | null {
   const fileName = `<FileName>${VS_GLOBAL_UPDATE_SCRIPT}</FileName>`
-  const script = /(<GlobalUpdateScript>)(.*?)(?=<\/GlobalUpdateScript>)/s
+  const script = /(<GlobalUpdateScript>)((?:(?!<GlobalUpdateScript>).)*?)(?=<\/GlobalUpdateScript>)/s
   if (script.test(text)) {
     // Only this element may change: the later ones belong to other service models.
-    const oldName = /<FileName>.*?<\/FileName>|<FileName\s*\/>/s
+    const oldName = /<FileName>[^<]*<\/FileName>|<FileName\s*\/>/
     return text.replace(
       script,
       (_match, startTag: string, content: string) =>
         startTag + (oldName.test(content) ? content.replace(oldName, fileName) : fileName + content),
     )
   }
-  const rootStartTag = /<\?xml[^>]*\?>\s*<[^!?/][^>]*>/
+  const rootStartTag = /<\?xml[^<>]*\?>\s*<[^!?/][^<>]*>/
   if (!rootStartTag.test(text)) return null
   return text.replace(
     rootStartTag,

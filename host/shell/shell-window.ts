@@ -315,7 +315,7 @@ export async function createShellWindow(
 
 function pageErrorMessage({ exception, text }: Protocol.Runtime.ExceptionDetails): string {
   if (exception?.subtype === 'error') {
-    return exception.description!.replace(/^(Uncaught )?Error: /, '').replace(/\n\s+at [\s\S]*$/, '')
+    return exception.description!.replace(/^(Uncaught )?Error: /, '').replace(/\n[^\S\n]+at [\s\S]*$/, '')
   }
   return exception && 'value' in exception ? String(exception.value) : text
 }

@@ -80,7 +80,7 @@ function isVmStore(store: string): boolean {
 /** The file also holds database passwords, so nothing else of it may leave this function. */
 function readPackageDirectory(webConfig: string): string | undefined {
   try {
-    const row = /<add\s[^>]*key="Aos\.PackageDirectory"[^>]*>/i.exec(readFileSync(webConfig, 'utf8'))
+    const row = /<add\s[^<>]*key="Aos\.PackageDirectory"[^<>]*>/i.exec(readFileSync(webConfig, 'utf8'))
     return row?.[0].match(/\svalue="([^"]*)"/)?.[1]
   } catch {
     return undefined // Most drives have no such file.

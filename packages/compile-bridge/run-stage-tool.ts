@@ -48,7 +48,7 @@ async function readBestPracticeFindings(logFolder: string, output: string): Prom
   const hasChecked =
     findings.diagnostics.length > 0 ||
     /elements? processed/i.test(output) ||
-    (findings.diagnosticsSource !== 'stdout' && !/^\s*usage\b/im.test(output))
+    (findings.diagnosticsSource !== 'stdout' && !/^[^\S\r\n]*usage\b/im.test(output))
   return hasChecked ? findings : { problem: 'exited without checking any element', ...findings }
 }
 
@@ -95,7 +95,7 @@ async function readLabelFindings(logFolder: string, output: string): Promise<Fin
     .map((message) => ({ severity: 'error' as const, message, code: /XPPLC\d+/.exec(message)?.[0] }))
   if (diagnostics.length > 0) return { diagnostics, diagnosticsSource: 'text-log' }
   const progress = `${output}\n${await readLog(join(logFolder, LABEL_OUTPUT_LOG))}`
-  const failure = /Completed label compilation in .* with exit code (-?[1-9]\d*)/.exec(progress)
+  const failure = /Completed label compilation in .{0,1000} with exit code (-?[1-9]\d*)/.exec(progress)
   return {
     diagnostics,
     diagnosticsSource: 'stdout',

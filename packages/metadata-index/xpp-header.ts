@@ -54,7 +54,7 @@ export function readMethodHeader(source: string): MethodHeader {
 /** The offset of the name that a method's header declares; -1 when the text isn't a method. */
 export function methodNameOffset(source: string): number {
   const start = skipToHeader(source, [])
-  const header = /^[^({;]*?(\w+)\s*\(/.exec(source.slice(start))
+  const header = /^[^({;]*?\b(\w+)\s*\(/.exec(source.slice(start))
   return header ? start + header[0].lastIndexOf(header[1]!) : -1
 }
 

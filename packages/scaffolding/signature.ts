@@ -16,13 +16,14 @@ export const MODIFIERS: ReadonlySet<string> = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),
 )
 
-/** A verbatim string, a string, a comment, or any single character. */
-const TOKEN = /@"[^"]*"|@'[^']*'|"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\/\/[^\n]*|\/\*.*?\*\/|./gs
+/** A verbatim string, a string, a comment, or any single character. What is not closed extends to the end. */
+const TOKEN =
+  /@"[^"]*(?:"|$)|@'[^']*(?:'|$)|"(?:\\.|[^"\\])*(?:"|$)|'(?:\\.|[^'\\])*(?:'|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)|./gs
 
 /** Parses the header of an X++ method, ignoring its attributes and comments. Throws if the text isn't one. */
 export function parseSignature(signature: string): ParsedSignature {
   const text = withoutAttributesAndComments(signature).replace(/\s+/g, ' ')
-  const match = /^(.+?) (\w+) ?\((.*)\)$/.exec(text)
+  const match = text.endsWith(')') && /^(.+?) (\w+) ?\((.*)\)$/.exec(text)
   if (!match) throw new Error(`not a method signature: ${signature}`)
 
   const [, head, name, list] = match
@@ -47,7 +48,7 @@ export function methodNameOf(source: string): string {
 }
 
 export function findMethodName(source: string): string | undefined {
-  return /(\w+)\s*\(/.exec(withoutAttributesAndComments(source))?.[1]
+  return /\b(\w+)\s*\(/.exec(withoutAttributesAndComments(source))?.[1]
 }
 
 function withoutAttributesAndComments(source: string): string {
@@ -84,7 +85,7 @@ function parseParameter(text: string): SignatureParam {
   const declaration = equals < 0 ? text : text.slice(0, equals)
   const defaultValue = equals < 0 ? '' : text.slice(equals + 1).trim()
   const words = declaration
-    .replace(/ ?\[[^\]]*\]/g, (dimension) => dimension.replaceAll(' ', ''))
+    .replace(/ ?\[[^\][]*\]/g, (dimension) => dimension.replaceAll(' ', ''))
     .split(' ')
     .filter((word) => word !== '')
   const name = words.pop() ?? ''

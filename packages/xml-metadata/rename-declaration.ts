@@ -6,7 +6,7 @@ import { contentEnd, type ElementSpan, scanXml } from './scan-xml'
 import { escapeText } from './write-xml'
 
 const CDATA_START = '<![CDATA['
-const CDATA_OR_REFERENCE = /<!\[CDATA\[(.*?)\]\]>|&#?\w+;/gs
+const CDATA_OR_REFERENCE = /<!\[CDATA\[(.*?)(?:\]\]>|$)|&#?\w+;/gs
 
 /** Changes an element's `Name` and the name that its X++ declares. Throws if the XML is not an element. */
 export function renameNameAndDeclaration(xml: string, oldName: string, newName: string): string {

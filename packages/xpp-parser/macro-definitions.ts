@@ -32,11 +32,13 @@ export function definitionsIn(directives: Iterable<string>): MacroDefinitions {
 
 const DEFINITION = /^#(?:define|globaldefine|macro|localmacro|globalmacro)\s*\.\s*(\w+)([\s\S]*)$/i
 const VALUE = /^\(\s*(?:-?[\d.]+|'[^'\\]*'|"[^"\\]*"|[a-z_]\w*::\w+)\s*\)$/i
-const STRINGS_AND_COMMENTS = /"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\/\/.*|\/\*[\s\S]*?\*\//g
+const STRINGS_AND_COMMENTS = /"(?:\\.|[^"\\\n])*("?)|'(?:\\.|[^'\\\n])*('?)|\/\/.*|\/\*[\s\S]*?(\*\/|$)/g
 
 function describe(definition: string): MacroText {
   if (VALUE.test(definition.trim())) return MacroText.value
-  const code = definition.replace(STRINGS_AND_COMMENTS, '')
+  const code = definition.replace(STRINGS_AND_COMMENTS, (text, ...closing) =>
+    closing.slice(0, 3).includes('') ? text : '',
+  )
   // The text of another macro, and a quote mark without its partner, could hold anything.
   if (/#(?!endmacro)\w|["']/i.test(code)) return MacroText.unknown
   const open: string[] = []

@@ -1,5 +1,6 @@
 // Unterminated constructs match up to the next "<" or the end of the text, which keeps the scan linear.
-const MARKUP = /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|<(\/?)([\w:.-]+)[^<>]*?(\/?)>/g
+const MARKUP =
+  /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|<(\/?)([\w:.-]+)(?![\w:.-])[^<>]*?(\/?)>/g
 /** How far up the stack of open elements an end tag looks for its start tag. */
 const MAX_UNCLOSED = 100
 

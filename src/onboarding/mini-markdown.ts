@@ -1,7 +1,7 @@
 import { h } from '../dom/h'
 
 const HEADING_TAGS = ['h2', 'h3', 'h4', 'h5'] as const
-const INLINE_SPAN = /\*\*(.+?)\*\*|\*([^*]+)\*|`([^`]+)`|\[([^\]]+)\]\([^)]*\)/g
+const INLINE_SPAN = /\*\*(.+?)\*\*|\*([^*]+)\*|`([^`]+)`|\[([^\][]+)\]\([^()]*\)/g
 
 /**
  * Renders headings, bulleted lists, code blocks and inline spans; every other line is a paragraph. Other markup is

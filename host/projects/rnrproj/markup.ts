@@ -1,5 +1,6 @@
 // Project files are edited by hand and by other tools, so they are scanned leniently instead of parsed as XML.
 
+import { findNonElements, type NonElement } from '@tarn-forge/xml-metadata/non-elements'
 import { ATTRIBUTE, ENTITIES, withLineFeeds } from '@tarn-forge/xml-metadata/object-tree'
 
 export interface FoundElement {
@@ -10,31 +11,43 @@ export interface FoundElement {
   content: string
 }
 
-/** The pattern for the rest of a tag, up to the first ">" outside quotes. */
-export const TAG_REST = `(?:[^>"']|"[^"]*"|'[^']*')*?>`
+/**
+ * The pattern for the rest of a tag, up to the first ">" outside quotes. It ends at a "<", which no tag contains, so that
+ * many tags without an end are not each searched to the end of the file.
+ */
+export const TAG_REST = `(?:[^<>"']|"[^<"]*"|'[^<']*')*?>`
 
-const NON_ELEMENT_MARKUP = /<!--.*?-->|<!\[CDATA\[(.*?)\]\]>|<\?.*?\?>/gs
-const CONTENT_PART = new RegExp(`${NON_ELEMENT_MARKUP.source}|(&#?\\w+;)`, 'gs')
+const REFERENCE = /&#?\w+;/g
 const MAX_CODE_POINT = 0x10ffff
 
 /** Overwrites comments, CDATA sections and processing instructions, so that no search matches them. Offsets are kept. */
 export function maskNonElements(text: string): string {
-  return text.replace(NON_ELEMENT_MARKUP, (markup) => '\0'.repeat(markup.length))
+  return replaceNonElements(text, ({ start, end }) => '\0'.repeat(end - start))
 }
 
 /** Returns the elements with exactly this tag. Each is self-closing or extends to the next end tag of its name. */
 export function findElements(text: string, tag: string): FoundElement[] {
-  const pattern = new RegExp(`(<${tag}(?=[\\s/>])${TAG_REST})(?:(?<=/>)|(.*?)</${tag}\\s*>)`, 'gs')
-  return [...maskNonElements(text).matchAll(pattern)].map((match) => {
-    const [whole, startTag = '', content = ''] = match
-    const contentStart = match.index + startTag.length
-    return {
-      start: match.index,
-      end: match.index + whole.length,
-      startTag,
-      content: text.slice(contentStart, contentStart + content.length),
+  const masked = maskNonElements(text)
+  const nextStart = new RegExp(`<${tag}(?=[\\s/>])${TAG_REST}`, 'g')
+  const nextEnd = new RegExp(`</${tag}\\s*>`, 'g')
+  const found: FoundElement[] = []
+  let hasEnd = true
+  for (let match = nextStart.exec(masked); match; match = nextStart.exec(masked)) {
+    const [startTag] = match
+    const contentStart = nextStart.lastIndex
+    if (startTag.endsWith('/>')) {
+      found.push({ start: match.index, end: contentStart, startTag, content: '' })
+      continue
     }
-  })
+    nextEnd.lastIndex = contentStart
+    const endTag = hasEnd && nextEnd.exec(masked)
+    if (endTag) {
+      nextStart.lastIndex = nextEnd.lastIndex
+      const content = text.slice(contentStart, endTag.index)
+      found.push({ start: match.index, end: nextEnd.lastIndex, startTag, content })
+    } else hasEnd = false
+  }
+  return found
 }
 
 /** Returns the decoded text of the first element with this tag. */
@@ -52,14 +65,32 @@ export function readAttr(startTag: string, name: string): string | undefined {
 }
 
 export function commentsIn(text: string): string[] {
-  return (text.match(NON_ELEMENT_MARKUP) ?? []).filter((markup) => markup.startsWith('<!--'))
+  return [...findNonElements(text)]
+    .filter(({ kind }) => kind === 'comment')
+    .map(({ start, end }) => text.slice(start, end))
 }
 
 /** Decodes references, unwraps CDATA and drops comments. A bare "&" or an unknown entity is kept as text. */
 export function unescapeXml(content: string): string {
-  return withLineFeeds(content).replace(CONTENT_PART, (_, cdata?: string, reference?: string) =>
-    reference ? decodeReference(reference) : (cdata ?? ''),
+  return replaceNonElements(
+    withLineFeeds(content),
+    (markup) => (markup.kind === 'cdata' ? markup.content : ''),
+    (text) => text.replace(REFERENCE, decodeReference),
   )
+}
+
+function replaceNonElements(
+  text: string,
+  replace: (markup: NonElement) => string,
+  convertText = (between: string) => between,
+): string {
+  let result = ''
+  let end = 0
+  for (const markup of findNonElements(text)) {
+    result += convertText(text.slice(end, markup.start)) + replace(markup)
+    end = markup.end
+  }
+  return result + convertText(text.slice(end))
 }
 
 function decodeReference(reference: string): string {

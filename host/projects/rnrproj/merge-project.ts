@@ -77,7 +77,7 @@ function stripXppElements(group: Segment, newline: string): string {
   let at = 0
   for (const { start, end, content } of itemsOf(group)) {
     const comments = commentsIn(content).map((comment) => `      ${comment}`)
-    kept += text.slice(at, start).replace(/[ \t]+$/, '') + terminated(comments, newline)
+    kept += text.slice(at, start).replace(/(?<![ \t])[ \t]+$/, '') + terminated(comments, newline)
     restOfLine.lastIndex = end
     restOfLine.test(text)
     at = restOfLine.lastIndex

@@ -110,3 +110,14 @@ test.each([
   expect(isMergeableProjectDocument(text)).toBe(false)
   expect(mergeProject(text, emptyProjectData())).toBeNull()
 })
+
+test.each(['<!--', '<![CDATA[', '<?', '<XppElement>', '<XppElement ', `<XppElement '"`])(
+  'a damaged file full of "%s" is read in linear time',
+  (opening) => {
+    const damaged = `<Project><ItemGroup>${opening.repeat(1_000_000 / opening.length)}</ItemGroup></Project>`
+    const start = performance.now()
+    isMergeableProjectDocument(damaged)
+    // Quadratic time would be minutes.
+    expect(performance.now() - start).toBeLessThan(2000)
+  },
+)
