@@ -67,15 +67,19 @@ function splitParameters(list: string): string[] {
   const parts: string[] = []
   let part = ''
   let depth = 0
+  // In a default value, "<" and ">" are operators.
+  let isInDefault = false
   for (const token of tokenize(list)) {
-    // In a default value, "<" and ">" are operators.
-    const isInDefault = part.includes('=')
     if ((isInDefault ? '([{' : '([{<').includes(token)) depth++
     if ((isInDefault ? ')]}' : ')]}>').includes(token)) depth--
     if (token === ',' && depth === 0) {
       parts.push(part)
       part = ''
-    } else part += token
+      isInDefault = false
+    } else {
+      part += token
+      isInDefault ||= token.includes('=')
+    }
   }
   return [...parts, part].map((text) => text.trim()).filter((text) => text !== '')
 }
