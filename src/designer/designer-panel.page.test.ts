@@ -1,3 +1,4 @@
+import { NAME } from '@tarn-forge/xml-metadata/designer/common-properties'
 import { buildInspector, describeProperty } from '@tarn-forge/xml-metadata/designer/inspector'
 import { expect, test } from 'vitest'
 import type { DesignerStructuredState } from '../../host/designer/channels'
@@ -134,6 +135,27 @@ test('closing a dirty session asks first, and a save that fails or would overwri
   await page.click(CLOSE)
   await expect.poll(() => texts('.designer-panel')).toEqual(['Designer closed.'])
   expect(await called('designer.close')).toEqual([[{ sessionId: 'Fuel' }]])
+})
+
+test('a new element is selected and ready for its name, and after Enter the next one is one key away', async () => {
+  const { answer, called, texts } = await openPanel(stateWith([]))
+  await answer('designer.inspector', { ok: true, inspector: buildInspector('', [NAME], () => undefined) })
+  const add = async (names: string[]) => {
+    await answer('designer.command', { ok: true, state: stateWith(names) })
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('[data-key=Name] input:focus')
+    expect(await texts('.designer-nodes .selected .row-text')).toEqual(names.slice(-1))
+  }
+  await page.focus('.designer-column .tool-button')
+  await add(['A'])
+  await page.keyboard.type('Red\n')
+  await page.waitForSelector('.designer-column .tool-button:focus')
+  await add(['A', 'B'])
+  expect(await called('designer.command')).toMatchObject([
+    [{ intent: { kind: 'add-node' } }],
+    [{ intent: { kind: 'set-property', value: 'Red' } }],
+    [{ intent: { kind: 'add-node' } }],
+  ])
 })
 
 test('the keyboard reaches rows that are not rendered yet, and their actions', async () => {

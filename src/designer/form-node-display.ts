@@ -5,6 +5,8 @@ import {
   nodeLabel,
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import { ownText } from '@tarn-forge/xml-metadata/form-structure'
+import { isNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { DesignerFormState } from '../../host/designer/channels'
 import type { Icon } from '../widgets/icon'
 
@@ -13,8 +15,25 @@ export function isEditableNode({ readOnly }: DesignerFormState, { id, origin }: 
   return !readOnly && origin !== 'extension' && id !== FORM_DESIGN_NODE_ID
 }
 
-export function opaqueTypeOf(node: CanvasNode): string {
-  return node.opaque?.originalType || OPAQUE_TYPE
+/** Returns the name of a node for the user. */
+export function displayNameOf(node: CanvasNode): string {
+  return node.id === FORM_DESIGN_NODE_ID ? 'Design' : nodeLabel(node)
+}
+
+/** Returns a control type without a widget in words: "Tile button" for a "TileButtonControl". */
+export function opaqueTypeOf({ opaque }: CanvasNode): string {
+  const { originalType = '', raw = {} } = opaque ?? {}
+  const extension = isNode(raw.FormControlExtension) ? ownText(raw.FormControlExtension.Name) : undefined
+  const words = (extension || originalType)
+    .replace(/^AxForm|Control$/g, '')
+    .replace(/(?<=[a-z0-9])[A-Z](?=[a-z])/g, (letter) => ` ${letter.toLowerCase()}`)
+  return words || OPAQUE_TYPE
+}
+
+/** Puts the name of the control before a message that doesn't mention it. */
+export function nameControl(message: string, node: CanvasNode): string {
+  const name = nodeLabel(node)
+  return node.id === FORM_DESIGN_NODE_ID || message.includes(`"${name}"`) ? message : `${name}: ${message}`
 }
 
 /**

@@ -4,11 +4,10 @@ import {
   childIdsOf,
   DATA_SOURCE_TYPE,
   FORM_DESIGN_NODE_ID,
-  nodeLabel,
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import type { DesignerFormState, DesignerIntent, DesignerPaletteEntry } from '../../host/designer/channels'
-import { isEditableNode, opaqueTypeOf, provenanceBadge } from './form-node-display'
+import { displayNameOf, isEditableNode, opaqueTypeOf, provenanceBadge } from './form-node-display'
 import { type NodeRow, nodeActions } from './node-list'
 
 interface FormRowsHost {
@@ -37,7 +36,11 @@ export function formRows(
       const node = nodes[id]
       return (
         node &&
-        matchesCanvasSearch(query, { name: nodeLabel(node), typeLabel: typeLabel(node), origin: node.origin })
+        matchesCanvasSearch(query, {
+          name: displayNameOf(node),
+          typeLabel: typeLabel(node),
+          origin: node.origin,
+        })
       )
     })
     addHeading('matches', `Matches (${matches.length})`)
@@ -79,7 +82,7 @@ export function formRows(
     const siblingIds = childIdsOf(document, node.parentId) ?? []
     return {
       icon: provenanceBadge(node),
-      label: nodeLabel(node),
+      label: displayNameOf(node),
       detail: typeLabel(node),
       actions: isEditableNode(formState, node)
         ? nodeActions(node.id, siblingIds, 'Delete this node (subtree)', send)

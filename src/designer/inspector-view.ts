@@ -10,6 +10,7 @@ import type { TextField } from '../dom/text-field'
 import type { PropertyValue as EditorValue } from '../widgets/property-editors'
 import { createPropertyGrid, type PropertyRow, type PropertySection } from '../widgets/property-grid'
 import { extensionBadge, opaqueTypeOf } from './form-node-display'
+import { nameSuggestions } from './name-suggestions'
 import { asRefusal, type DesignerPanelSession } from './panel-session'
 
 /** What the inspector shows, from top to bottom. */
@@ -30,6 +31,8 @@ export function createInspectorView(session: DesignerPanelSession) {
   const element = h('div', { className: 'designer-inspector', tabIndex: -1 }, title, note, grid.element, xml)
   const latest = createLatest()
   let shownNodeId: string | undefined
+  /** The node whose name is to be edited once it is shown, and what had the focus before. */
+  let toName: { nodeId: string; focused: Element | null } | undefined
 
   return {
     element,
@@ -38,6 +41,10 @@ export function createInspectorView(session: DesignerPanelSession) {
     isCommitted: (field: TextField) =>
       grid.element.contains(field) && field.value === field.defaultValue && !field.validity.badInput,
     show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
+    /** Selects the node's name when its properties are shown, unless the user has moved the focus by then. */
+    editName(nodeId: string) {
+      toName = { nodeId, focused: document.activeElement }
+    },
   }
 
   async function show(nodeId: string | undefined) {
@@ -50,6 +57,9 @@ export function createInspectorView(session: DesignerPanelSession) {
     setText(note, content.note)
     setText(xml, content.xml)
     keepFocusIn(element, () => grid.show(nodeId ?? '', content.sections ?? []))
+    if (toName?.nodeId === nodeId && toName?.focused === document.activeElement)
+      grid.element.querySelector<HTMLInputElement>('[data-key="Name"] input')?.select()
+    toName = undefined
   }
 
   async function load(nodeId: string | undefined): Promise<Content> {
@@ -70,6 +80,7 @@ export function createInspectorView(session: DesignerPanelSession) {
           session.send({ kind: 'set-property', nodeId, key: row.property.key, value }),
         ),
         disabled,
+        addSuggestions: nameSuggestions(session, nodeId, row.property),
       })),
     }))
     if (!isFromExtension) return { sections }

@@ -36,6 +36,8 @@ export interface DesignerPanelSession {
 /** What a request has to report beyond its snapshot. */
 export interface Outcome {
   failure?: { request: 'edit' | 'save'; reason: string }
+  /** The node that an "add-node" intent has created. */
+  addedNodeId?: string
   /** Shown in place of the snapshot's issues. */
   issues?: DesignerIssue[]
 }
@@ -67,7 +69,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
     version: () => version,
     whenIdle: () => queue,
-    send: (intent) => void enqueue(() => edit(bridge.designer.command({ sessionId, intent }))),
+    send: (intent) => void enqueue(() => command(intent)),
     // A repeated click can be queued before the button is disabled.
     undo: () =>
       void enqueue(async () => (stateOf(snapshot).canUndo ? edit(bridge.designer.undo({ sessionId })) : {})),
@@ -87,6 +89,13 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       host.onSettled(result)
       return result
     })
+  }
+
+  async function command(intent: DesignerIntent): Promise<Outcome> {
+    const previousIds = new Set(stateOf(snapshot).nodeIds)
+    const outcome = await edit(bridge.designer.command({ sessionId, intent }))
+    if (intent.kind !== 'add-node') return outcome
+    return { ...outcome, addedNodeId: stateOf(snapshot).nodeIds.find((id) => !previousIds.has(id)) }
   }
 
   async function edit(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {

@@ -37,9 +37,12 @@ export function createPatternPanel({ nodeIdOf, select }: WireframeAnchors) {
         .map(({ count, glyph, className }) => h('span', { className }, `${glyph} ${count}`)),
     )
     list.show(
-      entries
-        .slice(0, MAX_ENTRIES)
-        .map(({ severity, message, nodeName }) => ({ severity, message, nodeId: nodeIdOf(nodeName) })),
+      entries.slice(0, MAX_ENTRIES).map(({ severity, message, nodeName, nodePath }) => ({
+        severity,
+        // What concerns the form as a whole has a path without a slash.
+        message: nodePath.includes('/') ? `${nodeName}: ${message}` : message,
+        nodeId: nodeIdOf(nodeName),
+      })),
     )
   }
 

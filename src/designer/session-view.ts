@@ -1,3 +1,4 @@
+import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import { STRUCTURED_ROOT_NODE_ID } from '@tarn-forge/xml-metadata/designer/structured/documents'
 import { handleWhileFocused } from '../commands/focused-view'
 import { h } from '../dom/h'
@@ -5,7 +6,7 @@ import { keepFocusIn } from '../dom/keep-focus-in'
 import { isTextField } from '../dom/text-field'
 import { showToast } from '../toast/toast'
 import { createDesignerToolbar } from './designer-toolbar'
-import { isEditableNode } from './form-node-display'
+import { isEditableNode, nameControl } from './form-node-display'
 import { createFormView } from './form-view'
 import { createInspectorView } from './inspector-view'
 import { createMessageList } from './message-list'
@@ -36,6 +37,8 @@ export function createSessionView(
   let { nodeIds } = stateOf(session.snapshot())
   let selectedNodeId = nodeIds.find((id) => id === initialNodeId) ?? nodeIds[0]
   let refusal: { reason: string; shownAt: number } | undefined
+  /** The selected node if it has just been added, and the button that added it. */
+  let added: { nodeId: string; button: Element | null } | undefined
 
   const inspector = createInspectorView(session)
   const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
@@ -45,7 +48,7 @@ export function createSessionView(
   issueList.element.classList.add('designer-issues')
   const element = h(
     'div',
-    { className: 'designer-session', tabIndex: -1, onkeydown: removeOnDelete },
+    { className: 'designer-session', tabIndex: -1, onkeydown: handleKey },
     toolbar.element,
     ...body.elements,
     issueList.element,
@@ -72,11 +75,25 @@ export function createSessionView(
     return true
   }
 
-  function removeOnDelete(event: KeyboardEvent) {
-    const { key, ctrlKey, shiftKey, altKey, metaKey, target } = event
-    if (key !== 'Delete' || ctrlKey || shiftKey || altKey || metaKey) return
-    if (!(target as Element).matches('[role="treeitem"]')) return
+  function handleKey(event: KeyboardEvent) {
+    const { key, ctrlKey, shiftKey, altKey, metaKey, isComposing, defaultPrevented } = event
+    if (ctrlKey || shiftKey || altKey || metaKey || isComposing || defaultPrevented) return
+    const target = event.target as Element
+    if (key === 'Enter' && inspector.element.contains(target) && isTextField(target)) returnToAdding(event)
+    if (key !== 'Delete' || !target.matches('[role="treeitem"]')) return
     event.preventDefault()
+    removeSelected()
+  }
+
+  /** After the last property of a new node, the next node is one key away. */
+  function returnToAdding(event: KeyboardEvent) {
+    if (!(added?.button instanceof HTMLElement) || !added.button.isConnected) return
+    // The key would also press the button.
+    event.preventDefault()
+    added.button.focus()
+  }
+
+  function removeSelected() {
     const nodeId = selectedNodeId
     const { formState } = session.snapshot()
     const node = nodeId === undefined ? undefined : formState?.document.nodes[nodeId]
@@ -92,23 +109,38 @@ export function createSessionView(
     body.revealSelected()
   }
 
-  function draw({ issues = stateOf(session.snapshot()).issues, failure }: Outcome = {}) {
+  function draw({ issues = stateOf(session.snapshot()).issues, failure, addedNodeId }: Outcome = {}) {
     // A click on Save or on a row first commits the typed value, and would then wipe out its refusal unread.
     if (refusal && performance.now() - refusal.shownAt < READING_TIME_MS) showToast(refusal.reason, 'error')
     refusal = failure?.request === 'edit' ? { reason: failure.reason, shownAt: performance.now() } : undefined
 
     const previousIds = nodeIds
     nodeIds = stateOf(session.snapshot()).nodeIds
+    if (addedNodeId !== undefined) {
+      selectedNodeId = addedNodeId
+      added = { nodeId: addedNodeId, button: document.activeElement }
+      inspector.editName(addedNodeId)
+    }
     // The next node takes the place of a removed one.
-    if (selectedNodeId !== undefined && !nodeIds.includes(selectedNodeId))
-      selectedNodeId = nodeIds[previousIds.indexOf(selectedNodeId)] ?? nodeIds.at(-1)
+    if (selectedNodeId === undefined || !nodeIds.includes(selectedNodeId))
+      selectedNodeId = nodeIds[previousIds.indexOf(selectedNodeId ?? '')] ?? nodeIds.at(-1)
+    if (added?.nodeId !== selectedNodeId) added = undefined
+    // The name can be refused after Enter has left it.
+    if (added && failure?.request === 'edit' && document.activeElement === added.button)
+      inspector.editName(added.nodeId)
 
     inspector.show(selectedNodeId)
     toolbar.draw()
     const { conflict } = session
     const conflicts = conflict ? [{ severity: 'warning' as const, message: conflict }] : []
-    issueList.show([...conflicts, ...issues].slice(0, MAX_ISSUES))
+    issueList.show([...conflicts, ...issues.map(withControlName)].slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
+    if (addedNodeId !== undefined) body.revealSelected()
+  }
+
+  function withControlName(issue: DesignerIssue): DesignerIssue {
+    const node = session.snapshot().formState?.document.nodes[issue.nodeId ?? '']
+    return node ? { ...issue, message: nameControl(issue.message, node) } : issue
   }
 }

@@ -96,8 +96,8 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
 
   // "change" alone misses an edit that restores the text the field had when it was focused.
   control.onchange = commit
-  control.onkeydown = ({ key, isComposing }) => {
-    if (key === 'Enter' && !isComposing) commit()
+  control.onkeydown = ({ key, isComposing, defaultPrevented }) => {
+    if (key === 'Enter' && !isComposing && !defaultPrevented) commit()
   }
   control.onblur = () => (control.validity.badInput ? refresh() : commit())
   return { control, refresh, commit }

@@ -2,7 +2,7 @@ import './property-grid.css'
 import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
 import { iconButton } from './buttons'
-import { ensureId } from './fields'
+import { ensureId, type Field } from './fields'
 import { createIcon, type Icon } from './icon'
 import { createPropertyEditor, type PropertyValue } from './property-editors'
 
@@ -18,6 +18,8 @@ export type PropertyRow = PropertyValue & {
   disabled?: boolean
   /** Shown after the label. */
   badge?: Icon
+  /** Called once with the field of a text property, to suggest values in it. */
+  addSuggestions?(field: Field<HTMLInputElement>): void
   /** Adds a reset button after the editor. */
   reset?: { tooltip: string; run(): void }
 }
@@ -133,6 +135,8 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
   const resetButton = iconButton({ glyph: '⟲' }, '', { onclick: () => row.reset?.run() })
   const element = h('div', { className: 'property-row' }, label, editor.control)
   element.dataset.key = row.key
+  const { control } = editor
+  if (control instanceof HTMLInputElement) row.addSuggestions?.({ element, label, control })
 
   function update(next: PropertyRow) {
     row = next

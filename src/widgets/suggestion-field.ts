@@ -54,17 +54,8 @@ export function addSuggestions(
   input.addEventListener('input', open)
   input.addEventListener('click', open)
   input.addEventListener('blur', close)
-  input.addEventListener('keydown', (event) => {
-    if (event.isComposing) return
-    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
-      event.preventDefault()
-      if (list.element.hidden) open()
-      list.move(event.key === 'ArrowDown' ? 1 : -1)
-    } else if (event.key === 'Enter') {
-      if (list.acceptActive()) event.preventDefault()
-      close()
-    }
-  })
+  // Captured, so that the field's own handler sees whether Enter has taken a suggestion.
+  input.addEventListener('keydown', handleKey, { capture: true })
 
   return {
     set(suggestions) {
@@ -86,6 +77,18 @@ export function addSuggestions(
     while (isInside(start - 1)) start--
     while (isInside(end)) end++
     return [start, end]
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    if (event.isComposing) return
+    if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+      event.preventDefault()
+      if (list.element.hidden) open()
+      list.move(event.key === 'ArrowDown' ? 1 : -1)
+    } else if (event.key === 'Enter') {
+      if (list.acceptActive()) event.preventDefault()
+      close()
+    }
   }
 
   function open() {

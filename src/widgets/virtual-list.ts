@@ -13,7 +13,7 @@ export interface VirtualItem {
   height: number
   /** The item can be focused and activated. */
   selectable: boolean
-  /** The item is rendered even while it is off screen, so that the Tab key reaches its buttons. */
+  /** The item stays in view, at the edge of the list behind which it would be. Pinned items must not overlap. */
   pinned?: boolean
 }
 
@@ -80,7 +80,9 @@ export function createVirtualList<Item extends VirtualItem>(
   function reveal(item: Item | undefined) {
     if (!item) return
     const top = item.top + Number.parseFloat(getComputedStyle(element).paddingTop)
-    element.scrollTop = Math.min(top, Math.max(element.scrollTop, top + ROW_HEIGHT - element.clientHeight))
+    const { above, below } = pinnedAround(item)
+    const lowest = top + ROW_HEIGHT + below - element.clientHeight
+    element.scrollTop = Math.min(top - above, Math.max(element.scrollTop, lowest))
     draw()
   }
 
@@ -111,10 +113,30 @@ export function createVirtualList<Item extends VirtualItem>(
     else focus()
   }
 
+  /** Returns the heights of the pinned items before and after an item, and where the last one before it ends. */
+  function pinnedAround(item: Item) {
+    const around = { above: 0, below: 0, previousEnd: 0 }
+    for (const other of items) {
+      if (!other.pinned || other === item) continue
+      if (other.top > item.top) around.below += other.height
+      else {
+        around.above += other.height
+        around.previousEnd = other.top + other.height
+      }
+    }
+    return around
+  }
+
   function update(itemElement: HTMLElement, item: Item) {
     options.render(itemElement, item)
-    itemElement.style.top = `${item.top}px`
     itemElement.style.height = `${item.height}px`
+    itemElement.classList.toggle('pinned', item.pinned === true)
+    if (item.pinned) {
+      const { above, below, previousEnd } = pinnedAround(item)
+      itemElement.style.marginTop = `${item.top - previousEnd}px`
+      itemElement.style.top = `${above}px`
+      itemElement.style.bottom = `${below}px`
+    } else itemElement.style.top = `${item.top}px`
     itemElement.classList.toggle('selected', item === selected)
     if (!item.selectable) {
       itemElement.removeAttribute('tabindex')

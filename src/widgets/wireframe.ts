@@ -36,8 +36,8 @@ export function createWireframe(anchors: WireframeAnchors): Wireframe {
   const list = createVirtualList<Region>({
     label: 'Form preview',
     render(element, { box, depth, height }) {
-      const label = element.firstElementChild ?? element.appendChild(h('div', { className: 'row row-text' }))
-      if (label.textContent !== box.label) label.textContent = box.label
+      const label = element.firstElementChild ?? element.appendChild(h('div', { className: 'row' }))
+      if (label.textContent !== box.label) label.replaceChildren(...labelParts(box))
       label.setAttribute('title', box.label)
       element.className = classNames(
         'wireframe-region',
@@ -72,6 +72,16 @@ export function createWireframe(anchors: WireframeAnchors): Wireframe {
     pickedKey = key
     anchors.select(nodeId)
   }
+}
+
+/** Splits a label such as "Grid (MainGrid)" before the name. */
+function labelParts({ label, nodeName }: FormPreviewNode): HTMLElement[] {
+  const name = `(${nodeName})`
+  const type = label.endsWith(name) ? label.slice(0, -name.length) : ''
+  return [
+    h('span', { className: 'row-text wireframe-type' }, type),
+    h('span', { className: 'row-text' }, label.slice(type.length)),
+  ]
 }
 
 /** Draws a few regions as nested lists that take the height they need. */

@@ -1,0 +1,43 @@
+import type { CanvasDocument } from '@tarn-forge/xml-metadata/designer/document'
+import { dataSourcesOf, nodeName } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import type { PropertyDescriptor } from '@tarn-forge/xml-metadata/designer/inspector'
+import type { Field } from '../widgets/fields'
+import { suggestIndexedNames } from '../widgets/name-suggestions'
+import { addSuggestions } from '../widgets/suggestion-field'
+import type { DesignerPanelSession } from './panel-session'
+
+/** Returns what suggests the names that a property can refer to, or undefined for any other property. */
+export function nameSuggestions(
+  session: DesignerPanelSession,
+  nodeId: string,
+  { key, kind, elementTypes }: PropertyDescriptor,
+): ((field: Field<HTMLInputElement>) => void) | undefined {
+  const document = () => session.snapshot().formState?.document
+  const properties = () => document()?.nodes[nodeId]?.properties ?? {}
+
+  if (key === 'MenuItemName')
+    return (field) =>
+      suggestIndexedNames(field, () => ({ types: [`AxMenuItem${properties().MenuItemType || 'Display'}`] }))
+  if (elementTypes) return (field) => suggestIndexedNames(field, () => ({ types: elementTypes }))
+  if (kind === 'datafield-reference')
+    return (field) =>
+      suggestIndexedNames(field, () => {
+        const source = dataSources(document()).find(({ value }) => value === properties().DataSource)
+        return source && { of: source.detail, member: 'field' }
+      })
+  if (kind === 'datasource-reference')
+    return (field) => {
+      const suggestions = addSuggestions(field)
+      field.control.addEventListener('focus', () => suggestions.set(dataSources(document())))
+    }
+  return undefined
+}
+
+/** Returns the names of a form's data sources with their tables. */
+function dataSources(document: CanvasDocument | undefined) {
+  if (!document) return []
+  return dataSourcesOf(document).map((node) => ({
+    value: nodeName(node),
+    detail: `${node.properties.Table || nodeName(node)}`,
+  }))
+}
