@@ -28,8 +28,10 @@ export function startWizardService(
   router.handle('wizard:checkBasics', async (_from, basics) => (await core()).checkBasics(basics))
   router.handle('wizard:lookUp', async (_from, references) => (await core()).lookUp(references))
   router.handle('wizard:preview', async (_from, request) => (await core()).preview(request))
-  router.handle('wizard:commit', async (_from, request) => {
-    const { commit } = await core()
-    return shell.finishBeforeQuit('writing the new elements', commit(request))
-  })
+  router.handle('wizard:commit', (_from, request) =>
+    shell.finishBeforeQuit(
+      'writing the new elements',
+      core().then(({ commit }) => commit(request)),
+    ),
+  )
 }

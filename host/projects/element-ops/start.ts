@@ -40,15 +40,15 @@ export function registerElementOps(
     return ops
   }
 
-  router.handle('projects:renameElement', async (_from, request) => {
-    const { renameElement } = await loadOps()
+  router.handle('projects:renameElement', (_from, request) => {
     const names = readRequest(request)
-    return shell.finishBeforeQuit(`renaming ${names.name} to ${names.newName}`, renameElement(names))
+    const renaming = loadOps().then(({ renameElement }) => renameElement(names))
+    return shell.finishBeforeQuit(`renaming ${names.name} to ${names.newName}`, renaming)
   })
-  router.handle('projects:deleteElement', async (_from, request) => {
-    const { deleteElement } = await loadOps()
+  router.handle('projects:deleteElement', (_from, request) => {
     const names = readRequest(request)
-    return shell.finishBeforeQuit(`deleting ${names.name}`, deleteElement(names))
+    const deletion = loadOps().then(({ deleteElement }) => deleteElement(names))
+    return shell.finishBeforeQuit(`deleting ${names.name}`, deletion)
   })
 }
 
