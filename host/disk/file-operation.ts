@@ -66,8 +66,13 @@ export async function runFileOperation(
   const journalPath = join(recoveryFolder(), `operation-${randomUUID()}.json`)
   const anyPath = resolve(create[0]?.path ?? decisiveStep?.path ?? updates[0]?.path ?? '.')
   const journal: Journal = { ...operation, baseFolder: nearestFolder(anyPath) }
-  await mkdir(recoveryFolder(), { recursive: true })
-  await replaceFile(journalPath, JSON.stringify(journal))
+  try {
+    await mkdir(recoveryFolder(), { recursive: true })
+    await replaceFile(journalPath, JSON.stringify(journal))
+  } catch (error) {
+    const reason = `nothing was changed, because ${recoveryFolder()} can't be written: ${messageOf(error)}`
+    throw new Error(reason, { cause: error })
+  }
   try {
     await createFiles(create, async () => {
       if (decisiveStep?.kind === 'recycle') await recycle?.(decisiveStep.path)

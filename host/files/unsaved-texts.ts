@@ -48,8 +48,18 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     },
     (error) => isMissing(error) || reportUnexpected(error),
   )
-  const enqueue = (step: () => Promise<unknown>) => {
-    lastStep = lastStep.then(step).catch(reportUnexpected)
+  let isFailing = false
+  function enqueue(step: () => Promise<unknown>) {
+    lastStep = lastStep.then(step).then(
+      () => {
+        isFailing = false
+      },
+      (error: unknown) => {
+        // Every edit would fail on a full disk.
+        if (!isFailing) reportUnexpected(error)
+        isFailing = true
+      },
+    )
   }
 
   async function write(entry: Entry<Page>) {

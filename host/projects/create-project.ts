@@ -70,7 +70,8 @@ function activateNew(deps: ProjectServiceDeps, root: string, path: string): Refu
   try {
     deps.setActiveProjectSetting(relativeProjectPath(root, path))
   } catch (error) {
-    return refuse(`the project was created on disk (${path}) but could not be opened: ${messageOf(error)}`)
+    const reason = `the settings can't be saved (${messageOf(error)})`
+    return refuse(`the project was created on disk (${path}) but could not be opened, because ${reason}`)
   } finally {
     deps.changed('create')
   }
