@@ -36,9 +36,15 @@ export function macroSources(
   const [ownClass] = declaration?.root.descendants('class_declaration') ?? []
   const bases = [...classAndBases(workspace, ownClass?.field('superclass')?.text ?? null)]
   const sources = bases.flatMap((name) => elementsNamed(name, 'AxClass'))
-  const used = [code, ...sources.map((source) => source.declaration)].flatMap((text) => [
-    ...text.matchAll(/#(?:macrolib\s*\.\s*)?(\w+)/gi),
-  ])
-  const names = new Set(used.map(([, name]) => name!.toLowerCase()))
-  return [...sources, ...[...names].flatMap((name) => elementsNamed(name, 'AxMacroDictionary'))]
+  const namesIn = (text: string) =>
+    [...text.matchAll(/#(?:macrolib\s*\.\s*)?(\w+)/gi)].map(([, name]) => name!.toLowerCase())
+  const names = new Set([code, ...sources.map((source) => source.declaration)].flatMap(namesIn))
+  for (const name of names) {
+    for (const library of elementsNamed(name, 'AxMacroDictionary')) {
+      sources.push(library)
+      // A library can include others. Names that are added to the set are visited by this loop too.
+      for (const included of namesIn(library.declaration)) names.add(included)
+    }
+  }
+  return sources
 }
