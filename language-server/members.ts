@@ -87,7 +87,8 @@ export function* membersOf(
     isRecord ||= BASE_RECORDS.has(key)
     const ownType: OwnType | null = own && isSameName(own.name, type) ? own : null
     isRecord ||= ownType?.isRecord ?? false
-    if (ownType) yield* ownType.members.filter((member) => name === null || isSameName(member.name, name))
+    if (ownType && name === null) yield* ownType.members.toSorted(byKindAndName)
+    else if (ownType) yield* ownType.members.filter((member) => isSameName(member.name, name!))
     const owners: OwnerRow[] = workspace ? ownersNamed(workspace, type, XPP_TYPES) : []
     isRecord ||= owners.some((owner) => RECORD_TYPES.includes(owner.type))
     if (workspace) {
@@ -306,6 +307,13 @@ function* recordMembers(name: string | null): Generator<Member, void, void> {
 /** Whether the member is a field of a class, and not one of a table. */
 export function isClassField({ kind, partType }: Member): boolean {
   return kind === 'field' && !partType
+}
+
+/** Orders the members of the open document like those of the index: methods by name, then the others. */
+function byKindAndName(a: Member, b: Member): number {
+  if (a.kind !== 'method' || b.kind !== 'method')
+    return Number(b.kind === 'method') - Number(a.kind === 'method')
+  return a.name.toLowerCase() < b.name.toLowerCase() ? -1 : 1
 }
 
 export function isSameName(a: string, b: string): boolean {

@@ -1,3 +1,4 @@
+import { LineStarts } from '@tarn-forge/common/line-starts'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode } from '@tarn-forge/xpp-parser'
@@ -48,6 +49,7 @@ function classAround(code: CodePosition): OwnType | null {
 
 function typesOfElement(code: CodePosition): OwnTypes {
   const { text, uri } = code.document
+  const lines = new LineStarts(text)
   const element = readElement(text)
   if (!element) return { current: null, form: null, parts: [] }
   const { name, type, methods, parts, enumValues } = element
@@ -62,13 +64,10 @@ function typesOfElement(code: CodePosition): OwnTypes {
     const from = text.lastIndexOf('<Methods', offset)
     const to = text.indexOf('</Methods>', offset)
     return methods
-      .filter(
-        ({ name, sourceStart }) =>
-          name !== 'classDeclaration' &&
-          sourceStart !== null &&
-          sourceStart > from &&
-          (to === -1 || sourceStart < to),
-      )
+      .filter(({ name, at }) => {
+        const start = lines.offsetAt(at.line - 1, at.column - 1)
+        return name !== 'classDeclaration' && start > from && (to === -1 || start < to)
+      })
       .map((method) =>
         methodMember(method.name, readMethodHeader(method.source).signature, owner, locate(method)),
       )
