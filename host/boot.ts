@@ -23,6 +23,7 @@ import { startExplorerService } from './explorer/start'
 import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
+import { repairInterruptedSwitch } from './git/repair-switch'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -76,6 +77,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
+  repairs.push(...(await repairInterruptedSwitch(metadataRoot.root)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)

@@ -39,7 +39,7 @@ export function checkTargetType(kind: ScaffoldKind, { name, type }: IndexElement
 }
 
 export function checkTargetClass(name: string, { declaration }: TargetCode): void {
-  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?\*\//g, '')
+  const code = declaration.replace(/\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, '')
   if (/\bExtensionOf(Attribute)?\s*\(/i.test(code))
     throw new Error(`"${name}" is an extension itself; extend the class that it belongs to`)
   if (/\binterface\s+\w+(\s+extends\s+\w+)?\s*\{/i.test(code))

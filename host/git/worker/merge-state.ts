@@ -24,7 +24,7 @@ export function readGitFile(folder: string, name: string): string {
 }
 
 /** In a linked work tree or a submodule, `.git` is a file that names the git directory. */
-function resolveGitdir(top: string): string {
+export function resolveGitdir(top: string): string {
   const isFile = statSync(join(top, '.git'), { throwIfNoEntry: false })?.isFile()
   const named = isFile ? /^gitdir:(.*)$/m.exec(readGitFile(top, '.git'))?.[1] : undefined
   return resolve(top, named?.trim() ?? '.git')

@@ -18,7 +18,7 @@ import { readGitFile } from './merge-state'
 import { copyFile, moveFile } from './move-file'
 import { LOCK_NAMES, statInWorkTree, workTreePath } from './repository'
 
-/** Describes a switch that has begun. It is in `FOLDER`, beside copies of the index and of the files to change. */
+/** Describes a switch that has begun. It is in `SWITCH_FOLDER`, beside copies of the index and of the files to change. */
 interface Journal {
   pid: number
   /** The full name of the branch to switch to. */
@@ -27,7 +27,7 @@ interface Journal {
   files: { path: string; existed: boolean }[]
 }
 
-const FOLDER = 'tarnforge-switch'
+export const SWITCH_FOLDER = 'tarnforge-switch'
 const JOURNAL = 'journal.json'
 /** After this time, a process with the recorded id is taken for another program that has got the same id. */
 const LONGEST_SWITCH_MS = 10 * 60_000
@@ -45,7 +45,7 @@ export function undoableSwitch(
   paths: Iterable<string>,
   change: () => void,
 ): void {
-  const folder = join(repo.path(), FOLDER)
+  const folder = join(repo.path(), SWITCH_FOLDER)
   if (existsSync(folder)) throw new Error('another program is switching branches in this repository')
   mkdirSync(folder)
   let journal: Journal
@@ -75,7 +75,7 @@ export function undoableSwitch(
 
 /** Takes back what a switch had changed when its process was killed. */
 export async function undoInterruptedSwitch(repo: Repository): Promise<void> {
-  const folder = join(repo.path(), FOLDER)
+  const folder = join(repo.path(), SWITCH_FOLDER)
   const started = statSync(folder, { throwIfNoEntry: false })?.mtimeMs
   if (started === undefined) return
   const journal = readJournal(folder)
