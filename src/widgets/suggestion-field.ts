@@ -27,6 +27,8 @@ interface Entry {
 /** Only this many matches get a row, which keeps typing fast with any number of suggestions. */
 const MAX_ROWS = 50
 const LIST_GAP_PX = 3
+/** Fits most names, also below a narrow input. */
+const MIN_WIDTH_PX = 320
 
 /**
  * Adds a suggestion list to a text field. It opens on typing, a click or Arrow Down. Free text is always accepted:
@@ -147,9 +149,10 @@ export function addSuggestions(
 
   /** Places the list below the input, or above it when it does not fit below and there is more room above. */
   function place() {
-    const { left, top, bottom, width } = input.getBoundingClientRect()
+    const { left, top, bottom, width: inputWidth } = input.getBoundingClientRect()
     const { style } = list.element
-    style.left = `${left}px`
+    const width = Math.max(inputWidth, MIN_WIDTH_PX)
+    style.left = `${Math.max(0, Math.min(left, window.innerWidth - width))}px`
     style.width = `${width}px`
     const height = list.element.offsetHeight + LIST_GAP_PX
     const roomBelow = window.innerHeight - bottom

@@ -166,7 +166,8 @@ export function openWizardDialog(
     const issues = step ? validateStep(step).filter(isReported) : steps.flatMap(allIssuesOf)
     issueList.replaceChildren(...issueLines(issues))
     markInvalidFields(page, issues)
-    next.disabled = hasError(issues)
+    // Disabling the focused button would drop the focus out of the dialog.
+    next.disabled = hasError(issues) && document.activeElement !== next
     updateFrame()
   }
 
@@ -213,9 +214,11 @@ export function openWizardDialog(
     if (!hasError(issues)) return enterPage(current + 1)
     for (const { fieldId = '' } of issues) reportedFields.add(controlFieldId(fieldId))
     showIssues()
-    if (document.activeElement?.ariaInvalid === 'true') return
-    const invalid = page.querySelector<HTMLElement>('[aria-invalid="true"]') ?? tabStops(page)[0]
-    invalid?.focus()
+    if (document.activeElement?.ariaInvalid !== 'true') {
+      const invalid = page.querySelector<HTMLElement>('[aria-invalid="true"]') ?? tabStops(page)[0]
+      invalid?.focus()
+    }
+    next.disabled = true
   }
 
   function buildRequest(): WizardGenerateRequest {

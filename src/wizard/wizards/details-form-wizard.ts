@@ -15,6 +15,7 @@ import {
   DATA_SOURCE_TYPES,
   type FormContext,
   fieldReferences,
+  INDEX_NOTE,
   menuItemStep,
   suggestDataSources,
   tableFormContext,
@@ -40,12 +41,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
   }),
   steps: [
     basicsStep('Details form', 'AxForm'),
-    tableStep(
-      'masterTable',
-      'masterTable',
-      'Master table',
-      "Index gate (§W3-style fallback): manual entry until the framework's index seam lands (tier ≥3 parsed).",
-    ),
+    tableStep('masterTable', 'masterTable', 'Master table', INDEX_NOTE),
     {
       id: 'detailSections',
       title: 'Detail sections',
@@ -87,9 +83,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
             'comma-separated field names on the master table',
             () => ({ of: context.masterTable }),
           ),
-          wizardNote(
-            "Manual entry until the index seam lands; then this multi-selects from the master table's fields (AutoReport defaults).",
-          ),
+          wizardNote(INDEX_NOTE),
           textField(bind(context, 'detailsTabName'), 'Details tab name'),
         ),
       validate: ({ gridFields, detailsTabName }) => [

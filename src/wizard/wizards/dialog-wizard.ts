@@ -24,6 +24,7 @@ import {
   commonFormParams,
   FORM_DEFAULTS,
   type FormContext,
+  INDEX_NOTE,
   menuItemFields,
   validateMenuItem,
 } from './form-steps'
@@ -87,9 +88,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
       },
       render: (container, { fields }) =>
         container.append(
-          wizardNote(
-            "One row per dialog parameter. The EDT type is entered by name (the index-backed picker lands with the framework's index seam — manual entry is the fallback, §W3-style gate).",
-          ),
+          wizardNote(`One row per dialog parameter. ${INDEX_NOTE}`),
           rowTableEditor({
             listId: 'fields',
             rows: fields,

@@ -27,6 +27,9 @@ export interface FormContext extends BasicsContext {
 /** The elements that a form or query can have as a data source. */
 export const DATA_SOURCE_TYPES = ['AxTable', 'AxView', 'AxMap', 'AxDataEntityView']
 
+export const INDEX_NOTE =
+  'The list comes from the metadata index; free text is allowed (the index may be stale).'
+
 export const suggestDataSources = () => ({ types: DATA_SOURCE_TYPES })
 
 export const FORM_DEFAULTS = { caption: '', menuItem: true, menuItemName: '', menuItemLabel: '' }

@@ -5,6 +5,7 @@ import {
   commonFormParams,
   type FormContext,
   fieldReferences,
+  INDEX_NOTE,
   menuItemStep,
   tableFormContext,
   tableStep,
@@ -31,12 +32,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
   }),
   steps: [
     basicsStep('List page', 'AxForm'),
-    tableStep(
-      'primaryTable',
-      'table',
-      'Primary table',
-      "Index gate (§W3 risks): this becomes a searchable AxTable picker once the framework's index seam lands (tier ≥3 parsed); manual entry is the graceful fallback.",
-    ),
+    tableStep('primaryTable', 'table', 'Primary table', INDEX_NOTE),
     {
       id: 'gridFields',
       title: 'Grid fields',
@@ -48,9 +44,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
             'comma-separated field names on the primary table',
             () => ({ of: context.table }),
           ),
-          wizardNote(
-            "Index gate (§W3): this becomes a multi-select from the table's fields, defaulting from its AutoReport field group, once the index seam lands — comma-separated manual entry is the fallback.",
-          ),
+          wizardNote(INDEX_NOTE),
         ),
       validate: ({ gridFields }) => validateGridFields(gridFields, 'Add at least one grid field.'),
       references: ({ table, gridFields }) => fieldReferences('gridFields', table, gridFields),
