@@ -83,7 +83,8 @@ const scaffold = defineTool({
       targetName: { type: 'string', description: 'The class, table or form to extend.' },
       extensionName: {
         type: 'string',
-        description: '<Name>_Extension, or <Table>.<Suffix> for a tableExtension.',
+        description:
+          '<Name>_Extension; <Table>.<Suffix> for a tableExtension; <Name>EventHandler for an eventHandler.',
       },
       signature: {
         type: 'string',
