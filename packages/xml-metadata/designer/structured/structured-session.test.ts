@@ -234,11 +234,14 @@ test('new enum elements get free names and values, and new children their place 
   expect(validateDesigner(session)).toMatchObject([{ code: 'duplicate-element-value', nodeId: 'new3' }])
 })
 
-test('an EDT gets another base type, and cannot extend itself', () => {
+test('an EDT gets another base type with its properties, and cannot extend itself', () => {
   const { session, set, save } = open(`<AxEdt ${XMLNS} i:type="AxEdtFuture"><Name>D</Name></AxEdt>`)
+  const hasSize = () => JSON.stringify(buildDesignerInspector(session, '$element')).includes('StringSize')
+  expect(hasSize()).toBe(true)
   expect(validateDesigner(session)).toMatchObject([{ code: 'unknown-base-type' }])
   set('$element', 'BaseType', 'real')
   expect(save()).toBe(session.sourceText.replace('Future', 'Real'))
+  expect(hasSize()).toBe(false)
   set('$element', 'Extends', 'D')
   expect(save()).toBe('1 new validation error(s) block saving: EDT "D" cannot extend itself.')
 })

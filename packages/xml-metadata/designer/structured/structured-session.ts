@@ -1,6 +1,7 @@
 // Opens, inspects, validates and saves a table, an enum or an EDT. The edits are in structured-commands.ts.
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
-import { type MetadataRecord, readMetadata } from '../../metadata-record'
+import { listedChildren } from '../../child-order'
+import { EDT_TYPES, type MetadataRecord, readMetadata } from '../../metadata-record'
 import { isNode, type XmlNode } from '../../object-tree'
 import { emitDocument } from '../../writers'
 import type { OpenMeta, PropertyBag, PropertyValue } from '../document'
@@ -78,9 +79,25 @@ export function buildDesignerInspector(
   nodeId: string,
 ): DesignerInspector | null {
   const node = locateNode(session, nodeId)
-  return node
-    ? buildInspector(nodeId, node.descriptors, ({ key }) => propertyValue(session, node, key))
-    : null
+  if (!node) return null
+  const currentValue = ({ key }: PropertyDescriptor) => propertyValue(session, node, key)
+  // A value that is already there is shown, so that it can be cleared.
+  const offered = node.descriptors.filter(
+    (descriptor) => currentValue(descriptor) !== undefined || hasProperty(session, nodeId, descriptor.key),
+  )
+  return buildInspector(nodeId, offered, currentValue)
+}
+
+/** Whether the platform has the property for an EDT or a field of this type. */
+function hasProperty(session: StructuredDesignerSession, nodeId: string, key: string): boolean {
+  if (session.kind === 'edt') {
+    const { baseType } = session.document
+    const typeName = Object.keys(EDT_TYPES).find((name) => EDT_TYPES[name] === baseType)
+    return typeName === undefined || listedChildren('AxEdt', typeName)!.includes(key)
+  }
+  if (session.kind === 'enum' || key !== 'StringSize') return true
+  const type = session.document.fields.find(({ id }) => id === nodeId)?.type
+  return type?.kind === 'primitive' && type.baseType === 'string'
 }
 
 /** Returns the document's own list of fields or enum elements. An EDT has none. */
