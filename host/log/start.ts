@@ -12,6 +12,8 @@ export function startErrorLogging({ router, log }: Pick<HostContext, 'router' | 
       msg: error instanceof Error ? `${error.stack}` : `${error}`,
     })
   })
+  // The terminal that started the application may be gone. Reporting that would write to it again, without an end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   // The windows may hold unsaved text, so an unhandled error must not exit the process.
   process.on('unhandledRejection', reportUnexpected)
   process.on('uncaughtException', reportUnexpected)
