@@ -16,6 +16,19 @@ test('a damaged settings file is moved aside, that is logged, and the workbench 
   )
 })
 
+test('the application goes on when its terminal is gone', async () => {
+  const { page, host, dataFolder } = await startApplication()
+  host.stdout!.destroy()
+  host.stderr!.destroy()
+  // Indexing another root prints lines.
+  await page.evaluate(async (metadataRoot) => {
+    await window.tarnForge.env.upsert({ kind: 'local-onebox', name: 'other', metadataRoot })
+    await window.tarnForge.env.setActive('other')
+  }, tempFolder())
+  const [log] = readdirSync(join(dataFolder, 'Logs'))
+  expect(readFileSync(join(dataFolder, 'Logs', log!), 'utf8')).not.toContain('EPIPE')
+})
+
 test('the application exits with its last window and leaves no process behind', async () => {
   const { page, pages, browserPid, exited } = await startApplication()
   await page.evaluate(() => window.tarnForge.menuRelay('menu:file-new-window'))
