@@ -45,10 +45,11 @@ export function buildFormInspector(session: FormDesignerSession, nodeId: string)
   const node = findNode(session.document, nodeId)
   if (!node) return null
   const widget = session.registry.get(node.type)
-  const descriptors = widget
-    ? [...descriptorsByKey(widget).values()].filter(({ key }) => hasControlProperty(node, key))
-    : []
-  const inspector = buildInspector(nodeId, descriptors, (property) => explicitValue(node, property))
+  const descriptors = widget ? [...descriptorsByKey(widget).values()] : []
+  const offered = descriptors.filter(
+    (property) => explicitValue(node, property) !== undefined || hasControlProperty(node, property.key),
+  )
+  const inspector = buildInspector(nodeId, offered, (property) => explicitValue(node, property))
   const pattern = getFormPattern(patternIdOf(session))
   const controlType = nodeId === FORM_DESIGN_NODE_ID ? 'design' : node.type
   return pattern ? filterInspectorForPattern(inspector, hiddenPropertyKeys(pattern, controlType)) : inspector
