@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import type { IndexWorkerEvent, IndexWorkerMessage, IndexWorkerMethods } from '../host/aot/index-protocol'
+import { startIndexThread } from '../host/aot/index-thread'
 import { bundlePrograms } from './bundle-programs'
 import { type Figure, type Measure, median, medianTime, percentile } from './figure'
 import { metadataFolder } from './metadata-folder'
@@ -289,7 +290,7 @@ async function measureBaseline({ baselines }: Programs, name: string, path: stri
 }
 
 function startClient(programs: Programs) {
-  const worker = new Worker(programs.worker)
+  const worker = startIndexThread(programs.worker)
   const pending = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   const events = new Map<string, () => void>()
   let lastId = 0

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { Worker } from 'node:worker_threads'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ElementFilter, NameQuery } from '@tarn-forge/metadata-index/rows'
@@ -12,6 +11,7 @@ import { defaultAotRoot } from '../environment/default-root'
 import type { HostContext } from '../host-context'
 import type { WorkerThread } from '../workers/worker-client'
 import { type AotService, createAotService } from './aot-service'
+import { startIndexThread } from './index-thread'
 import { listModelFolders } from './roots'
 
 interface Dependencies {
@@ -22,7 +22,7 @@ interface Dependencies {
 /** The metadata index for the pages: what they browse, search and read. */
 export function startAotService(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
-  { notifyIndexReady, startThread = () => new Worker(builtFile('index-worker.mjs')) }: Dependencies,
+  { notifyIndexReady, startThread = () => startIndexThread(builtFile('index-worker.mjs')) }: Dependencies,
 ): AotService {
   const aot = createAotService({ shell, router, status, notifyIndexReady, startThread })
   shell.onWillQuit(() => void aot.stop().catch(reportUnexpected))
