@@ -124,6 +124,29 @@ test('a crashed server is restarted and the pages are notified', async () => {
   expect(log().slice(-3)).toEqual(['down: exit code 3', 'attaching (retry 1)', 'connected (dbAttached=null)'])
 })
 
+test('a server that keeps crashing is restarted ever later, and soon again after a stable run', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const { client, send, pushes, lsp, log } = startHost()
+  client.startXppLanguageServer(fleet)
+  const textDocument = { uri: 'file:///a.xpp', text: '' }
+  send('xpp-lsp:notify', 'textDocument/didOpen', { textDocument })
+  const crashAfter = async (uptime: number, delay: number) => {
+    await until(() => lsp().state === 'connected')
+    vi.advanceTimersByTime(uptime)
+    send('xpp-lsp:notify', 'crash', {})
+    await until(() => lsp().state === 'down')
+    // The diagnostics of the dead server are cleared.
+    expect(pushes.at(-1)).toEqual(['xpp-lsp:publishDiagnostics', { uri: textDocument.uri, diagnostics: [] }])
+    vi.advanceTimersByTime(delay - 1)
+    expect(lsp().state).toBe('down')
+    vi.advanceTimersByTime(1)
+    expect(lsp().state).toBe('attaching')
+  }
+  for (const delay of [2000, 4000, 8000]) await crashAfter(0, delay)
+  await crashAfter(60_000, 2000)
+  expect(log().at(-1)).toBe('attaching (retry 1)')
+})
+
 test('a server that fails to start is tried three times', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { client, lsp, log } = startHost("console.error('no such module'); process.exit(1)")

@@ -33,28 +33,35 @@ interface Server {
   connection: MessageConnection
 }
 
-/** The maximum number of automatic restarts of a server that exits before it responds to "initialize". */
+/** Automatic restarts of a server that has never responded to "initialize". After that it counts as broken. */
 const MAX_BOOT_RESTARTS = 2
-/** A server that exits after running this long is not restarted automatically. */
-const BOOT_STABLE_MS = 30_000
+/** After running this long, a server is restarted with the shortest delay again. */
+const STABLE_MS = 30_000
+/** Doubled with every restart, up to the maximum. */
 const BACK_OFF_MS = 2000
+const MAX_BACK_OFF_MS = 60_000
 const STDERR_TAIL_LENGTH = 1000
 
 export function createLanguageClient(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program: string,
-  onDiagnostics: (params: PublishedDiagnostics & { version?: number }) => void,
+  events: {
+    onDiagnostics(params: PublishedDiagnostics & { version?: number }): void
+    /** The server exited without having been stopped. */
+    onCrash(): void
+  },
 ): LanguageClient {
   let target: MetadataRoot = { root: '', configId: null }
   let server: Server | null = null
   let isIndexReady = false
-  let bootRestarts = 0
+  let hasConnected = false
+  let restarts = 0
   let restartTimer: NodeJS.Timeout | undefined
 
   function spawnServer() {
     const { root } = target
     const spawnedAt = Date.now()
-    status.lspAttaching(bootRestarts)
+    status.lspAttaching(restarts)
     const child = startProcess(process.execPath, [program, '--stdio'])
     const connection = createMessageConnection(
       new StreamMessageReader(child.stdout),
@@ -81,11 +88,13 @@ export function createLanguageClient(
         console.error(`[xpp-lsp] stderr tail: ${stderrTail}`)
         status.logLine('lsp', `stderr tail: ${stderrTail}`)
       }
-      if (Date.now() - spawnedAt < BOOT_STABLE_MS) scheduleRestart()
+      events.onCrash()
+      if (hasConnected && Date.now() - spawnedAt >= STABLE_MS) restarts = 0
+      scheduleRestart()
     })
 
     connection.onError(([error]) => console.error('[xpp-lsp] connection', error))
-    connection.onNotification('textDocument/publishDiagnostics', onDiagnostics)
+    connection.onNotification('textDocument/publishDiagnostics', events.onDiagnostics)
     connection.onNotification('telemetry/event', (data: unknown) => {
       const { event, message } = fieldsOf(data)
       if (event === 'xpp/indexAttachFailed' && server === started) status.lspDbAttachFailed(String(message))
@@ -101,17 +110,17 @@ export function createLanguageClient(
     const response = await connection.sendRequest('initialize', params)
     await connection.sendNotification('initialized', {})
     const level = languageFeaturesIn(response)
-    bootRestarts = 0
+    hasConnected = true
     status.lspConnected(isIndexReady || null)
     status.lspLanguageFeatures(level)
     console.log(`[xpp-lsp] server initialized (workspace: ${root}, language features: ${level ?? 'unknown'})`)
   }
 
   function scheduleRestart() {
-    if (bootRestarts >= MAX_BOOT_RESTARTS) return
-    bootRestarts++
-    const delayMs = BACK_OFF_MS * bootRestarts
-    console.error(`[xpp-lsp] restarting in ${delayMs}ms (attempt ${bootRestarts})`)
+    if (!hasConnected && restarts >= MAX_BOOT_RESTARTS) return
+    const delayMs = Math.min(BACK_OFF_MS * 2 ** restarts, MAX_BACK_OFF_MS)
+    restarts++
+    console.error(`[xpp-lsp] restarting in ${delayMs}ms (attempt ${restarts})`)
     restartTimer = setTimeout(() => {
       spawnServer()
       router.broadcast('xpp-lsp:restarted')
@@ -122,7 +131,8 @@ export function createLanguageClient(
     startXppLanguageServer(newTarget) {
       target = newTarget
       isIndexReady = false
-      bootRestarts = 0
+      hasConnected = false
+      restarts = 0
       spawnServer()
     },
     restartXppLanguageServer(newTarget) {

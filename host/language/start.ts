@@ -9,10 +9,17 @@ export function startLanguageService(
   host: Pick<HostContext, 'shell' | 'router' | 'status'>,
   program = builtFile('language-server.mjs'),
 ): LanguageClient {
-  const client = createLanguageClient(host, program, ({ version, ...published }) => {
-    if (version === undefined) return host.router.broadcast('xpp-lsp:publishDiagnostics', published)
-    const owner = documents.ownerOf(published.uri, version)
-    if (owner) host.router.push(owner, 'xpp-lsp:publishDiagnostics', published)
+  const client = createLanguageClient(host, program, {
+    onDiagnostics({ version, ...published }) {
+      if (version === undefined) return host.router.broadcast('xpp-lsp:publishDiagnostics', published)
+      const owner = documents.ownerOf(published.uri, version)
+      if (owner) host.router.push(owner, 'xpp-lsp:publishDiagnostics', published)
+    },
+    onCrash() {
+      // Nothing updates the diagnostics while the text changes, so they would soon be wrong.
+      for (const uri of documents.openUris())
+        host.router.broadcast('xpp-lsp:publishDiagnostics', { uri, diagnostics: [] })
+    },
   })
   const documents = createWindowDocuments(client.notify)
   host.router.handle('xpp-lsp:request', (from, method, params) => {

@@ -34,6 +34,20 @@ test('each window gets the diagnostics of its own text, and requests are answere
   expect(owners()).toEqual([first.window, undefined, undefined, first.window])
 })
 
+test('edits are applied in their order, and the server receives the whole text', () => {
+  const { documents, first, open } = openInTwoWindows()
+  open(first, 'one\r\ntwo\r\n')
+  const edit = (line: number, from: number, to: number, text: string) => ({
+    range: { start: { line, character: from }, end: { line, character: to } },
+    text,
+  })
+  documents.notify(first.window, 'textDocument/didChange', {
+    textDocument: { uri, version: 2 },
+    contentChanges: [edit(1, 0, 3, 'a\r\nb'), edit(0, 3, 3, '!'), edit(2, 1, 1, 'c')],
+  })
+  expect(sent.at(-1)).toMatchObject({ method: 'textDocument/didOpen', text: 'one!\r\na\r\nbc\r\n' })
+})
+
 test('a document is closed when the last window has closed it, and can be opened again', () => {
   const { documents, first, second, open } = openInTwoWindows()
   const close = ({ window }: typeof first) =>

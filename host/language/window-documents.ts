@@ -1,4 +1,5 @@
 import { isRecord } from '@tarn-forge/common/is-record'
+import { TextDocument, type TextDocumentContentChangeEvent } from 'vscode-languageserver-textdocument'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 
@@ -8,33 +9,27 @@ import { whenPageIsGone } from '../shell/when-page-is-gone'
  */
 export interface WindowDocuments {
   /**
-   * Forwards a page's notification, and records the text if it opens or changes a document. The server keeps a
-   * document until the last window has closed it.
+   * Forwards a page's notification. Pages send only the edits of a document, which are applied here, because the
+   * server expects the whole text. It keeps a document until the last window has closed it.
    */
   notify(from: ShellWindow, method: string, params: unknown): void
   /** Gives the server this window's text of the document that a request is about, if it holds another. */
   prepareRequest(from: ShellWindow, params: unknown): void
   /** Returns the window whose current text has this version, or undefined if that text is outdated. */
   ownerOf(uri: string, version: number): ShellWindow | undefined
-}
-
-interface DocumentCopy {
-  uri: string
-  languageId: string
-  /** Assigned here, because the pages' own version numbers are not unique across windows. */
-  version: number
-  text: string
+  openUris(): Set<string>
 }
 
 export function createWindowDocuments(send: (method: string, params: unknown) => void): WindowDocuments {
-  const copiesByWindow = new Map<ShellWindow, Map<string, DocumentCopy>>()
+  const copiesByWindow = new Map<ShellWindow, Map<string, TextDocument>>()
   const versionsOnServer = new Map<string, number>()
+  /** Versions are assigned here, because the pages' own numbers are not unique across windows. */
   let lastVersion = 0
 
-  function copiesOf(window: ShellWindow): Map<string, DocumentCopy> {
+  function copiesOf(window: ShellWindow): Map<string, TextDocument> {
     const known = copiesByWindow.get(window)
     if (known) return known
-    const copies = new Map<string, DocumentCopy>()
+    const copies = new Map<string, TextDocument>()
     copiesByWindow.set(window, copies)
     whenPageIsGone(window, () => {
       copiesByWindow.delete(window)
@@ -44,9 +39,10 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
   }
 
   // Synchronization is by full text, so "didOpen" serves for changes too, and works after a server restart.
-  function sendCopy(textDocument: DocumentCopy) {
-    versionsOnServer.set(textDocument.uri, textDocument.version)
-    send('textDocument/didOpen', { textDocument })
+  function sendCopy(copy: TextDocument) {
+    const { uri, languageId, version } = copy
+    versionsOnServer.set(uri, version)
+    send('textDocument/didOpen', { textDocument: { uri, languageId, version, text: copy.getText() } })
   }
 
   function closeIfUnused(uri: string) {
@@ -57,18 +53,19 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
 
   return {
     notify(from, method, params) {
-      const { uri, languageId } = textDocumentIn(params)
-      if (method === 'textDocument/didClose' && typeof uri === 'string') {
-        if (copiesByWindow.get(from)?.delete(uri)) closeIfUnused(uri)
-        return
-      }
-      const text = fullTextIn(method, params)
-      if (typeof uri !== 'string' || typeof text !== 'string') return send(method, params)
+      const { uri, languageId, text } = textDocumentIn(params)
+      if (typeof uri !== 'string') return send(method, params)
       const copies = copiesOf(from)
-      const language = typeof languageId === 'string' ? languageId : (copies.get(uri)?.languageId ?? '')
-      const copy = { uri, languageId: language, version: ++lastVersion, text }
-      copies.set(uri, copy)
-      sendCopy(copy)
+      const known = copies.get(uri)
+      if (method === 'textDocument/didClose') {
+        if (copies.delete(uri)) closeIfUnused(uri)
+      } else if (method === 'textDocument/didOpen' && typeof text === 'string') {
+        const copy = TextDocument.create(uri, String(languageId ?? ''), ++lastVersion, text)
+        copies.set(uri, copy)
+        sendCopy(copy)
+      } else if (method === 'textDocument/didChange') {
+        if (known) sendCopy(TextDocument.update(known, contentChangesIn(params), ++lastVersion))
+      } else send(method, params)
     },
     prepareRequest(from, params) {
       const { uri } = textDocumentIn(params)
@@ -77,6 +74,7 @@ export function createWindowDocuments(send: (method: string, params: unknown) =>
     },
     ownerOf: (uri, version) =>
       [...copiesByWindow].find(([, copies]) => copies.get(uri)?.version === version)?.[0],
+    openUris: () => new Set([...copiesByWindow.values()].flatMap((copies) => [...copies.keys()])),
   }
 }
 
@@ -84,10 +82,7 @@ function textDocumentIn(params: unknown): Record<string, unknown> {
   return isRecord(params) && isRecord(params.textDocument) ? params.textDocument : {}
 }
 
-function fullTextIn(method: string, params: unknown): unknown {
-  if (method === 'textDocument/didOpen') return textDocumentIn(params).text
-  if (method !== 'textDocument/didChange' || !isRecord(params) || !Array.isArray(params.contentChanges))
-    return undefined
-  const change: unknown = params.contentChanges.at(-1)
-  return isRecord(change) ? change.text : undefined
+function contentChangesIn(params: unknown): TextDocumentContentChangeEvent[] {
+  // A malformed change makes the update throw.
+  return isRecord(params) && Array.isArray(params.contentChanges) ? params.contentChanges : []
 }

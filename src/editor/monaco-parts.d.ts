@@ -53,3 +53,45 @@ declare module 'monaco-editor/editor/common/services/resolverService.js' {
     createModelReference(resource: Uri): Promise<TextModelReference>
   }>
 }
+
+declare module 'monaco-editor/editor/common/model/indentationGuesser.js' {
+  /** Lines are numbered from 1. */
+  interface Lines {
+    getLineCount(): number
+    getLineLength(line: number): number
+    getLineContent(line: number): string
+    getLineCharCode(line: number, index: number): number
+  }
+
+  export function guessIndentation(
+    lines: Lines,
+    defaultTabSize: number,
+    defaultInsertSpaces: boolean,
+  ): { insertSpaces: boolean; tabSize: number }
+}
+
+declare module 'monaco-editor/editor/contrib/suggest/browser/suggestController.js' {
+  import type { editor, IPosition, languages } from 'monaco-editor/editor.js'
+
+  interface CompletionItem {
+    textLabel: string
+    /** Where the list was requested. */
+    position: IPosition
+    /** Where the word begins that the suggestion replaces. */
+    editStart: IPosition
+    container: languages.CompletionList
+  }
+
+  export interface SuggestController {
+    widget: {
+      value: {
+        getFocusedItem():
+          | { item: CompletionItem; index: number; model: { items: CompletionItem[] } }
+          | undefined
+      }
+    }
+    acceptSelectedSuggestion(keepAlternativeSuggestions: boolean, alternativeOverwriteConfig: boolean): void
+    cancelSuggestWidget(): void
+  }
+  export const SuggestController: { get(editor: editor.ICodeEditor): SuggestController | null }
+}

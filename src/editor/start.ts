@@ -1,11 +1,17 @@
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import type { Workbench } from '../workbench/workbench'
+import { indentLikeSurroundingCode } from './code-indentation'
 import { installEditMenu } from './edit-menu'
 import { applyEditorAppearance } from './editor-appearance'
+import { tokenizeEditsAtOnce } from './tokenize-edits'
 
 export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
-  editorGroups.forEachEditor((editor) => applyEditorAppearance(monaco, editor))
+  editorGroups.forEachEditor((editor) => {
+    applyEditorAppearance(monaco, editor)
+    indentLikeSurroundingCode(editor)
+    tokenizeEditsAtOnce(editor)
+  })
   installEditMenu(menus, editorGroups)
   bridge.layout.onSplitEditor(editorGroups.splitRight)
 

@@ -1,5 +1,6 @@
 import 'monaco-editor/languages/definitions/markdown/register.js'
 import type * as Monaco from 'monaco-editor/editor.js'
+import { xppPairs } from './xpp-language'
 
 /** Registers XML, JSON and Markdown. Each grammar is loaded on first use. */
 export function registerDocumentLanguages({ languages }: typeof Monaco): void {
@@ -7,8 +8,9 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
   languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
   languages.onLanguage('xml', async () => {
     const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
-    // Without this, the "<" and ">" of a CDATA section would get a bracket guide across all of its code.
-    languages.setLanguageConfiguration('xml', { ...conf, brackets: [] })
+    // Monaco takes these pairs from the document's language, also inside the X++ code of an element file. Of the
+    // brackets it needs only "}", which reduces the indentation. The others would also match in "<![CDATA[".
+    languages.setLanguageConfiguration('xml', { ...conf, ...xppPairs, brackets: [['{', '}']] })
   })
 
   languages.register({ id: 'json', aliases: ['JSON'], extensions: ['.json'] })

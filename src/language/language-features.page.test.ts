@@ -54,22 +54,27 @@ const sent = () =>
         contentChanges?: { text: string }[]
         position?: { character: number }
       }
-      const more = textDocument.text ?? contentChanges?.[0]?.text ?? position?.character
+      const edits = contentChanges?.map(({ text }) => text).join('|')
+      const more = textDocument.text ?? edits ?? position?.character
       return [String(method).replace('textDocument/', ''), textDocument.uri.slice('file:///'.length), more]
     }),
   )
 const CHANGE_DEBOUNCE_MS = 200
 
-test('a burst of edits sends the last text once', async () => {
+test('a burst of edits is sent once, before the automatic requests that were made meanwhile', async () => {
   await page.evaluate(() => {
     const model = openDocument('a', '')
-    for (const letter of 'class') model.setValue(model.getValue() + letter)
+    answers['lsp.request'] = null
+    for (const text of ['cl', 'ass'])
+      model.applyEdits([{ range: model.getFullModelRange().collapseToEnd(), text }])
+    void documents.request('textDocument/hover', model)
   })
   expect(await sent()).toEqual([['didOpen', 'a.xpp', '']])
   await advanceClock(page, CHANGE_DEBOUNCE_MS)
   expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', ''],
-    ['didChange', 'a.xpp', 'class'],
+    ['didChange', 'a.xpp', 'cl|ass'],
+    ['hover', 'a.xpp', null],
   ])
 })
 
@@ -91,7 +96,7 @@ test('pending changes are sent before a completion request', async () => {
   await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
   expect(await sent()).toEqual([
     ['didOpen', 'a.xpp', 'table'],
-    ['didChange', 'a.xpp', 'table.'],
+    ['didChange', 'a.xpp', '.'],
     ['completion', 'a.xpp', 6],
   ])
   expect(

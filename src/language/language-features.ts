@@ -131,15 +131,20 @@ function showMarkers(monaco: typeof Monaco, { uri, diagnostics }: PublishedDiagn
 }
 
 function toEditorSymbol(symbol: DocumentSymbol): Monaco.languages.DocumentSymbol {
+  const children = symbol.children?.map(toEditorSymbol)
+  const range = toEditorRange(symbol.range)
+  // In an element file, the methods are after the class declaration. Sticky scroll needs them inside its range.
+  const last = children?.at(-1)?.range
+  const end = last && last.endLineNumber > range.endLineNumber ? last : range
   return {
     name: symbol.name,
     detail: '',
     // Monaco uses the same kinds as the protocol, but starts at 0.
     kind: symbol.kind - 1,
     tags: [],
-    range: toEditorRange(symbol.range),
+    range: { ...range, endLineNumber: end.endLineNumber, endColumn: end.endColumn },
     selectionRange: toEditorRange(symbol.selectionRange),
-    children: symbol.children?.map(toEditorSymbol),
+    children,
   }
 }
 

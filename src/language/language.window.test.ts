@@ -31,6 +31,8 @@ test('a lens counts the references; its list shows their code, and Enter opens o
 test('F12 and Ctrl+click go to the definition', async () => {
   await openElement('ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await page.waitForSelector('#statusbar ::-p-text(LSP: connected (db))')
+  // The lenses move the code down, so a click before they are shown may hit another line.
+  await page.waitForSelector('.codelens-decoration a')
   await page.keyboard.down('Control')
   await page.locator('.view-line span ::-p-text(SalesTable)').click()
   await page.keyboard.up('Control')

@@ -8,6 +8,11 @@ export const toPosition = ({ lineNumber, column }: Monaco.IPosition): Position =
   character: column - 1,
 })
 
+export const toProtocolRange = (range: Monaco.IRange): Range => ({
+  start: { line: range.startLineNumber - 1, character: range.startColumn - 1 },
+  end: { line: range.endLineNumber - 1, character: range.endColumn - 1 },
+})
+
 export const toEditorRange = ({ start, end }: Range): Monaco.IRange => ({
   startLineNumber: start.line + 1,
   startColumn: start.character + 1,

@@ -7,6 +7,7 @@ import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
 import { registerXppLanguageFeatures } from './language-features'
 import { addReferenceListKeys } from './reference-list-keys'
+import { limitSuggestionsOnEnter } from './suggestion-on-enter'
 
 /** Connects the editors to the language server. */
 export function startLanguage({ monaco, editorGroups, languageDocuments, opener }: Workbench): void {
@@ -14,6 +15,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
   registerXppLanguageFeatures(monaco, languageDocuments)
 
+  limitSuggestionsOnEnter(monaco)
   installGoToDefinitionAction(editorGroups)
   setGoToDefinitionOpener(monaco, opener.followLink)
   addReferenceListKeys(editorGroups.activeEditor)

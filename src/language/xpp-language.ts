@@ -1,6 +1,21 @@
 import type * as Monaco from 'monaco-editor/editor.js'
 import { tokenizeXppLine, XppLineState } from './xpp-tokens'
 
+const BRACKETS: [string, string][] = [
+  ['{', '}'],
+  ['[', ']'],
+  ['(', ')'],
+]
+const brackets = BRACKETS.map(([open, close]) => ({ open, close }))
+const quotes = [`"`, `'`].map((quote) => ({ open: quote, close: quote }))
+
+/** The characters that are closed automatically or around a selection. */
+export const xppPairs: Monaco.languages.LanguageConfiguration = {
+  brackets: BRACKETS,
+  autoClosingPairs: [...brackets, ...quotes.map((pair) => ({ ...pair, notIn: ['string', 'comment'] }))],
+  surroundingPairs: [...brackets, ...quotes],
+}
+
 /** Registers X++ with the code editor; needed before the first document opens. */
 export function registerXppLanguage({ languages }: typeof Monaco): void {
   languages.register({ id: 'xpp', aliases: ['X++'], extensions: ['.xpp', '.xpo'] })
@@ -9,21 +24,9 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
     tokenize: (line, state) => tokenizeXppLine(line, state as XppLineState),
   })
 
-  const notInText = ['string', 'comment']
-  const brackets: [string, string][] = [
-    ['{', '}'],
-    ['[', ']'],
-    ['(', ')'],
-  ]
-  const quotes = [`"`, `'`].map((quote) => ({ open: quote, close: quote }))
   languages.setLanguageConfiguration('xpp', {
+    ...xppPairs,
     comments: { lineComment: '//', blockComment: ['/*', '*/'] },
-    brackets,
-    autoClosingPairs: [
-      ...brackets.map(([open, close]) => ({ open, close })),
-      ...quotes.map((pair) => ({ ...pair, notIn: notInText })),
-    ],
-    surroundingPairs: [...brackets.map(([open, close]) => ({ open, close })), ...quotes],
     onEnterRules: [
       {
         // Continue a documentation comment on the next line.

@@ -1,0 +1,63 @@
+import { guessIndentation } from 'monaco-editor/editor/common/model/indentationGuesser.js'
+import type { CodeEditor, TextModel } from './editor-types'
+
+type Indentation = Pick<ReturnType<TextModel['getOptions']>, 'insertSpaces' | 'indentSize'>
+
+const CODE_START = '<![CDATA['
+const CODE_END = ']]>'
+const X_PLUS_PLUS_INDENT = 4
+
+/** The indentation that Monaco detected for a whole element file, which is mostly that of its markup. */
+const markupIndentation = new WeakMap<TextModel, Indentation>()
+
+/** Makes the code in an element file keep its own indentation, which often differs from the markup around it. */
+export function indentLikeSurroundingCode(editor: CodeEditor): void {
+  let shown: TextModel | null = null
+  let line = 0
+  const update = () => {
+    const model = editor.getModel()
+    const lineNumber = editor.getPosition()?.lineNumber ?? 0
+    // The focused editor decides if two editors show the same document.
+    if (!editor.hasTextFocus() || (model === shown && lineNumber === line)) return
+    shown = model
+    line = lineNumber
+    if (model?.getLanguageId() !== 'xml') return
+    const { insertSpaces, indentSize } = model.getOptions()
+    if (!markupIndentation.has(model)) markupIndentation.set(model, { insertSpaces, indentSize })
+    model.updateOptions(indentationOfCode(model, lineNumber) ?? markupIndentation.get(model)!)
+  }
+  editor.onDidChangeCursorPosition(update)
+  editor.onDidFocusEditorText(() => {
+    shown = null
+    update()
+  })
+}
+
+/** Returns null for a line of markup. */
+function indentationOfCode(model: TextModel, lineNumber: number): Indentation | null {
+  // The line on which the code starts has the indentation of the markup.
+  let first = lineNumber
+  for (; first > 0; first--) {
+    const line = model.getLineContent(first)
+    if (line.includes(CODE_START)) break
+    if (line.includes(CODE_END)) return null
+  }
+  if (first === 0) return null
+  const lines: string[] = []
+  for (let at = first + 1; at <= model.getLineCount(); at++) {
+    const line = model.getLineContent(at)
+    lines.push(line)
+    if (line.includes(CODE_END)) break
+  }
+  const { insertSpaces, tabSize } = guessIndentation(
+    {
+      getLineCount: () => lines.length,
+      getLineLength: (at) => lines[at - 1]!.length,
+      getLineContent: (at) => lines[at - 1]!,
+      getLineCharCode: (at, index) => lines[at - 1]!.charCodeAt(index),
+    },
+    X_PLUS_PLUS_INDENT,
+    true,
+  )
+  return { insertSpaces, indentSize: tabSize }
+}

@@ -1,0 +1,108 @@
+import { beforeEach, expect, test } from 'vitest'
+import type * as codeEditor from '../editor/code-editor'
+import type * as indentationModule from '../editor/code-indentation'
+import type * as tokenizeModule from '../editor/tokenize-edits'
+import { openPageWith } from '../testing/open-page-with'
+import type * as documentLanguagesModule from './document-languages'
+import type * as enterModule from './suggestion-on-enter'
+import type * as xppModule from './xpp-language'
+
+declare const { indentLikeSurroundingCode }: typeof indentationModule
+declare const { tokenizeEditsAtOnce }: typeof tokenizeModule
+declare const { registerDocumentLanguages }: typeof documentLanguagesModule
+declare const { limitSuggestionsOnEnter }: typeof enterModule
+declare const { registerXppLanguage }: typeof xppModule
+declare global {
+  var monaco: typeof codeEditor
+  var editor: codeEditor.editor.IStandaloneCodeEditor
+  var offeredNames: string[]
+}
+
+const page = await openPageWith(
+  'editor/code-indentation',
+  'editor/tokenize-edits',
+  'language/document-languages',
+  'language/suggestion-on-enter',
+  'language/xpp-language',
+)
+await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
+await page.evaluate(() => {
+  registerXppLanguage(monaco)
+  registerDocumentLanguages(monaco)
+  limitSuggestionsOnEnter(monaco)
+  monaco.languages.registerCompletionItemProvider('xpp', {
+    provideCompletionItems: (model, { lineNumber, column }) => {
+      const { startColumn, endColumn } = model.getWordUntilPosition({ lineNumber, column })
+      const range = { startLineNumber: lineNumber, startColumn, endLineNumber: lineNumber, endColumn }
+      return { suggestions: offeredNames.map((label) => ({ label, kind: 0, insertText: label, range })) }
+    },
+  })
+  const host = document.getElementById('editor')!
+  host.style.height = '300px'
+  window.editor = monaco.editor.create(host, { model: null, wordBasedSuggestions: 'off' })
+  indentLikeSurroundingCode(editor)
+  tokenizeEditsAtOnce(editor)
+})
+beforeEach(() => page.evaluate(() => editor.getModel()?.dispose()))
+
+/** Opens a document with the cursor at "|". */
+const open = (text: string, language: string) =>
+  page.evaluate(
+    (text, language) => {
+      const model = monaco.editor.createModel(text.replace('|', ''), language)
+      editor.setModel(model)
+      editor.focus()
+      editor.setPosition(model.getPositionAt(text.indexOf('|')))
+    },
+    text,
+    language,
+  )
+const text = () => page.evaluate(() => editor.getValue())
+
+test.each([
+  ['a word that is complete', 'NoYes::No', ['Note', 'No'], '', 'NoYes::No\n'],
+  ['a word that no suggestion continues', 'salesTable', ['MySalesTable'], '', 'salesTable\n'],
+  ['an incomplete word', 'custT', ['CustTable'], '', 'CustTable'],
+  ['a suggestion that the user selected', 'No', ['No', 'Note'], 'ArrowDown', 'Note'],
+  [
+    'a base class that the server does not know',
+    'class A extends common',
+    ['CommonX'],
+    '',
+    'class A extends common\n',
+  ],
+] as const)('Enter after %s', async (_, typed, offered, key, expected) => {
+  await page.evaluate((offered) => (window.offeredNames = [...offered]), offered)
+  await open('|', 'xpp')
+  await page.keyboard.type(typed)
+  await page.waitForSelector('.suggest-widget.visible .monaco-list-row.focused')
+  if (key) await page.keyboard.press(key)
+  await page.keyboard.press('Enter')
+  expect(await text()).toBe(expected)
+})
+
+test('the code in an element file closes brackets and keeps its own indentation', async () => {
+  await page.evaluate(() => (window.offeredNames = []))
+  const markup = '\t<Name>a</Name>\n'.repeat(9)
+  const before = `<AxClass>\n${markup}\t<Source><![CDATA[\n    void a()\n    {`
+  const after = `\n    }\n]]></Source>\n${markup}</AxClass>`
+  await open(`${before}|${after}`, 'xml')
+  // The grammar and the configuration of a language are loaded for its first document.
+  await page.waitForFunction(() => {
+    editor.trigger('keyboard', 'type', { text: '(' })
+    const isClosed = editor.getValue().includes('{()')
+    editor.trigger('', 'undo', null)
+    return isClosed
+  })
+  await page.keyboard.type('\nif (a["b')
+  await page.keyboard.press('End')
+  await page.keyboard.type('\n{')
+  await page.keyboard.press('Delete')
+  await page.keyboard.type('\nb();\n\t}')
+  const typed = `
+        if (a["b"])
+        {
+            b();
+        }`
+  expect(await text()).toBe(before + typed + after)
+})
