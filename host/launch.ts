@@ -1,7 +1,18 @@
+import { join } from 'node:path'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { chosenTheme } from '@tarn-forge/common/theme'
 import { appVersion, builtFile } from './app-folder'
+import { readTextIfExists } from './disk/regular-file'
 import type { DesktopShell } from './shell/desktop-shell'
 import { startDesktopShell } from './shell/start-shell'
-import { SPLASH_WINDOW } from './splash/splash-page'
+import { createSplashHtml, SPLASH_WINDOW } from './splash/splash-page'
+
+/** Reads the settings file directly, because the settings service starts only after the browser. */
+function readTheme(dataFolder: string) {
+  const settings = parseJson(readTextIfExists(join(dataFolder, 'settings.json')))
+  return isRecord(settings) ? chosenTheme(settings) : undefined
+}
 
 /** Starts the application. The browser is launched first so that it starts while the services are being loaded. */
 export async function launch(): Promise<DesktopShell> {
@@ -11,6 +22,10 @@ export async function launch(): Promise<DesktopShell> {
     pageFolder: builtFile('page'),
     developmentServer: process.env.XPP_DEV_SERVER || undefined,
     firstWindow: SPLASH_WINDOW,
+    // The splash and the workbench.
+    windowsAtStart: 2,
+    installingPage: createSplashHtml(appVersion),
+    readTheme,
   })
   const [{ boot }] = await Promise.all([import('./boot'), shell])
   await boot(await shell)

@@ -4,25 +4,44 @@ import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { Theme } from '@tarn-forge/common/theme'
+import { isStringArray } from '../bridge/arguments'
 import { createStateFile } from '../disk/state-file'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { writeBrowserPreferences } from './browser-preferences'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools } from './devtools'
-import { emptyPageUrl } from './page-server'
+import { emptyPageUrl, INSTALLING_PAGE, SERVER_ORIGIN } from './page-server'
+import type { PageStorage } from './page-storage'
 import { type Geometry, isGeometry, NO_BORDER, placeWindow, type Rectangle, type Size } from './placement'
-import { installWebApp, openWebApp, WEB_APP_ARGUMENTS } from './web-app'
+import { poll } from './poll'
+import {
+  enableFeatures,
+  installWebApp,
+  isWebAppInstalled,
+  OVERLAY_APP,
+  openWebAppWindow,
+  UNFRAMED_APP,
+  type WebApp,
+  webAppArguments,
+} from './web-app'
 
 export type FirstWindow = Pick<WindowOptions, 'width' | 'height' | 'background'>
+
+export interface LaunchedBrowser extends Browser {
+  /** The web app whose windows it shows; undefined if they are plain app windows. */
+  readonly webApp?: WebApp
+}
 
 interface LauncherOptions extends BrowserOptions {
   /** False to use a plain app window, in which the browser draws a title bar of its own. */
   useWebApp: boolean
+  pageStorage: PageStorage
 }
 
 interface BrowserLauncher {
   /** Starts the browser with one window that shows the empty page. */
-  launch(first: FirstWindow): Promise<Browser>
+  launch(first: FirstWindow): Promise<LaunchedBrowser>
   readonly geometryStore: GeometryStore
 }
 
@@ -34,25 +53,37 @@ export interface GeometryStore {
 
 interface LaunchState {
   geometry?: Geometry
-  /** The browser version that could not open the web app. */
-  failedVersion?: string
+  /** The origins of the web apps whose installation has finished. */
+  installed?: string[]
+  /** The browser version in which web apps failed, and their origins. They are not tried again with that version. */
+  failed?: { version: string; origins: string[] }
+  /** The browser version whose unframed windows have been checked. */
+  checkedVersion?: string
 }
 
-/** Installing takes up to 6 seconds on an idle machine. */
-const WEB_APP_TIMEOUT_MS = 25_000
+/** Installing takes up to 6 seconds on an idle machine. A timeout counts as a failure of this browser version. */
+const WEB_APP_TIMEOUT_MS = 45_000
+/** A new window is framed for a moment. */
+const UNFRAMED_TIMEOUT_MS = 5_000
 
 /** Prefers a web app window, and falls back to a plain app window when the browser can't provide one. */
-export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions): BrowserLauncher {
+export function createBrowserLauncher({
+  useWebApp,
+  pageStorage,
+  ...options
+}: LauncherOptions): BrowserLauncher {
   const stateFile = createStateFile(join(options.profileFolder, 'launch-state.json'))
   let state = readState()
 
   function readState(): LaunchState {
     const content = stateFile.read()
     if (content.kind !== 'loaded' || !isRecord(content.value)) return {}
-    const { geometry, failedVersion } = content.value
+    const { geometry, installed, failed, checkedVersion } = content.value
     return {
       geometry: isGeometry(geometry) ? geometry : undefined,
-      failedVersion: typeof failedVersion === 'string' ? failedVersion : undefined,
+      installed: isStringArray(installed) ? installed : undefined,
+      failed: isFailure(failed) ? failed : undefined,
+      checkedVersion: typeof checkedVersion === 'string' ? checkedVersion : undefined,
     }
   }
 
@@ -68,73 +99,116 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
   }
 
   const startWith = (windowArguments: string[], environment?: NodeJS.ProcessEnv) =>
-    startBrowser({ ...options, environment, extraArguments: [...windowArguments, ...options.extraArguments] })
+    startBrowser({
+      ...options,
+      environment: { ...options.environment, ...environment },
+      extraArguments: [...windowArguments, ...options.extraArguments],
+    })
 
-  /** Runs in a browser of its own, because the first window's bounds must be known before the browser starts. */
-  async function install(first: FirstWindow) {
+  /**
+   * Runs in a browser of its own, because the first window's bounds must be known before the browser starts. A plain
+   * window shows the user that the application is starting.
+   */
+  async function install(app: WebApp, first: FirstWindow) {
     prepareProfile(first)
     // Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces.
     const temporaryHome = await mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
     try {
-      const { devtools, close } = await startWith(WEB_APP_ARGUMENTS, homeVariables(temporaryHome))
-      const installing = installWebApp(devtools, first.background).then(() => readPrimaryWorkArea(devtools))
-      const workArea = await withTimeout(installing).finally(close)
-      remember({ geometry: { workArea, border: NO_BORDER } })
+      const browserArguments = [`--app=${SERVER_ORIGIN}/${INSTALLING_PAGE}`, ...enableFeatures(app)]
+      // The page is dark in every theme.
+      const environment = { ...homeVariables(temporaryHome), ...gtkTheme('dark') }
+      const { devtools, close } = await startWith(browserArguments, environment)
+      const installing = async () => {
+        const workArea = await readPrimaryWorkArea(devtools)
+        const targetId = await findWindow(devtools, SERVER_ORIGIN)
+        const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
+        const bounds = placeWindow(first, { workArea, border: NO_BORDER })
+        await devtools.send('Browser.setWindowBounds', { windowId, bounds })
+        await pageStorage.importFrom(await devtools.attach(targetId))
+        await installWebApp(devtools, app, first.background)
+        return workArea
+      }
+      const workArea = await withTimeout(installing()).finally(close)
+      remember({
+        geometry: { workArea, border: NO_BORDER },
+        installed: [...(state.installed ?? []), app.origin],
+      })
     } finally {
       await rm(temporaryHome, { recursive: true, force: true }).catch(reportUnexpected)
     }
   }
 
   /** Returns undefined if the web app isn't installed. */
-  async function launchInstalled(first: FirstWindow): Promise<Browser | undefined> {
+  async function launchInstalled(app: WebApp, first: FirstWindow): Promise<LaunchedBrowser | undefined> {
     prepareProfile(first)
-    const browser = await startWith(WEB_APP_ARGUMENTS)
+    const browser = await startWith(webAppArguments(app))
     let isOpen = false
+    const open = async () => {
+      if (!(await isWebAppInstalled(browser.devtools, app))) return false
+      await allowPageFeatures(browser.devtools, app)
+      await openWebAppWindow(browser.devtools, app, first.background)
+      if (app === UNFRAMED_APP && state.checkedVersion !== browser.version) {
+        await assertUnframed(browser.devtools)
+        remember({ checkedVersion: browser.version })
+      }
+      return true
+    }
     try {
-      isOpen = await withTimeout(openWebApp(browser.devtools, first.background))
-      return isOpen ? browser : undefined
+      isOpen = await withTimeout(open())
+      return isOpen ? { ...browser, webApp: app } : undefined
     } finally {
       if (!isOpen) await browser.close()
     }
   }
 
-  async function launchWebApp(first: FirstWindow): Promise<Browser> {
-    // A profile without a stored geometry is new, so don't start a browser only to find the app missing.
-    let browser = state.geometry && (await launchInstalled(first))
+  async function launchWebApp(app: WebApp, first: FirstWindow): Promise<LaunchedBrowser> {
+    // After an interrupted installation the browser would open the app in a tab.
+    let browser = state.installed?.includes(app.origin) && (await launchInstalled(app, first))
     if (browser) return browser
-    await install(first)
-    browser = await launchInstalled(first)
+    await install(app, first)
+    browser = await launchInstalled(app, first)
     if (!browser) throw new Error('the installed web app is missing')
     return browser
   }
 
-  function launchPlain(first: FirstWindow): Promise<Browser> {
+  function launchPlain(first: FirstWindow): Promise<LaunchedBrowser> {
     try {
       prepareProfile(first)
     } catch (error) {
       reportUnexpected(error) // the window still opens, and is then moved into place
     }
-    return startWith([`--app=${emptyPageUrl(first.background)}`])
+    return startWith([`--app=${emptyPageUrl(SERVER_ORIGIN, first.background)}`])
   }
 
-  async function launch(first: FirstWindow): Promise<Browser> {
+  async function launch(first: FirstWindow): Promise<LaunchedBrowser> {
     if (!useWebApp) return launchPlain(first)
-    if (state.failedVersion !== undefined) {
-      const browser = await launchPlain(first)
-      if (browser.version === state.failedVersion) return browser
-      // The browser was updated. Clearing the geometry repeats the installation, which may be incomplete.
-      remember({ failedVersion: undefined, geometry: undefined })
+    const failedBefore = state.failed?.origins ?? []
+    const failures = new Map<string, string>()
+    let browser: LaunchedBrowser | undefined
+    for (const app of [UNFRAMED_APP, OVERLAY_APP]) {
+      if (browser || failedBefore.includes(app.origin)) continue
+      try {
+        browser = await launchWebApp(app, first)
+      } catch (error) {
+        failures.set(app.origin, messageOf(error).split('\n')[0]!)
+      }
+    }
+    browser ??= await launchPlain(first)
+
+    if (state.failed && state.failed.version !== browser.version) {
+      // The browser was updated.
+      remember({ failed: undefined, installed: undefined })
       await browser.close()
+      return launch(first)
     }
-    try {
-      return await launchWebApp(first)
-    } catch (error) {
-      const browser = await launchPlain(first)
-      const [reason] = messageOf(error).split('\n')
-      reportUnexpected(`[shell] ${browser.version} keeps its own title bar: ${reason}`)
-      remember({ failedVersion: browser.version })
-      return browser
+    if (failures.size > 0) {
+      const part = browser.webApp ? 'menu' : 'title bar'
+      reportUnexpected(
+        `[shell] ${browser.version} keeps its own ${part}: ${[...new Set(failures.values())].join('; ')}`,
+      )
+      remember({ failed: { version: browser.version, origins: [...failedBefore, ...failures.keys()] } })
     }
+    return browser
   }
 
   return {
@@ -144,6 +218,40 @@ export function createBrowserLauncher({ useWebApp, ...options }: LauncherOptions
       remember: (geometry) => remember({ geometry }),
     },
   }
+}
+
+function isFailure(value: unknown): value is NonNullable<LaunchState['failed']> {
+  return isRecord(value) && typeof value.version === 'string' && isStringArray(value.origins)
+}
+
+/** Must precede the first window, which otherwise shows a title bar until it may manage its own. */
+async function allowPageFeatures(devtools: Devtools, app: WebApp) {
+  if (app !== UNFRAMED_APP) return
+  await devtools.send('Browser.grantPermissions', {
+    origin: app.origin,
+    permissions: ['windowManagement', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+  })
+}
+
+/** Waits until a window shows a page of this origin. */
+function findWindow(devtools: Devtools, origin: string): Promise<string> {
+  const find = async () => {
+    const { targetInfos } = await devtools.send('Target.getTargets')
+    return targetInfos.find(({ url }) => url.startsWith(`${origin}/`))?.targetId
+  }
+  return poll(find, WEB_APP_TIMEOUT_MS, 'the browser opened no window')
+}
+
+/** A browser that can install isolated web apps, but not remove their frame, would show them with a title bar. */
+async function assertUnframed(devtools: Devtools) {
+  const page = await devtools.attach(await findWindow(devtools, UNFRAMED_APP.origin))
+  const expression = `matchMedia('(display-mode: ${UNFRAMED_APP.displayMode})').matches`
+  const isUnframed = async () => {
+    // The call fails while the page is being loaded.
+    const answer = await page.send('Runtime.evaluate', { expression }).catch(() => undefined)
+    return answer?.result.value === true
+  }
+  await poll(isUnframed, UNFRAMED_TIMEOUT_MS, 'its isolated web apps have a frame')
 }
 
 /** Installing may create shortcuts before the preference removes them. On Linux this keeps them from the user's home. */
@@ -175,4 +283,13 @@ function withTimeout<T>(work: Promise<T>): Promise<T> {
     const timer = setTimeout(giveUp, WEB_APP_TIMEOUT_MS)
     work.then(resolve, reject).finally(() => clearTimeout(timer))
   })
+}
+
+/**
+ * On Linux, a window has the background of the GTK theme until its first paint. Pages then take the theme for the
+ * system's preference, so set it only for a user who has chosen one.
+ */
+export function gtkTheme(theme: Theme | undefined): NodeJS.ProcessEnv {
+  if (!theme || process.platform !== 'linux') return {}
+  return { GTK_THEME: theme === 'dark' ? 'Adwaita:dark' : 'Adwaita' }
 }

@@ -6,6 +6,7 @@ import { REMOTE_DEBUGGING_ENV, startApplication } from '../testing/application'
 import { createBrowserLauncher } from './browser-launcher'
 import { findBrowser } from './find-browser'
 import { PAGE_HOST, startPageServer } from './page-server'
+import { createPageStorage } from './page-storage'
 
 const reportUnexpected = vi.hoisted(() => vi.fn())
 vi.mock('@tarn-forge/common/report-unexpected', () => ({ reportUnexpected }))
@@ -51,6 +52,7 @@ test.for([
       port: server.port,
       headless: true,
       useWebApp: true,
+      pageStorage: createPageStorage(folder),
       extraArguments: [],
     }).launch({ width: 500, height: 400, background: '#222222' })
     onTestFinished(browser.kill)

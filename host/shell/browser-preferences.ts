@@ -1,13 +1,17 @@
 import { join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { createStateFile } from '../disk/state-file'
-import { PAGE_HOST } from './page-server'
+import { INSTALLING_PAGE, PAGE_HOST } from './page-server'
 import type { Rectangle } from './placement'
-import { MANIFEST_ID, webAppId } from './web-app'
+import { manifestIdOf, OVERLAY_APP, UNFRAMED_APP, webAppId } from './web-app'
+
+/** The browser enlarges this to its smallest window. */
+const SMALL_SIZE = 10
 
 /**
- * Sets the bounds of the first window, and keeps the web app out of the system's menus and off the desktop. Call it
+ * Sets the bounds of the first window, and keeps the web apps out of the system's menus and off the desktop. Call it
  * while the browser isn't running. `--window-size` is no alternative, because it overrides every later window too.
+ * The window of a web app opens as a dot in the middle of these bounds, because it is white until its page has painted.
  */
 export function writeBrowserPreferences(
   profileFolder: string,
@@ -17,14 +21,26 @@ export function writeBrowserPreferences(
   const content = file.read()
   const preferences = content.kind === 'loaded' && isRecord(content.value) ? content.value : {}
 
+  const [centerX, centerY] = [left + Math.round(width / 2), top + Math.round(height / 2)]
   const placement = { left, top, right: left + width, bottom: top + height, maximized: false }
-  section(preferences, 'browser').app_window_placement = {
-    [`_crx_${webAppId()}`]: placement,
-    [`${PAGE_HOST}_/empty`]: placement,
+  const dot = {
+    left: centerX,
+    top: centerY,
+    right: centerX + SMALL_SIZE,
+    bottom: centerY + SMALL_SIZE,
+    maximized: false,
   }
-  section(section(preferences, 'profile'), 'web_app').policy_settings = [
-    { manifest_id: MANIFEST_ID, force_unregister_os_integration: true },
-  ]
+  section(preferences, 'browser').app_window_placement = {
+    [`_crx_${webAppId(UNFRAMED_APP)}`]: dot,
+    [`_crx_${webAppId(OVERLAY_APP)}`]: dot,
+    [`${PAGE_HOST}_/empty`]: placement,
+    [`${PAGE_HOST}_/${INSTALLING_PAGE}`]: placement,
+  }
+  const webApps = section(section(preferences, 'profile'), 'web_app')
+  webApps.policy_settings = [UNFRAMED_APP, OVERLAY_APP].map((app) => ({
+    manifest_id: manifestIdOf(app),
+    force_unregister_os_integration: true,
+  }))
   // The browser's password manager would offer to keep an API key in the profile, outside the protected store.
   preferences.credentials_enable_service = false
   file.writeSync(preferences)

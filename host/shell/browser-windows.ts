@@ -1,12 +1,15 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
-import type { FirstWindow, GeometryStore } from './browser-launcher'
+import type { FirstWindow, GeometryStore, LaunchedBrowser } from './browser-launcher'
 import type { WindowOptions } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
-import { emptyPageUrl } from './page-server'
+import { emptyPageUrl, SERVER_ORIGIN } from './page-server'
+import type { PageStorage } from './page-storage'
 import { placeWindow, readWorkArea } from './placement'
 import { type BrowserWindow, createShellWindow } from './shell-window'
+import { openWebAppWindow, UNFRAMED_APP } from './web-app'
 import { createZoom } from './zoom'
 
 type Target = Protocol.Target.TargetInfo
@@ -27,11 +30,15 @@ export interface BrowserWindows {
 
 interface Dependencies {
   /** Starts a browser, which opens one initial window. */
-  launch(first: FirstWindow): Promise<Browser>
+  launch(first: FirstWindow): Promise<LaunchedBrowser>
   geometryStore: GeometryStore
-  pageAddress: string
+  /** The origin of the workbench page, if it isn't that of the browser's windows. */
+  developmentOrigin?: string
+  /** The number of windows that the application opens at its start. */
+  windowsAtStart: number
   overlayScript: string
   zoomFolder: string
+  pageStorage: PageStorage
   /** Opens an external URL that a page tried to open in a new window. */
   openLink(address: string): void
   /** Called when the browser exits unexpectedly while windows are open. */
@@ -45,17 +52,33 @@ interface BlankWindow extends RunningBrowser {
 }
 
 interface RunningBrowser {
-  browser: Browser
+  browser: LaunchedBrowser
+  /** The origin of the pages that the server delivers. */
+  origin: string
   setZoom: ReturnType<typeof createZoom>
-  /** The browser's initial window, until the first `open` call uses it. */
-  spareWindow: Promise<Target> | null
+  /** The browser's initial windows, from back to front, until `open` calls use them. */
+  spareWindows: Promise<Target>[]
+  /** Resolves when the pages' local storage has its content. */
+  storageRestored: Promise<void>
 }
 
 const OPEN_TIMEOUT_MS = 10_000
+/** A window of a web app is white until its page has painted, so it opens with this size. */
+const SMALL_SIZE = 10
 
 export function createBrowserWindows(
   first: FirstWindow,
-  { launch, geometryStore, pageAddress, overlayScript, zoomFolder, openLink, onCrash }: Dependencies,
+  {
+    launch,
+    geometryStore,
+    developmentOrigin,
+    windowsAtStart,
+    overlayScript,
+    zoomFolder,
+    pageStorage,
+    openLink,
+    onCrash,
+  }: Dependencies,
 ): BrowserWindows {
   const opened = createEmitter<[BrowserWindow]>()
   const allClosed = createEmitter<[]>()
@@ -75,18 +98,19 @@ export function createBrowserWindows(
   let isClosing = false
 
   let started: Browser | undefined
-  let running = start(first)
+  let running = start(first, windowsAtStart)
   let openQueue: Promise<unknown> = running
 
-  async function start(first: FirstWindow): Promise<RunningBrowser> {
+  async function start(first: FirstWindow, windowCount: number): Promise<RunningBrowser> {
     const browser = await launch(first)
     started = browser
-    const { devtools } = browser
+    const { devtools, webApp } = browser
+    const origin = webApp?.origin ?? SERVER_ORIGIN
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'page') pageCreated.emit(targetInfo)
+      if (isWindow(targetInfo)) pageCreated.emit(targetInfo)
     })
     devtools.on('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.type === 'page' && !ownTargets.has(targetInfo.targetId))
+      if (isWindow(targetInfo) && !ownTargets.has(targetInfo.targetId))
         closeForeignWindow(browser, targetInfo)
     })
     devtools.on('Target.targetDestroyed', ({ targetId }) => {
@@ -98,16 +122,33 @@ export function createBrowserWindows(
     void browser.exited.then((reason) => {
       if (openers.size > 0 && !isClosing) onCrash(reason)
     })
-    const spareWindow = nextPage()
-    const origin = new URL(pageAddress).origin
+    const spareWindows = [nextPage()]
     await Promise.all([
       devtools.send('Target.setDiscoverTargets', { discover: true }),
-      devtools.send('Browser.grantPermissions', {
-        origin,
-        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-      }),
+      // The launcher has granted an unframed app its permissions. A second call would replace them.
+      webApp !== UNFRAMED_APP &&
+        devtools.send('Browser.grantPermissions', {
+          origin: developmentOrigin ?? origin,
+          permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+        }),
     ])
-    return { browser, spareWindow, setZoom: createZoom(devtools, zoomFolder) }
+    // An unframed window opens with the size of the last one, so open all while that one is still small.
+    while (webApp === UNFRAMED_APP && spareWindows.length < windowCount) {
+      await spareWindows.at(-1)
+      spareWindows.push(openUnframed(browser, first.background))
+    }
+    const storageRestored = restoreStorage(browser, origin, spareWindows[0]!).catch(reportUnexpected)
+    return { browser, origin, spareWindows, storageRestored, setZoom: createZoom(devtools, zoomFolder) }
+  }
+
+  async function restoreStorage({ devtools }: Browser, origin: string, window: Promise<Target>) {
+    const { targetId } = await window
+    await pageStorage.restore(await devtools.attach(targetId), origin)
+  }
+
+  async function openUnframed({ devtools }: Browser, background: string): Promise<Target> {
+    const [target] = await Promise.all([nextPage(), openWebAppWindow(devtools, UNFRAMED_APP, background)])
+    return target
   }
 
   function nextPage(openerId?: string) {
@@ -132,23 +173,27 @@ export function createBrowserWindows(
     devtools.send('Target.closeTarget', { targetId }).catch(() => {
       // The window may have closed before the event arrived.
     })
-    if (/^https?:/.test(url) && new URL(url).origin !== new URL(pageAddress).origin) openLink(url)
+    if (/^https?:/.test(url) && ![SERVER_ORIGIN, developmentOrigin].includes(new URL(url).origin))
+      openLink(url)
   }
 
   async function acquireWindow(options: WindowOptions): Promise<BlankWindow> {
     const current = await running
     const { devtools } = current.browser
-    const spare = current.spareWindow
-    current.spareWindow = null
+    const spare = current.spareWindows.pop()
     const openerId = byFocus.at(-1)?.targetId ?? [...openers.keys()].at(-1)
     if (!spare && !openerId) {
       // Without an opener page the browser can only open tabbed windows. Restart it to get an app window.
       await current.browser.close()
-      running = start(options)
+      running = start(options, 1)
       return acquireWindow(options)
     }
-    const target = await (spare ?? openPopup(openerId!, options))
+    const target = await (spare ?? openNext(current, openerId!, options))
     const page = await devtools.attach(target.targetId)
+    if (options.preload) {
+      await current.storageRestored
+      await pageStorage.follow(page)
+    }
     openers.set(target.targetId, page)
     return { ...current, target, page }
   }
@@ -156,16 +201,25 @@ export function createBrowserWindows(
   const countSameWidth = ({ width }: WindowOptions) =>
     [...windows.values()].filter(({ size }) => size.width === width).length
 
-  async function openPopup(openerId: string, options: WindowOptions): Promise<Target> {
+  async function openNext(
+    { browser, origin }: RunningBrowser,
+    openerId: string,
+    options: WindowOptions,
+  ): Promise<Target> {
+    // `window.open` would show a notification.
+    if (browser.webApp === UNFRAMED_APP) return openUnframed(browser, options.background)
     const opener = openers.get(openerId)!
     const border = geometryStore.border()
     const geometry = { workArea: await readWorkArea(opener), border }
     const { left, top, width, height } = placeWindow(options, geometry, countSameWidth(options))
     // `window.open` takes the size of the page, without the border.
-    const features = `popup,noopener,left=${left},top=${top},width=${width - border.width},height=${height - border.height}`
+    const size = browser.webApp
+      ? `width=${SMALL_SIZE},height=${SMALL_SIZE}`
+      : `width=${width - border.width},height=${height - border.height}`
+    const features = `popup,noopener,left=${left},top=${top},${size}`
     const open = async () => {
       await opener.send('Runtime.evaluate', {
-        expression: `void window.open(${JSON.stringify(emptyPageUrl(options.background))}, '_blank', '${features}')`,
+        expression: `void window.open(${JSON.stringify(emptyPageUrl(origin, options.background))}, '_blank', '${features}')`,
         userGesture: true,
       })
     }
@@ -184,13 +238,15 @@ export function createBrowserWindows(
   }
 
   async function open(id: number, options: WindowOptions, blank: Promise<BlankWindow>) {
-    const { browser, setZoom, target, page } = await blank
+    const { browser, origin, setZoom, target, page } = await blank
     const window = await createShellWindow(id, target, options, {
       devtools: browser.devtools,
       page,
-      pageAddress,
+      serverOrigin: origin,
+      pageOrigin: developmentOrigin ?? origin,
       overlayScript,
       position: countSameWidth(options),
+      opensSmall: browser.webApp !== undefined,
       setZoom,
       onMeasured: geometryStore.remember,
     })
@@ -231,6 +287,7 @@ export function createBrowserWindows(
     onAllClosed: allClosed.on,
     async closeBrowser() {
       isClosing = true
+      pageStorage.flush()
       await started?.close()
     },
     killBrowser() {
@@ -239,3 +296,6 @@ export function createBrowserWindows(
     },
   }
 }
+
+/** The windows of an isolated web app have a type of their own. */
+const isWindow = ({ type }: Target) => type === 'page' || type === 'app'

@@ -48,9 +48,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   child.stderr?.on('data', (text: Buffer) => {
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
   })
+  // A browser that outlives the host would keep the next start from using its profile.
+  process.on('exit', kill)
   const exited = new Promise<string>((resolve) => {
     child.on('error', (error) => resolve(error.message))
     child.on('exit', (code, signal) => {
+      process.off('exit', kill)
       kill() // helpers that outlive the browser's main process
       resolve(signal ?? `exit code ${code}`)
     })

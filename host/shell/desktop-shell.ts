@@ -11,15 +11,15 @@ export interface DesktopShell {
   readonly localDataFolder: string
   /** The application's version, from its package.json. */
   readonly version: string
-  /** The URL of the workbench page, on the shell's server or a development server. `load` resolves against it. */
+  /** The address of the workbench page for `load`: a path on the shell's server, or a development server's URL. */
   readonly pageAddress: string
   readonly secrets: ProtectedStore
 
   /**
-   * Serves a page from memory and returns its URL; the browser would mark a `data:` URL as not secure. The page must
-   * declare its own content security policy.
+   * Serves a page and its script "<name>.js" from memory, and returns the address for `load`. The page must declare its
+   * own content security policy. The browser may refuse inline scripts, and would mark a `data:` URL as not secure.
    */
-  publishPage(name: string, html: string): string
+  publishPage(name: string, html: string, script: string): string
 
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** Open windows in the order they were opened. */

@@ -119,6 +119,7 @@ export async function connectPage(
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: OVERLAY_SEND, executionContextName: OVERLAY_WORLD }),
     page.send('Page.addScriptToEvaluateOnNewDocument', { source: overlay, worldName: OVERLAY_WORLD }),
+    page.send('Page.addScriptToEvaluateOnNewDocument', { source: ALLOW_TEXT_AS_CODE }),
     preload && page.send('Runtime.addBinding', { name: PAGE_SEND }),
     preload &&
       page.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -140,6 +141,13 @@ export async function connectPage(
     onOverlayMessage: overlayMessages.on,
   }
 }
+
+/** Isolated web apps require "trusted types" for script addresses and markup, which the editor passes as text. */
+const ALLOW_TEXT_AS_CODE = `window.trustedTypes?.createPolicy('default', {
+  createHTML: (text) => text,
+  createScript: (text) => text,
+  createScriptURL: (text) => text,
+})`
 
 /** A page receives this many short messages in a fraction of a frame. */
 const MAX_BATCH_SIZE = 100

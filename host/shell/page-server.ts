@@ -9,12 +9,13 @@ import { APP_ICON_SVG } from './app-icon'
 
 /** The host name that the browser maps to the server. It stays the same although the port changes at every start. */
 export const PAGE_HOST = 'tarnforge.localhost'
-export const PAGE_ORIGIN = `http://${PAGE_HOST}`
+/** The origin of the pages, except in an isolated web app (see web-app.ts), which loads them through this one. */
+export const SERVER_ORIGIN = `http://${PAGE_HOST}`
 
 interface PageServer {
   readonly port: number
-  /** Serves a page from memory and returns its URL. The page must declare its own content security policy. */
-  publishPage(name: string, html: string): string
+  /** Serves files from memory. Pages must declare their own content security policy. */
+  publish(files: Record<string, string>): void
   close(): void
 }
 
@@ -32,6 +33,7 @@ const CONTENT_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml; charset=utf-8',
   '.ttf': 'font/ttf',
   '.wasm': 'application/wasm',
+  '.webmanifest': 'application/manifest+json',
   '.woff': 'font/woff',
   '.woff2': 'font/woff2',
 }
@@ -55,11 +57,15 @@ const CONTENT_SECURITY_POLICY = [
 const HASHED_NAME = /-[\w-]{8}\.\w+$/
 
 /** The URL of a blank page with the given background, which a window shows until its real page loads. */
-export const emptyPageUrl = (background: string) => `${EMPTY_PAGE}?${encodeURIComponent(background)}`
-export const isEmptyPage = (address: string) => address.startsWith(`${EMPTY_PAGE}?`)
-const EMPTY_PAGE = `${PAGE_ORIGIN}/empty`
+export const emptyPageUrl = (origin: string, background: string) =>
+  `${origin}/empty?${encodeURIComponent(background)}`
+export const isEmptyPage = (address: string) => /^[\w-]+:\/\/[^/]+\/empty\?/.test(address)
+/** The page that a plain window shows while the web app is being installed. */
+export const INSTALLING_PAGE = 'installing.html'
 
 const MANIFEST_PATH = '/manifest.json'
+/** The path at which a browser expects the manifest of an isolated web app. */
+const ISOLATED_MANIFEST_PATH = '/.well-known/manifest.webmanifest'
 const ICON_PATH = '/app-icon.svg'
 const MANIFEST = {
   id: '/',
@@ -72,12 +78,24 @@ const MANIFEST = {
   theme_color: '#1e1e1e',
   icons: [{ src: ICON_PATH, sizes: 'any', type: 'image/svg+xml' }],
 }
+const ISOLATED_MANIFEST = {
+  ...MANIFEST,
+  version: '1.0.0',
+  display_override: ['unframed'],
+  permissions_policy: Object.fromEntries(
+    ['window-management', 'cross-origin-isolated', 'clipboard-read', 'clipboard-write'].map((feature) => [
+      feature,
+      ['self'],
+    ]),
+  ),
+}
 
 /** Serves the files of one folder on this machine's loopback address, to our own windows. */
 export async function startPageServer(folder: string): Promise<PageServer> {
   /** The content that is served from memory, by path. */
   const generated = new Map([
     [MANIFEST_PATH, JSON.stringify(MANIFEST)],
+    [ISOLATED_MANIFEST_PATH, JSON.stringify(ISOLATED_MANIFEST)],
     [ICON_PATH, APP_ICON_SVG],
   ])
   const server = createServer((request, response) => {
@@ -89,9 +107,8 @@ export async function startPageServer(folder: string): Promise<PageServer> {
   })
   return {
     port: (server.address() as AddressInfo).port,
-    publishPage(name, html) {
-      generated.set(`/${name}.html`, html)
-      return `${PAGE_ORIGIN}/${name}.html`
+    publish(files) {
+      for (const [name, text] of Object.entries(files)) generated.set(`/${name}`, text)
     },
     close() {
       server.close()
@@ -110,7 +127,7 @@ async function serveRequest(
   if (request.headers.host !== PAGE_HOST) return endWith(403)
   if (request.method !== 'GET' && request.method !== 'HEAD') return endWith(405)
 
-  const { pathname, search } = new URL(request.url ?? '/', PAGE_ORIGIN)
+  const { pathname, search } = new URL(request.url ?? '/', SERVER_ORIGIN)
   response.setHeader('X-Content-Type-Options', 'nosniff')
   const content = generated.get(pathname)
   if (content !== undefined) {

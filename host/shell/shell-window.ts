@@ -17,6 +17,8 @@ export interface BrowserWindow
   readonly targetId: string
   readonly hasMenu: boolean
   readonly isAlwaysOnTop: boolean
+  /** Only the application's own origin may use the clipboard. */
+  readonly showsOwnPage: boolean
   /** Runs a script with emulated focus, which the clipboard API requires. */
   runFocused(script: string): Promise<unknown>
   /** Records that the browser has closed the window. */
@@ -27,11 +29,15 @@ export interface BrowserWindow
 interface Dependencies {
   devtools: Devtools
   page: DevtoolsSession
-  /** The base of every relative URL; only pages of its origin may send messages to the host. */
-  pageAddress: string
+  /** The base of every relative URL. */
+  serverOrigin: string
+  /** Only pages of this origin may send messages to the host. */
+  pageOrigin: string
   overlayScript: string
   /** How many windows of this size are open already. */
   position: number
+  /** The window is only a dot so far. It gets its size when its page has painted. */
+  opensSmall: boolean
   setZoom(windowId: number, factor: number): Promise<void>
   onMeasured(geometry: Geometry): void
 }
@@ -45,7 +51,17 @@ export async function createShellWindow(
   id: number,
   { targetId, url }: Protocol.Target.TargetInfo,
   options: WindowOptions,
-  { devtools, page, pageAddress, overlayScript, position, setZoom, onMeasured }: Dependencies,
+  {
+    devtools,
+    page,
+    serverOrigin,
+    pageOrigin,
+    overlayScript,
+    position,
+    opensSmall,
+    setZoom,
+    onMeasured,
+  }: Dependencies,
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
@@ -107,7 +123,7 @@ export async function createShellWindow(
 
   const scripts = { overlay: overlayScript, preload: options.preload }
   const [connection, { windowId }] = await Promise.all([
-    connectPage(page, targetId, new URL(pageAddress).origin, scripts),
+    connectPage(page, targetId, pageOrigin, scripts),
     devtools.send('Browser.getWindowForTarget', { targetId }),
     page.send('Page.enable'),
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -117,10 +133,12 @@ export async function createShellWindow(
     devtools,
     page,
     position,
+    opensSmall,
     setZoom,
     onMeasured,
     report: reportWhileOpen,
   })
+  if (!options.hidden) readyToShow.on(frame.show)
 
   connection.onOverlayReady(() => {
     if (guard) connection.sendToOverlay({ kind: 'guard', on: true })
@@ -246,6 +264,9 @@ export async function createShellWindow(
     get address() {
       return address
     },
+    get showsOwnPage() {
+      return address.startsWith(`${pageOrigin}/`)
+    },
     get zoomLevel() {
       return frame.zoomLevel
     },
@@ -255,7 +276,7 @@ export async function createShellWindow(
 
     async load(to) {
       connection.sendToOverlay({ kind: 'guard', on: false })
-      await navigate(new URL(to, pageAddress).href)
+      await navigate(new URL(to, `${serverOrigin}/`).href)
       // Clear the history so that the Back key or mouse button can't return to the blank page.
       page.send('Page.resetNavigationHistory').catch(reportWhileOpen)
     },

@@ -5,8 +5,9 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { MenuRole } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
-import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
+import { createBrowserLauncher, type FirstWindow, gtkTheme } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
 import { confirmQuit } from './confirm-quit'
 import { moveToLocalFolder, openDataFolders } from './data-folder'
@@ -15,7 +16,8 @@ import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
 import { findBrowser, missingBrowserMessage } from './find-browser'
 import { createApplicationMenu } from './menu'
-import { PAGE_HOST, PAGE_ORIGIN, startPageServer } from './page-server'
+import { INSTALLING_PAGE, PAGE_HOST, startPageServer } from './page-server'
+import { createPageStorage } from './page-storage'
 import { openProtectedStore } from './protected-store'
 import { moveToRecycleBin } from './recycle-bin'
 import type { BrowserWindow } from './shell-window'
@@ -31,6 +33,12 @@ interface ShellOptions {
   developmentServer?: string
   /** The browser starts with a window of this size, and the first `openWindow` takes it. */
   firstWindow?: FirstWindow
+  /** How many windows the application opens at once when it starts. */
+  windowsAtStart?: number
+  /** Shown at the first start, which takes several seconds longer. */
+  installingPage?: string
+  /** Returns the theme that the user has chosen, if any; called before the browser starts. */
+  readTheme?: (dataFolder: string) => Theme | undefined
   /** Exits the host process. */
   exit?: (code: number) => void
 }
@@ -52,6 +60,9 @@ export async function startDesktopShell({
   pageFolder,
   developmentServer,
   firstWindow = { width: 1280, height: 800, background: '#1e1e1e' },
+  windowsAtStart = 1,
+  installingPage,
+  readTheme,
   exit = process.exit,
 }: ShellOptions): Promise<DesktopShell> {
   const program = findBrowser()
@@ -65,12 +76,13 @@ export async function startDesktopShell({
   const profileFolder = await moveToLocalFolder(folders)
 
   const server = await startPageServer(resolve(pageFolder))
-  const pageAddress = developmentServer ?? `${PAGE_ORIGIN}/`
+  if (installingPage) server.publish({ [INSTALLING_PAGE]: installingPage })
   const quitDelayed = createEmitter<[work: string]>()
   const runningWork = new Map<Promise<unknown>, string>()
   let quitListeners: (() => unknown)[] = []
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  const pageStorage = createPageStorage(profileFolder)
   const launcher = createBrowserLauncher({
     program,
     profileFolder,
@@ -79,14 +91,18 @@ export async function startDesktopShell({
     headless,
     // A development server is outside the web app's origin, where the browser would add an address bar.
     useWebApp: !headless && !developmentServer,
+    pageStorage,
+    environment: gtkTheme(readTheme?.(dataFolder)),
     extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
   })
   const windows: BrowserWindows = createBrowserWindows(firstWindow, {
     launch: (first) => launcher.launch(first).catch((error: unknown) => exitWithError(messageOf(error))),
     geometryStore: launcher.geometryStore,
-    pageAddress,
+    developmentOrigin: developmentServer && new URL(developmentServer).origin,
+    windowsAtStart,
     overlayScript: readFileSync(builtFile('shell-overlay.js'), 'utf8'),
     zoomFolder: join(dataFolder, 'zoom'),
+    pageStorage,
     openLink: (address) => void openLink(address).catch(reportUnexpected),
     onCrash: (reason) =>
       exitWithError(`Tarnforge has to end: the browser that draws its windows is gone (${reason}).`),
@@ -202,7 +218,7 @@ export async function startDesktopShell({
 
   /** Only the application's own origin has clipboard permission, and only while the page has the focus. */
   async function readClipboard() {
-    const window = windows.all().find(({ address }) => address.startsWith(pageAddress))
+    const window = windows.all().find(({ showsOwnPage }) => showsOwnPage)
     if (!window) throw new Error('the clipboard needs an open window')
     return String(await window.runFocused('navigator.clipboard.readText()'))
   }
@@ -214,9 +230,12 @@ export async function startDesktopShell({
     dataFolder,
     localDataFolder,
     version,
-    pageAddress,
+    pageAddress: developmentServer ?? '/',
     secrets,
-    publishPage: server.publishPage,
+    publishPage(name, html, script) {
+      server.publish({ [`${name}.html`]: html, [`${name}.js`]: script })
+      return `/${name}.html`
+    },
     openWindow: windows.open,
     windows: windows.all,
     focusedWindow: windows.focused,

@@ -12,7 +12,7 @@ interface WindowFrame {
   /** Each whole level scales by 1.2. */
   zoomLevel: number
   setState(state: Protocol.Browser.WindowState): void
-  /** Brings the window back when it is minimised. */
+  /** Gives the window its size if it is still a dot, and brings it back when it is minimised. */
   show(): void
   resize(width: number, height: number): void
   /** Reads the window's bounds again, after the user may have changed them. */
@@ -30,6 +30,8 @@ interface Dependencies {
   page: DevtoolsSession
   /** How many windows of this size are open already. */
   position: number
+  /** The window is only a dot until `show` is called. */
+  opensSmall: boolean
   setZoom(windowId: number, factor: number): Promise<void>
   onMeasured(geometry: Geometry): void
   report(error: unknown): void
@@ -38,7 +40,7 @@ interface Dependencies {
 export function createWindowFrame(
   windowId: number,
   options: WindowOptions,
-  { devtools, page, position, setZoom, onMeasured, report }: Dependencies,
+  { devtools, page, position, opensSmall, setZoom, onMeasured, report }: Dependencies,
 ): WindowFrame {
   const maximizedChanged = createEmitter<[boolean]>()
   const minSize =
@@ -78,7 +80,7 @@ export function createWindowFrame(
 
   /** The window normally opens in place. This corrects it when the screen or the border is not as expected. */
   async function centerOnScreen() {
-    const geometry = { workArea: await readWorkArea(page), border }
+    const geometry = { workArea: await workArea, border }
     onMeasured(geometry)
     await setBounds(placeWindow(options, geometry, position))
   }
@@ -101,8 +103,29 @@ export function createWindowFrame(
     queue = queue.then(async () => void (await step())).catch(report)
   }
 
-  enqueue(measure)
-  enqueue(centerOnScreen)
+  /** Lets the page lay itself out for its final size while the window is still a dot. */
+  const emulateSize = () =>
+    page.send('Emulation.setDeviceMetricsOverride', {
+      width: options.width,
+      height: options.height,
+      deviceScaleFactor: 0,
+      mobile: false,
+    })
+
+  // Read before the page's size is emulated, which changes its screen too.
+  const workArea = readWorkArea(page)
+  let isPlaced = false
+  function place() {
+    if (isPlaced) return
+    isPlaced = true
+    if (!opensSmall) enqueue(measure)
+    enqueue(centerOnScreen)
+    if (!opensSmall) return
+    enqueue(() => page.send('Emulation.clearDeviceMetricsOverride'))
+    enqueue(measure)
+  }
+  if (opensSmall) enqueue(emulateSize)
+  else place()
   return {
     get size() {
       return size
@@ -120,15 +143,23 @@ export function createWindowFrame(
         .catch(report)
         .finally(() => pendingZooms--)
     },
-    setState: (windowState) => enqueue(() => setBounds({ windowState })),
+    setState(windowState) {
+      place()
+      enqueue(() => setBounds({ windowState }))
+    },
     show() {
+      place()
       enqueue(async () => {
         const { bounds } = await devtools.send('Browser.getWindowBounds', { windowId })
         if (bounds.windowState === 'minimized') await setBounds({ windowState: 'normal' })
       })
     },
-    resize: (width, height) => enqueue(() => resize(width, height)),
+    resize(width, height) {
+      place()
+      enqueue(() => resize(width, height))
+    },
     refresh() {
+      if (!isPlaced) return
       enqueue(measure)
       minimumSizeCheck.schedule()
     },

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { ShellWindow } from './desktop-shell'
 import type { Devtools } from './devtools'
+import { poll } from './poll'
 
 const MANIFEST = {
   manifest_version: 3,
@@ -12,7 +12,6 @@ const MANIFEST = {
 }
 const ZOOM_STEP = 0.5
 const WORKER_TIMEOUT_MS = 15_000
-const POLL_INTERVAL_MS = 10
 
 /**
  * Returns a function that sets the browser's native page zoom, which unlike CSS zoom keeps coordinates consistent. The
@@ -31,7 +30,7 @@ export function createZoom(devtools: Devtools, folder: string) {
       const expression = `globalThis.chrome?.tabs?.query({ windowId: ${windowId} })
         .then(([tab]) => chrome.tabs.setZoom(tab.id, ${factor}))
         .then(() => true)`
-      await poll(async () => {
+      await retry(async () => {
         const { result } = await worker.send('Runtime.evaluate', {
           expression,
           awaitPromise: true,
@@ -45,7 +44,7 @@ export function createZoom(devtools: Devtools, folder: string) {
   }
 
   const findWorker = (extension: string) =>
-    poll(async () => {
+    retry(async () => {
       const { targetInfos } = await devtools.send('Target.getTargets')
       return targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))?.targetId
     })
@@ -57,19 +56,13 @@ export function createZoom(devtools: Devtools, folder: string) {
   }
 }
 
+/** The extension's worker starts asynchronously. */
+const retry = <T>(attempt: () => Promise<T | undefined>) =>
+  poll(attempt, WORKER_TIMEOUT_MS, 'the browser did not apply the zoom')
+
 /** Applies a zoom command: "reset", "in" or "out". Other values are ignored. */
 export function zoomByStep(window: ShellWindow, direction: unknown): void {
   if (direction === 'reset') window.zoomLevel = 0
   if (direction === 'in') window.zoomLevel += ZOOM_STEP
   if (direction === 'out') window.zoomLevel -= ZOOM_STEP
-}
-
-/** Polls until `attempt` returns a value, because the extension's worker starts asynchronously. */
-async function poll<T>(attempt: () => Promise<T | undefined>): Promise<T> {
-  for (const deadline = Date.now() + WORKER_TIMEOUT_MS; Date.now() < deadline; ) {
-    const found = await attempt()
-    if (found) return found
-    await sleep(POLL_INTERVAL_MS)
-  }
-  throw new Error('the browser did not apply the zoom')
 }

@@ -28,13 +28,13 @@ export function splashScript(command: SplashCommand, text: string): string {
   return `${command}(${JSON.stringify(text)})`
 }
 
-/** Builds the page. It is self-contained, so it can be shown before anything else is ready. */
+/** Builds the page. It needs only its own script, so it can be shown before anything else is ready. */
 export function createSplashHtml(version: string, status = SPLASH_INITIAL_STATUS): string {
   return `<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'unsafe-inline'">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'self'">
 <meta name="theme-color" content="${SPLASH_WINDOW.background}">
 <title>${SPLASH_PRODUCT_NAME}</title>
 <style>${STYLES}</style>
@@ -50,7 +50,7 @@ export function createSplashHtml(version: string, status = SPLASH_INITIAL_STATUS
   <p id="hint" class="dim">Click anywhere, or press Enter / Escape</p>
 </main>
 <footer class="dim">${SPLASH_COMPANY}<br>${SPLASH_PARTNER_ID}</footer>
-<script>${SCRIPT}</script>
+<script src="splash.js"></script>
 </body>
 </html>`
 }
@@ -83,7 +83,8 @@ const STYLES = `
   .failed { --outcome: #f48771; }
 `
 
-const SCRIPT = `
+/** Served as splash.js, because an isolated web app refuses inline scripts. */
+export const SPLASH_SCRIPT = `
   // The browser applies the workbench's zoom to every page of its origin, but this window has a fixed size.
   const fitWindow = () => { document.body.style.zoom = Math.min(1, innerHeight / ${SPLASH_WINDOW.height}) }
   fitWindow()

@@ -4,6 +4,7 @@ import {
   createSplashHtml,
   SPLASH_INITIAL_STATUS,
   SPLASH_READY_STATUS,
+  SPLASH_SCRIPT,
   SPLASH_WINDOW,
   type SplashCommand,
   splashScript,
@@ -53,7 +54,7 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'publishPa
     window.onClosed(() => {
       if (current === splash) current = null
     })
-    await window.load(shell.publishPage('splash', createSplashHtml(shell.version, status)))
+    await window.load(shell.publishPage('splash', createSplashHtml(shell.version, status), SPLASH_SCRIPT))
     splash.isLoaded = true
     await refresh()
   }

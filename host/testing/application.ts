@@ -6,7 +6,7 @@ import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
-import { isEmptyPage } from '../shell/page-server'
+import { INSTALLING_PAGE, isEmptyPage } from '../shell/page-server'
 import { skipOnboarding } from './skip-onboarding'
 
 interface RunningApplication extends RunningHost {
@@ -48,7 +48,7 @@ export async function startApplication(options?: Options): Promise<RunningApplic
   const started = await startHost(options)
   const { browser } = started
   const pages = async () => {
-    const open = await browser.pages()
+    const open = await openPages(browser)
     const hasWorkbench = await Promise.all(
       open.map((page) => page.evaluate(() => 'tarnForge' in globalThis).catch(() => false)),
     )
@@ -101,6 +101,17 @@ export function spawnHost(
   return { dataFolder, host, output: () => output, exited }
 }
 
+/** Puppeteer doesn't count the windows of an isolated web app among the browser's pages. */
+export function openPages(browser: Browser): Promise<Page[]> {
+  const isWindow = (url: string) => /^(http|isolated-app):/.test(url)
+  return Promise.all(
+    browser
+      .targets()
+      .filter((target) => isWindow(target.url()))
+      .map((target) => target.asPage()),
+  )
+}
+
 /** Environment variables that make the browser open a debugging port, which it normally does not. */
 export const REMOTE_DEBUGGING_ENV = { XPP_BROWSER_ARGS: '--remote-debugging-port=0' }
 
@@ -109,11 +120,13 @@ const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsAc
 const debuggingUrl = (dataFolder: string) =>
   `http://127.0.0.1:${readFileSync(portFile(dataFolder), 'utf8').split('\n')[0]}`
 
-/** False for the short-lived browser that installs the web app, which loads only the empty page. */
+/** False for the short-lived browser that installs the web app, which loads only its own page. */
 async function showsPage(dataFolder: string): Promise<boolean> {
   const response = await fetch(`${debuggingUrl(dataFolder)}/json/list`)
   const targets = (await response.json()) as { url: string }[]
-  return targets.some(({ url }) => url.startsWith('http:') && !isEmptyPage(url))
+  return targets.some(
+    ({ url }) => /^(http|isolated-app):/.test(url) && !isEmptyPage(url) && !url.endsWith(INSTALLING_PAGE),
+  )
 }
 
 /** Rejects if the browser that uses this data folder is not listening yet. */
@@ -132,7 +145,7 @@ export async function dismissSplash(browser: Browser): Promise<string | null | u
   const target = await browser.waitForTarget((open) => open.url().endsWith('/splash.html'), {
     timeout: START_TIMEOUT_MS,
   })
-  const splash = await target.page()
+  const splash = await target.asPage()
   const body = await splash?.waitForSelector('body.done')
   const text = await body?.$eval('#status', ({ textContent }) => textContent)
   await body?.click().catch(() => {

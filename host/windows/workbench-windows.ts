@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { chosenTheme, type Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
 import type { HostContext } from '../host-context'
 import type { MessageOptions, ShellWindow } from '../shell/desktop-shell'
@@ -21,25 +22,25 @@ const CRASH_NOTICE: MessageOptions = {
 }
 
 export function createWorkbenchWindows(
-  { shell, router, selfTest }: Pick<HostContext, 'shell' | 'router' | 'selfTest'>,
+  { shell, router, settings, selfTest }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest'>,
   { splash }: { splash: Splash },
 ): WorkbenchWindows {
   const address = selfTest ? `${shell.pageAddress}?selftest=1` : shell.pageAddress
-  const preload = bridgeScript({ platform: process.platform, runtime: process.versions.node })
   const loaded = new WeakSet<ShellWindow>()
 
   return {
     loaded: () => shell.windows().filter((window) => loaded.has(window)),
     async open() {
+      const theme = chosenTheme(settings.load())
       const window = await shell.openWindow({
         width: 1280,
         height: 800,
         minWidth: 800,
         minHeight: 600,
-        background: '#1e1e1e',
+        background: theme === 'light' ? '#ffffff' : '#1e1e1e',
         title: 'Tarnforge',
         hidden: true,
-        preload,
+        preload: bridgeScript({ platform: process.platform, runtime: process.versions.node, theme }),
       })
       router.connect(window)
       window.onMaximizedChanged((maximized) => router.push(window, 'win:maximized-changed', maximized))
@@ -70,7 +71,7 @@ export function createWorkbenchWindows(
 }
 
 /** Returns the preload script that defines `tarnForge` in a page, with the host's platform details embedded. */
-function bridgeScript(hostInfo: { platform: string; runtime: string }): string {
+function bridgeScript(hostInfo: { platform: string; runtime: string; theme?: Theme }): string {
   const script = readFileSync(builtFile('bridge-script.js'), 'utf8')
   return `{ const __TARN_FORGE_HOST__ = ${JSON.stringify(hostInfo)};\n${script}\n}`
 }

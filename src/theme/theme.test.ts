@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyTheme, resolveTheme, type SettingsWriter, type ThemeHost, withThemeApply } from './theme'
+import { applyTheme, dim, resolveTheme, type SettingsWriter, type ThemeHost, withThemeApply } from './theme'
 
 function hostWith(settings: Record<string, unknown>, prefersLight = false) {
   const written: [string, unknown][] = []
@@ -12,6 +12,7 @@ function hostWith(settings: Record<string, unknown>, prefersLight = false) {
   const host: ThemeHost = {
     roots: [root],
     setEditorTheme: (name) => painted.push(`${root.dataset.theme} ${name}`),
+    remember() {},
     updateWindowColor() {},
     settings,
     set: accept,
@@ -29,6 +30,9 @@ test.each([
 ])('settings %j with prefersLight=%s resolve to %s', (settings, prefersLight, theme) =>
   expect(resolveTheme(hostWith(settings, prefersLight).host)).toBe(theme),
 )
+
+test('the window buttons are dimmed like the page under a dialog', () =>
+  expect([dim('#181818', ' #0008'), dim('#f5f5f5', '#0004')]).toEqual(['#0b0b0b', '#b4b4b4']))
 
 test('applying stores the theme as chosen, once', () => {
   const { host, written, painted } = hostWith({})

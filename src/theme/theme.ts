@@ -1,13 +1,14 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { chosenTheme, SHOWN_THEME_KEY, type Theme } from '@tarn-forge/common/theme'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
 import { h } from '../dom/h'
-
-type WorkbenchTheme = 'dark' | 'light'
 
 export interface ThemeHost {
   /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
   roots: Pick<HTMLElement, 'dataset'>[]
   setEditorTheme(name: string): void
+  /** Keeps the theme for a reload of the page. */
+  remember(theme: Theme): void
   /** Gives the browser's window buttons the background of the painted title bar. */
   updateWindowColor(): void
   /** The stored settings as last read. */
@@ -19,7 +20,7 @@ export interface ThemeHost {
 export type SettingsWriter = TarnForgeBridge['settings']['set']
 
 /**
- * Paints the system's preferred theme at once, then keeps the theme in sync with the settings. Returns a
+ * Paints the theme that the host has set on the page, or else the system's preferred one, then keeps the theme in sync with the settings. Returns a
  * settings writer that applies a new colour theme without waiting for the host's push.
  */
 export function startTheme(
@@ -30,8 +31,12 @@ export function startTheme(
   const host: ThemeHost = {
     roots: [document.documentElement, document.getElementById('app') ?? document.body],
     setEditorTheme,
+    remember: (theme) => sessionStorage.setItem(SHOWN_THEME_KEY, theme),
     updateWindowColor() {
-      themeColor.content = getComputedStyle(document.documentElement).getPropertyValue('--surface-bar')
+      const style = getComputedStyle(document.documentElement)
+      const isDimmed = document.querySelector('.dialog-backdrop, [data-dims-window]') !== null
+      const colour = style.getPropertyValue('--surface-bar')
+      themeColor.content = isDimmed ? dim(colour, style.getPropertyValue('--backdrop')) : colour
     },
     settings: {},
     set: settings.set,
@@ -41,26 +46,33 @@ export function startTheme(
     host.settings = values
     applyTheme(resolveTheme(host), host)
   }
-  paintTheme(resolveTheme(host), host)
+  const initial = document.documentElement.dataset.theme as Theme | undefined
+  paintTheme(initial ?? resolveTheme(host), host)
+  // After a reload the browser paints its buttons only when the colour changes.
+  themeColor.content = dim(themeColor.content, '#0001')
+  requestAnimationFrame(host.updateWindowColor)
+  // Dialogs of the page are children of <body>, those of the shell of <html>.
+  const dialogs = new MutationObserver(host.updateWindowColor)
+  for (const parent of [document.documentElement, document.body]) dialogs.observe(parent, { childList: true })
   settings.onChanged(onSettings)
   settings.get().then(onSettings).catch(reportUnexpected)
   return withThemeApply(settings.set, host)
 }
 
 /** Returns the stored theme if one has been chosen, and the system's preference otherwise. */
-export function resolveTheme({ settings, prefersLight }: ThemeHost): WorkbenchTheme {
-  if (settings.themeChosen === true) return settings.colorTheme === 'light' ? 'light' : 'dark'
-  return prefersLight() ? 'light' : 'dark'
+export function resolveTheme({ settings, prefersLight }: ThemeHost): Theme {
+  return chosenTheme(settings) ?? (prefersLight() ? 'light' : 'dark')
 }
 
-function paintTheme(theme: WorkbenchTheme, { roots, setEditorTheme, updateWindowColor }: ThemeHost): void {
+function paintTheme(theme: Theme, { roots, setEditorTheme, remember, updateWindowColor }: ThemeHost): void {
   for (const root of roots) root.dataset.theme = theme
   setEditorTheme(editorThemeFor(theme))
+  remember(theme)
   updateWindowColor()
 }
 
 /** Paints the theme and stores it as the chosen one. */
-export function applyTheme(theme: WorkbenchTheme, host: ThemeHost): void {
+export function applyTheme(theme: Theme, host: ThemeHost): void {
   paintTheme(theme, host)
   for (const [key, value] of Object.entries({ colorTheme: theme, themeChosen: true })) {
     // Each write triggers a push that calls this function again, so writing unchanged values would loop.
@@ -82,4 +94,12 @@ export function withThemeApply(set: SettingsWriter, host: ThemeHost): SettingsWr
   }
 }
 
-const editorThemeFor = (theme: WorkbenchTheme) => (theme === 'light' ? 'xpp-light' : 'xpp-dark')
+/** Returns what a colour like "#181818" looks like under a translucent black like "#0008". */
+export function dim(colour: string, black: string): string {
+  const light = 1 - Number.parseInt(black.trim().slice(-1), 16) / 15
+  const channels = colour.trim().match(/[\da-f]{2}/gi) ?? []
+  const dimmed = channels.map((channel) => Math.round(Number.parseInt(channel, 16) * light))
+  return `#${dimmed.map((value) => value.toString(16).padStart(2, '0')).join('')}`
+}
+
+const editorThemeFor = (theme: Theme) => (theme === 'light' ? 'xpp-light' : 'xpp-dark')

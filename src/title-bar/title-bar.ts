@@ -6,6 +6,7 @@ import { createMenuBar } from './menu-bar'
 
 /** Fills the title bar with the menus, the quick-open button, the window title and the window controls. */
 export function initTitleBar(bar: HTMLElement, menus: Menus): void {
+  bar.classList.add(`platform-${bridge.platform}`)
   const menuBar = createMenuBar(menus)
   const controls = createWindowControls()
   const commandCenter = h('button', {

@@ -22,6 +22,8 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
   // The browser force-closes a dialog when Escape is pressed repeatedly.
   layer.addEventListener('close', dismiss)
 
+  // The page dims the browser's window buttons, too.
+  if (content.matches('.box')) host.dataset.dimsWindow = ''
   if (!host.isConnected) document.documentElement.append(host)
   root.append(layer)
   layer.showModal()
@@ -29,7 +31,9 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
     layer.removeEventListener('close', dismiss)
     layer.close()
     layer.remove()
-    if (root.childElementCount === 0) host.remove()
+    if (root.childElementCount > 0) return
+    host.remove()
+    delete host.dataset.dimsWindow
   }
 }
 

@@ -1,0 +1,103 @@
+import { join } from 'node:path'
+import { createDebounce } from '@tarn-forge/common/debounce'
+import { isRecord } from '@tarn-forge/common/is-record'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createStateFile } from '../disk/state-file'
+import type { DevtoolsSession } from './devtools'
+import { SERVER_ORIGIN } from './page-server'
+import { poll } from './poll'
+
+/**
+ * A copy of the pages' local storage. The browser keeps one for each origin, and the origin of our pages depends on the
+ * kind of window, so their content (layout, bookmarks, …) is carried over when the kind changes.
+ */
+export interface PageStorage {
+  /** Copies what earlier versions stored in the server's origin, unless there is a copy already. */
+  importFrom(page: DevtoolsSession): Promise<void>
+  /** Carries the content over to a page of this origin, if another one was used last. */
+  restore(page: DevtoolsSession, origin: string): Promise<void>
+  /** Keeps the copy up to date with the changes that this page makes. */
+  follow(page: DevtoolsSession): Promise<unknown>
+  /** Writes the latest changes; for use at quit. */
+  flush(): void
+}
+
+interface Copy {
+  origin: string
+  items: Record<string, string>
+}
+
+const WRITE_DEBOUNCE_MS = 500
+const PAGE_TIMEOUT_MS = 5_000
+
+export function createPageStorage(folder: string): PageStorage {
+  const file = createStateFile(join(folder, 'page-storage.json'))
+  let copy = readCopy()
+  const writing = createDebounce(() => void file.write(copy).catch(reportUnexpected), WRITE_DEBOUNCE_MS)
+
+  function readCopy(): Copy | undefined {
+    const content = file.read()
+    const { origin, items } = content.kind === 'loaded' && isRecord(content.value) ? content.value : {}
+    if (typeof origin !== 'string' || !isRecord(items)) return undefined
+    const texts = Object.entries(items).filter(
+      (item): item is [string, string] => typeof item[1] === 'string',
+    )
+    return { origin, items: Object.fromEntries(texts) }
+  }
+
+  function change(key: string, value: string | undefined) {
+    if (!copy) return
+    if (value === undefined) delete copy.items[key]
+    else copy.items[key] = value
+    writing.schedule()
+  }
+
+  return {
+    async importFrom(page) {
+      if (copy) return
+      copy = { origin: SERVER_ORIGIN, items: await exchangeItems(page, SERVER_ORIGIN) }
+      file.writeSync(copy)
+    },
+    async restore(page, origin) {
+      const carriedOver = copy && copy.origin !== origin ? copy.items : undefined
+      copy = { origin, items: await exchangeItems(page, origin, carriedOver) }
+      writing.schedule()
+    },
+    follow(page) {
+      page.on('DOMStorage.domStorageItemAdded', ({ storageId, key, newValue }) => {
+        if (storageId.isLocalStorage) change(key, newValue)
+      })
+      page.on('DOMStorage.domStorageItemUpdated', ({ storageId, key, newValue }) => {
+        if (storageId.isLocalStorage) change(key, newValue)
+      })
+      page.on('DOMStorage.domStorageItemRemoved', ({ storageId, key }) => {
+        if (storageId.isLocalStorage) change(key, undefined)
+      })
+      return page.send('DOMStorage.enable')
+    },
+    flush() {
+      writing.cancel()
+      if (copy) file.writeSync(copy)
+    },
+  }
+}
+
+/** Returns the items that the page's origin has stored, after replacing them if new ones are given. */
+async function exchangeItems(
+  page: DevtoolsSession,
+  origin: string,
+  newItems?: Copy['items'],
+): Promise<Copy['items']> {
+  const replace = newItems
+    ? `localStorage.clear(); Object.assign(localStorage, ${JSON.stringify(newItems)});`
+    : ''
+  const expression = `if (location.origin === ${JSON.stringify(origin)}) { ${replace} ({ ...localStorage }) }`
+  const exchange = async () => {
+    // The call fails while the page is being loaded.
+    const answer = await page
+      .send('Runtime.evaluate', { expression, returnByValue: true })
+      .catch(() => undefined)
+    return isRecord(answer?.result.value) && (answer.result.value as Copy['items'])
+  }
+  return poll(exchange, PAGE_TIMEOUT_MS, 'the stored layout and bookmarks could not be read')
+}
