@@ -74,7 +74,11 @@ export function createWindowFrame(
       height: bounds.height! - Math.round(cssLayoutViewport.clientHeight * zoom),
     }
     // A larger difference means that the page has not been resized to its window yet.
-    if (border === NO_BORDER && Math.max(around.width, around.height) < MAX_BORDER) border = around
+    if (border === NO_BORDER && Math.max(around.width, around.height) < MAX_BORDER) {
+      border = around
+      // The border of a small window is known only now that it has been placed without one.
+      if (opensSmall && state === 'normal') enqueue(centerOnScreen)
+    }
     size = { width: bounds.width! - border.width, height: bounds.height! - border.height }
   }
 

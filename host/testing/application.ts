@@ -6,7 +6,6 @@ import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { builtFile } from '../app-folder'
-import { INSTALLING_PAGE, isEmptyPage } from '../shell/page-server'
 import { skipOnboarding } from './skip-onboarding'
 
 interface RunningApplication extends RunningHost {
@@ -120,13 +119,13 @@ const portFile = (dataFolder: string) => join(dataFolder, 'browser', 'DevToolsAc
 const debuggingUrl = (dataFolder: string) =>
   `http://127.0.0.1:${readFileSync(portFile(dataFolder), 'utf8').split('\n')[0]}`
 
+const WORKBENCH_OR_SPLASH = /^(http|isolated-app):\/\/[^/]+\/(splash\.html|\?selftest=1)?$/
+
 /** False for the short-lived browser that installs the web app, which loads only its own page. */
 async function showsPage(dataFolder: string): Promise<boolean> {
   const response = await fetch(`${debuggingUrl(dataFolder)}/json/list`)
   const targets = (await response.json()) as { url: string }[]
-  return targets.some(
-    ({ url }) => /^(http|isolated-app):/.test(url) && !isEmptyPage(url) && !url.endsWith(INSTALLING_PAGE),
-  )
+  return targets.some(({ url }) => WORKBENCH_OR_SPLASH.test(url))
 }
 
 /** Rejects if the browser that uses this data folder is not listening yet. */
