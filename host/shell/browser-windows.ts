@@ -62,7 +62,8 @@ interface RunningBrowser {
   storageRestored: Promise<void>
 }
 
-const OPEN_TIMEOUT_MS = 10_000
+/** Opening takes a fraction of a second, but 10 seconds on a machine that is building. */
+const OPEN_TIMEOUT_MS = 30_000
 /** A window of a web app is white until its page has painted, so it opens with this size. */
 const SMALL_SIZE = 10
 
