@@ -49,5 +49,9 @@ export interface ScaffoldRequests {
   /** Returns the name that a request without `extensionName` gets. */
   'scaffold:proposeName': (kind: ScaffoldKind, targetName: string) => string
   /** Lists the methods that can be wrapped, or for "eventHandler" the delegates and events. */
-  'scaffold:listMembers': (kind: ScaffoldKind, targetName: string) => ExtensibleMember[]
+  'scaffold:listMembers': (
+    kind: ScaffoldKind,
+    targetName: string,
+    targetKind?: ExtensionTargetKind,
+  ) => ExtensibleMember[]
 }

@@ -80,19 +80,16 @@ export async function proposeName(
 
 /** Returns nothing for a target that the index doesn't know. */
 export async function listMembers(
-  kindValue: unknown,
-  targetName: unknown,
+  value: unknown,
   { getAotRoot, aotIndexRequest }: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest'>,
 ): Promise<ExtensibleMember[]> {
-  const kind = readKind(kindValue)
-  const types = extendedTypes(kind)
-  const target = await findExtensionTarget(aotIndexRequest, optionalString(targetName) ?? '', types).catch(
-    () => null,
-  )
-  const targetKind = target && extensionTargetKind(target.type)
-  if (!targetKind) return []
+  const { kind, targetName, targetKind } = readScaffoldRequest(value)
+  const types = extendedTypes(kind, targetKind)
+  const target = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => null)
+  const foundKind = target && extensionTargetKind(target.type)
+  if (!foundKind) return []
   const { methods } = await readTargetCode(aotIndexRequest, getAotRoot(), target)
-  return kind === 'eventHandler' ? listEvents(targetKind, methods) : listWrappable(methods)
+  return kind === 'eventHandler' ? listEvents(foundKind, methods) : listWrappable(methods)
 }
 
 /** Checks and generates an extension without placing or writing it. */

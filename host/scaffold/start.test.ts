@@ -76,7 +76,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
   const generate = (request: Partial<ScaffoldRequest> = {}) =>
     host.request('scaffold:generate', { ...defaults, ...request }) as Promise<ScaffoldResult>
   const propose = (kind: string, targetName: string) => host.request('scaffold:proposeName', kind, targetName)
-  const list = (kind: string, targetName: string) => host.request('scaffold:listMembers', kind, targetName)
+  const list = (...args: string[]) => host.request('scaffold:listMembers', ...args)
   return { root, generate, propose, list, ...sources, files: () => readdirSync(root, { recursive: true }) }
 }
 
@@ -214,6 +214,7 @@ test('only members that an extension can refer to are listed', async () => {
     { name: 'started', declaredBy: 'Vehicle' },
   ])
   expect(await list('eventHandler', 'Cust')).toContainEqual({ name: 'onInserting', declaredBy: '' })
+  expect(await list('eventHandler', 'Cust', 'form')).toContainEqual({ name: 'onInitialized', declaredBy: '' })
 })
 
 test('a root switch during the check refuses the request', async () => {

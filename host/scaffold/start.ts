@@ -14,8 +14,8 @@ export function startScaffoldService(
     const { proposeName } = await import('./scaffold-service')
     return proposeName(kind, targetName, sources.aotIndexRequest)
   })
-  router.handle('scaffold:listMembers', async (_from, kind, targetName) => {
+  router.handle('scaffold:listMembers', async (_from, kind, targetName, targetKind) => {
     const { listMembers } = await import('./scaffold-service')
-    return listMembers(kind, targetName, sources)
+    return listMembers({ kind, targetName, targetKind }, sources)
   })
 }

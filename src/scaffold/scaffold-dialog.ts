@@ -26,6 +26,7 @@ import { offerModelReferenceAfterFailure } from './model-reference-offer'
 import { parseScaffoldFields } from './scaffold-fields'
 
 type TextField = Field<HTMLInputElement>
+type Target = Pick<ScaffoldRequest, 'targetName' | 'targetKind'>
 
 const scaffoldDialogTitles: Record<ScaffoldKind, string> = {
   tableExtension: 'New Table Extension',
@@ -122,7 +123,7 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
   }
   const nameLabel = kind === 'eventHandler' ? 'Handler class name' : 'Extension name'
   const name = textField(nameLabel, 'scaffold-ext-name', prefill.extensionName, defaultNames[kind])
-  const detail = createDetailField(kind, () => textOf(target))
+  const detail = createDetailField(kind, readTarget)
   const destinations = listDestinations()
   const microsoftNote = createMicrosoftNote(model.control, module.control, destinations)
   const elements = [model, module, target, name, detail].flatMap((field) => (field ? [field.element] : []))
@@ -131,19 +132,22 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
   suggestIndexedNames(target, () => ({ types: extendedTypes(kind) }))
   const proposal = proposeExtensionName(kind, target.control, name.control)
 
-  function read(): ScaffoldRequest {
-    // The host chooses again, in case the proposed name has been taken meanwhile.
-    const extensionName = proposal.isShown() ? '' : textOf(name)
+  function readTarget(): Target {
     const targetName = textOf(target)
     // A form often has the name of its table.
     const targetKind =
       targetName === prefill.targetName ? extensionTargetKind(prefill.axType ?? '') : undefined
+    return { targetName, ...(targetKind && { targetKind }) }
+  }
+
+  function read(): ScaffoldRequest {
+    // The host chooses again, in case the proposed name has been taken meanwhile.
+    const extensionName = proposal.isShown() ? '' : textOf(name)
     return {
       kind,
       model: textOf(model),
       module: textOf(module),
-      targetName,
-      ...(targetKind && { targetKind }),
+      ...readTarget(),
       ...(extensionName && { extensionName }),
       ...(kind === 'tableExtension' && { fields: parseScaffoldFields(textOf(detail)) }),
       ...(kind === 'cocWrapper' && { signature: textOf(detail) }),
@@ -156,7 +160,7 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
 
 function createDetailField(
   kind: ScaffoldKind,
-  target: () => string,
+  readTarget: () => Target,
 ): Field<HTMLInputElement | HTMLTextAreaElement> | undefined {
   switch (kind) {
     case 'tableExtension': {
@@ -167,12 +171,12 @@ function createDetailField(
     case 'cocWrapper': {
       const placeholder = 'protected void post(SalesId _salesId)'
       const field = textField('Method signature to wrap', 'scaffold-signature', '', placeholder)
-      suggestMembers(kind, target, field)
+      suggestMembers(kind, readTarget, field)
       return field
     }
     case 'eventHandler': {
       const field = textField('Delegate', 'scaffold-delegate', '', 'onInserting')
-      suggestMembers(kind, target, field)
+      suggestMembers(kind, readTarget, field)
       return field
     }
     case 'classExtension':
@@ -181,12 +185,13 @@ function createDetailField(
 }
 
 /** Suggests what the target has, as read when the field is entered. */
-function suggestMembers(kind: ScaffoldKind, target: () => string, field: TextField) {
+function suggestMembers(kind: ScaffoldKind, readTarget: () => Target, field: TextField) {
   const suggestions = addSuggestions(field)
   const latest = createLatest()
   const update = async () => {
     const isCurrent = latest.begin()
-    const members = await bridge.scaffold.listMembers(kind, target())
+    const { targetName, targetKind } = readTarget()
+    const members = await bridge.scaffold.listMembers(kind, targetName, targetKind)
     if (isCurrent())
       suggestions.set(members.map(({ name, declaredBy }) => ({ value: name, detail: declaredBy })))
   }
