@@ -111,7 +111,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace, setWorkspaceFolder } = workspace
-  const { autoSave } = startFilesService(host, { getCurrentWorkspace, getAotRoot, reindexFiles, repairs })
+  const { autoSave, unsavedTexts } = startFilesService(host, {
+    getCurrentWorkspace,
+    getAotRoot,
+    reindexFiles,
+    repairs,
+  })
   const menu = startMenuService(host, {
     workspace,
     autoSave,
@@ -145,7 +150,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     })
   // Listing all folders would slow the first index down.
   firstIndexRun.finally(startFollowing).catch(() => {})
-  startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles })
+  startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
   startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest })

@@ -1,9 +1,12 @@
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
+import { textHash } from '@tarn-forge/common/text-hash'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
+import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
 import type { ElementDesigner } from './element-designer'
@@ -160,6 +163,16 @@ export function createDesignerService(io: DesignerServiceIo) {
         ...entry.designer.snapshot(historyOf(entry)),
       }
     },
+
+    /** Returns what a save would write, or null without unsaved edits. Undefined if a save would be refused. */
+    unsavedText: (sessionId: string) =>
+      withEntry(sessionId, async (entry): Promise<UnsavedText | null | undefined> => {
+        if (!historyOf(entry).dirty) return null
+        const saved = await entry.designer.serialize()
+        if (!saved.ok) return undefined
+        const { absPath, diskText } = entry
+        return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash: textHash(diskText) }
+      }),
 
     raw: (sessionId: string, nodeId: string) =>
       withEntry(sessionId, ({ designer }) => {

@@ -1,9 +1,13 @@
 import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
+import { textHash } from '@tarn-forge/common/text-hash'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AotService } from '../aot/aot-service'
+import { createUnsavedTexts } from '../files/unsaved-texts'
+import type { ShellWindow } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
 import { testPage } from '../testing/test-page'
 import type { DesignerIntent, OpenedDesigner } from './channels'
@@ -53,6 +57,8 @@ function start() {
   const root = tempFolder(FILES)
   const host = testHost()
   const index = { root, ready: true }
+  const unsavedTexts = createUnsavedTexts<ShellWindow>(tempFolder())
+  onTestFinished(async () => void (await unsavedTexts.settled()))
   const reindexFiles = vi.fn(async () => ({ indexed: 1, total: 1 }))
   const rows = Object.keys(FILES).map((path) => ({
     name: basename(path, '.xml'),
@@ -71,6 +77,7 @@ function start() {
     getAotRoot: () => index.root,
     aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'],
     reindexFiles,
+    unsavedTexts,
   })
 
   async function open(relPath = TABLE_PATH) {
@@ -81,7 +88,7 @@ function start() {
     const edit = (intent: DesignerIntent) => call('command', { intent })
     return { opened, call, edit, path, text: () => readFileSync(path, 'utf8') }
   }
-  return { host, root, index, reindexFiles, open }
+  return { host, root, index, reindexFiles, unsavedTexts, open }
 }
 
 test.each([
@@ -218,13 +225,32 @@ test('unsaved edits are discarded with the last window that opened the session',
   async function openAndCloseWindow() {
     const other = testPage(host.router)
     const opened = await other.request('designer:open', { relPath: TABLE_PATH })
-    Object.assign(other.window, { isOpen: false })
+    other.unload()
     return opened
   }
   await openAndCloseWindow()
   expect(await openAndCloseWindow()).toHaveProperty('state.dirty', true)
-  Object.assign(host.window, { isOpen: false })
+  host.unload()
   expect(await openAndCloseWindow()).toHaveProperty('state.dirty', false)
+})
+
+test('the next page gets the edits of a lost page as the text that a save would write', async () => {
+  const { host, unsavedTexts, open } = start()
+  const { edit, call, path } = await open()
+  function textsOfLostPage() {
+    unsavedTexts.release(host.window)
+    return unsavedTexts.adopt(testPage(host.router).window)
+  }
+  await edit(set('f0', 'Label', 'mine'))
+  const text = expect.stringContaining('<Label>mine</Label>')
+  const uri = fsPathToCanonicalUri(path)
+  await expect.poll(textsOfLostPage).toEqual([{ uri, text, diskHash: textHash(TABLE.slice(1)) }])
+
+  await call('save')
+  expect(await textsOfLostPage()).toEqual([])
+  await edit(set('f0', 'Label', 'other'))
+  await call('close')
+  expect(await textsOfLostPage()).toEqual([])
 })
 
 test('a failed re-index is a warning, and a file outside the current root is saved without one', async () => {

@@ -1,23 +1,34 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AotService } from '../aot/aot-service'
 import { fieldsOf, optionalString } from '../bridge/arguments'
+import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { whenPageIsGone } from '../shell/when-page-is-gone'
 import type { DesignerSnapshot } from './channels'
 import type { DesignerService } from './designer-service'
 
-type Index = Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles'>
+interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles'> {
+  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'keep' | 'drop'>
+}
+
+const CHARACTERS_PER_MS = 1000
 
 /** Serves the designer panel. The service and its engines are loaded by the first request. */
 export function startDesignerService(
   { router, status }: Pick<HostContext, 'router' | 'status'>,
-  { getAotRoot, aotIndexRequest, reindexFiles }: Index,
+  { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts }: Dependencies,
 ): void {
   let loading: Promise<DesignerService> | undefined
   /** By session id, the window that made the last change, until some window opens the session and sees it. */
   const lastEditors = new Map<string, ShellWindow>()
-  /** By session id, the windows that have opened the session. */
+  /** By session id, the windows whose current page has opened the session. */
   const viewers = new Map<string, Set<ShellWindow>>()
+  /** By session id, the window that has the session's edits in `unsavedTexts`, and the length of that text. */
+  const kept = new Map<string, { window: ShellWindow; length: number }>()
+  /** Sessions whose latest edit is about to be kept. */
+  const waiting = new Set<string>()
 
   async function load() {
     const { createDesignerService } = await import('./designer-service')
@@ -46,28 +57,70 @@ export function startDesignerService(
   ) {
     const sessionId = sessionIdOf(request)
     const result = await call((service) => operation(service, sessionId))
-    if (result.ok) lastEditors.set(sessionId, from)
+    if (result.ok) {
+      lastEditors.set(sessionId, from)
+      keepSoon(from, sessionId)
+    }
     return result
+  }
+
+  /** Writing the XML of a large element takes a while, so quick edits share it. */
+  function keepSoon(window: ShellWindow, sessionId: string) {
+    if (waiting.has(sessionId)) return
+    waiting.add(sessionId)
+    const delay = (kept.get(sessionId)?.length ?? 0) / CHARACTERS_PER_MS
+    setTimeout(() => {
+      waiting.delete(sessionId)
+      keepUnsaved(window, sessionId).catch(reportUnexpected)
+    }, delay)
+  }
+
+  /** If the page or the host ends without a question, the next page gets the edits as unsaved text. */
+  async function keepUnsaved(window: ShellWindow, sessionId: string) {
+    const isViewing = () => viewers.get(sessionId)?.has(window)
+    if (!loading || !isViewing()) return
+    const unsaved = await (await loading).unsavedText(sessionId)
+    // What was kept before is better than nothing.
+    if (unsaved === undefined || !isViewing()) return
+    if (unsaved === null || kept.get(sessionId)?.window !== window) dropUnsaved(sessionId)
+    if (!unsaved) return
+    kept.set(sessionId, { window, length: unsaved.text.length })
+    unsavedTexts.keep(window, unsaved, unsavedKey(sessionId))
+  }
+
+  function dropUnsaved(sessionId: string) {
+    const keeper = kept.get(sessionId)?.window
+    if (keeper) unsavedTexts.drop(keeper, unsavedKey(sessionId))
+    kept.delete(sessionId)
   }
 
   function close(sessionId: string) {
     lastEditors.delete(sessionId)
     viewers.delete(sessionId)
+    kept.delete(sessionId)
     return call((service) => service.close(sessionId))
   }
 
-  /** A window asks about unsaved edits before it closes, so those that remain were discarded by the user. */
-  function closeAbandonedSessions() {
-    const abandoned = [...viewers].filter(([, windows]) => ![...windows].some(({ isOpen }) => isOpen))
-    return Promise.all(abandoned.map(([sessionId]) => close(sessionId)))
+  /** A session ends with its last page. Edits that the user hasn't discarded are in `unsavedTexts`. */
+  function addViewer(sessionId: string, window: ShellWindow) {
+    const windows = viewers.get(sessionId) ?? new Set()
+    viewers.set(sessionId, windows)
+    if (windows.has(window)) return
+    windows.add(window)
+    whenPageIsGone(window, () => {
+      windows.delete(window)
+      if (lastEditors.get(sessionId) === window) lastEditors.delete(sessionId)
+      const [other] = windows
+      if (!other) void close(sessionId)
+      else if (kept.get(sessionId)?.window === window) keepSoon(other, sessionId)
+    })
   }
 
   router.handle('designer:open', async (from, request) => {
-    await closeAbandonedSessions()
     const result = await call((service) => service.open(optionalString(fieldsOf(request).relPath) ?? ''))
     if (!result.ok) return result
     lastEditors.delete(result.sessionId)
-    viewers.set(result.sessionId, (viewers.get(result.sessionId) ?? new Set<ShellWindow>()).add(from))
+    addViewer(result.sessionId, from)
     return result
   })
   router.handle('designer:refresh', (_from, request) =>
@@ -82,7 +135,12 @@ export function startDesignerService(
   router.handle('designer:redo', (from, request) =>
     edit(from, request, (service, sessionId) => service.redo(sessionId)),
   )
-  router.handle('designer:save', (_from, request) => call((service) => service.save(sessionIdOf(request))))
+  router.handle('designer:save', async (from, request) => {
+    const sessionId = sessionIdOf(request)
+    const result = await call((service) => service.save(sessionId))
+    if (result.ok) await keepUnsaved(from, sessionId)
+    return result
+  })
   router.handle('designer:inspector', (_from, request) =>
     call((service) => service.inspector(sessionIdOf(request), nodeIdOf(request))),
   )
@@ -93,10 +151,12 @@ export function startDesignerService(
     const sessionId = sessionIdOf(request)
     const editor = lastEditors.get(sessionId)
     // A window can't ask about edits that it hasn't seen, so the session stays for the window that made them.
-    if (editor?.isOpen && editor !== from) return { ok: true }
+    if (editor && editor !== from) return { ok: true }
+    dropUnsaved(sessionId)
     return close(sessionId)
   })
 }
 
+const unsavedKey = (sessionId: string) => `designer:${sessionId}`
 const sessionIdOf = (request: unknown) => String(fieldsOf(request).sessionId)
 const nodeIdOf = (request: unknown) => String(fieldsOf(request).nodeId)

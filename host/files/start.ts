@@ -6,11 +6,13 @@ import { fieldsOf, isStringArray, optionalString, requireString } from '../bridg
 import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
 import { type AutoSave, createAutoSave } from './auto-save'
 import type { ConfirmQuestion } from './channels'
 import { guardUnsavedText } from './leave-guard'
 import { startSaveRecovery } from './save-recovery'
 import { pathOfFileUri, saveText } from './save-text'
+import type { UnsavedTexts } from './unsaved-texts'
 
 interface Dependencies {
   getCurrentWorkspace(): { root: string | null }
@@ -39,7 +41,7 @@ const OPEN_FILTERS = [
 export function startFilesService(
   host: HostContext,
   { getCurrentWorkspace, getAotRoot, reindexFiles, repairs = [] }: Dependencies,
-): { autoSave: AutoSave } {
+): { autoSave: AutoSave; unsavedTexts: UnsavedTexts<ShellWindow> } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
   const unsavedTexts = startSaveRecovery(host, repairs)
@@ -116,7 +118,7 @@ export function startFilesService(
   })
 
   router.handle('files:auto-save', autoSave.isEnabled)
-  return { autoSave }
+  return { autoSave, unsavedTexts }
 }
 
 /** The path that the file dialogs return during the self-test. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -13,10 +14,10 @@ import type { UnsavedText } from './channels'
  * belongs to the page that edits it; once that page is gone, the next page that starts receives it.
  */
 export interface UnsavedTexts<Page> {
-  /** Stores the document's latest text in the background. */
-  keep(page: Page, text: UnsavedText): void
-  /** The document was saved, or its edits were discarded. */
-  drop(page: Page, uri: string): void
+  /** Stores the latest text in the background. It replaces what the page has stored under the same key. */
+  keep(page: Page, text: UnsavedText, key?: string): void
+  /** The text was saved, or its edits were discarded. Without another key, a text has its document's URI. */
+  drop(page: Page, key: string): void
   /** The user has agreed to lose the edits of this page, which ends next. Whatever it still sends is ignored. */
   discard(page: Page): void
   /** The page has ended; what it has not dropped is for the next one. */
@@ -30,7 +31,7 @@ export interface UnsavedTexts<Page> {
 interface Entry<Page> {
   page: Page | null
   /** Unknown until a text that an earlier run left has been read. */
-  uri?: string
+  key?: string
   path: string
 }
 
@@ -79,18 +80,22 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   }
 
   return {
-    keep(page, text) {
+    keep(page, text, textKey = text.uri) {
       if (leavingPages.has(page)) return
-      let entry = entries.find((known) => known.page === page && known.uri === text.uri)
+      const key = canonicalFileUriKey(textKey)
+      let entry = entries.find((known) => known.page === page && known.key === key)
       if (!entry) {
-        entry = { page, uri: text.uri, path: join(folder, `unsaved-${randomUUID()}.json`) }
+        entry = { page, key, path: join(folder, `unsaved-${randomUUID()}.json`) }
         entries.push(entry)
       }
       const kept = entry
       waiting.set(kept, text)
       enqueue(() => write(kept))
     },
-    drop: (page, uri) => remove((entry) => entry.page === page && entry.uri === uri),
+    drop(page, textKey) {
+      const key = canonicalFileUriKey(textKey)
+      remove((entry) => entry.page === page && entry.key === key)
+    },
     discard(page) {
       leavingPages.add(page)
       remove((entry) => entry.page === page)
@@ -107,7 +112,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       for (const entry of orphans) {
         try {
           const text = parse(await readTextFile(entry.path))
-          entry.uri = text.uri
+          entry.key = canonicalFileUriKey(text.uri)
           found.push(text)
         } catch (error) {
           // The file stays where it is, for the user to look at.

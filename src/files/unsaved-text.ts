@@ -3,7 +3,7 @@ import { textHash } from '@tarn-forge/common/text-hash'
 import type { UnsavedText } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
-import { fileBaseName, fileUriToPath, languageIdForFile } from '../editor/file-uri'
+import { fileBaseName, fileUriToPath, languageIdForFile, normalizeUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Documents, hasFile } from './documents'
 import { replaceText } from './replace-text'
@@ -66,7 +66,8 @@ export async function restoreUnsavedText(
   if (notices.length > 0) showToast(notices.join('\n'), kind)
 
   /** Returns false if the text has been saved after all. */
-  async function restore({ uri, text, diskHash }: UnsavedText): Promise<boolean> {
+  async function restore({ uri: storedUri, text, diskHash }: UnsavedText): Promise<boolean> {
+    const uri = normalizeUri(storedUri)
     const name = fileBaseName(monaco.Uri.parse(uri).path)
     const open = monaco.editor.getModel(monaco.Uri.parse(uri))
     if (open && documents.isUriDirty(uri)) {
