@@ -160,7 +160,7 @@ describe('under a UDE profile', () => {
   })
 
   test('a cancel during the probe starts nothing; a later one detaches', async () => {
-    const hooks = { run: vi.fn(() => new Promise<never>(() => {})), onDetach: vi.fn() }
+    const hooks = { run: vi.fn<UdeSyncHooks['run']>(() => new Promise<never>(() => {})) }
     const { run, cancel } = setUpCloud(hooks)
     const early = run(FULL)
     cancel()
@@ -171,6 +171,6 @@ describe('under a UDE profile', () => {
     await vi.waitFor(() => expect(hooks.run).toHaveBeenCalled())
     cancel()
     expect(await running).toEqual({ ...refusal('CONTINUES'), detached: true })
-    expect(hooks.onDetach).toHaveBeenCalledOnce()
+    expect(hooks.run.mock.lastCall?.[1].aborted).toBe(true)
   })
 })

@@ -1,18 +1,15 @@
 import { once } from 'node:events'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { CANCELLED_BEFORE_START, refused, type SyncEnding } from './sync-ending'
 import type { SyncRequest } from './sync-types'
 
 /** Runs a cloud-side sync through the Power Platform CLI. */
 export interface UdeSyncHooks {
-  detectPac(): Promise<{ ok: boolean; reason?: string; detail?: string }>
-  /** It need not watch the signal: on a cancel the service detaches and ignores the result. */
+  detectPac(signal: AbortSignal): Promise<{ ok: boolean; reason?: string; detail?: string }>
+  /** The signal ends only the local monitoring: the service detaches at once and ignores the result. */
   run(
     onOutput: (text: string) => void,
     signal: AbortSignal,
   ): Promise<{ ok: boolean; reason?: string; correlationIds?: string[] }>
-  /** Stops the local monitoring of the sync. */
-  onDetach?(): unknown
 }
 
 export const UDE_SYNC_UNAVAILABLE =
@@ -30,8 +27,9 @@ export async function syncInCloud(
 ): Promise<SyncEnding> {
   if (scope.scope === 'project') return refused(PROJECT_SCOPE_UNAVAILABLE)
   if (!hooks) return refused(UDE_SYNC_UNAVAILABLE)
-  const pac = await hooks.detectPac()
-  if (!pac.ok) {
+  const pac = await hooks.detectPac(signal)
+  // A check that was cancelled proves nothing.
+  if (!pac.ok && !signal.aborted) {
     const detail = pac.detail ?? UDE_SYNC_UNAVAILABLE
     return refused(`UDE database sync unavailable (${pac.reason ?? 'pac-not-found'}): ${detail}`)
   }
@@ -42,7 +40,6 @@ export async function syncInCloud(
   const finished = await Promise.race([cancelled, hooks.run(onOutput, signal)])
   // A hook that does watch the signal may fail because of the cancel, while the sync still continues.
   if (!finished || (signal.aborted && !finished.ok)) {
-    void detach(hooks).catch(reportUnexpected)
     const result = { ok: false, reason: DETACHED, detached: true } as const
     return { outcome: 'cancelled', summary: `${model}: detached — ${DETACHED}`, result }
   }
@@ -55,9 +52,4 @@ export async function syncInCloud(
   }
   const reason = (finished.reason ?? 'UDE database sync failed') + idNote
   return { outcome: 'failed', summary: `${model}: ${reason}`, result: { ok: false, reason, correlationIds } }
-}
-
-/** Turns both an exception and a rejection of the hook into a rejection. */
-async function detach(hooks: UdeSyncHooks): Promise<void> {
-  await hooks.onDetach?.()
 }

@@ -11,12 +11,11 @@ export function createUdeSyncHooks(
   const tools = makeUdeToolSteps(options)
   return {
     detectPac,
-    async run() {
+    async run(_onOutput, signal) {
       const profile = activeProfile()
       if (profile.kind !== 'ude') return { ok: false, reason: 'UDE sync requested without a UDE profile' }
-      const { ok, detail, correlationIds } = await tools.dbSync(profile)
+      const { ok, detail, correlationIds } = await tools.dbSync(profile, signal)
       return { ok, reason: detail, correlationIds }
     },
-    onDetach: tools.kill,
   }
 }

@@ -6,8 +6,7 @@ export interface DeployContext extends PipelineDeps {
   getAotRoot(): string
   /** The name of the active metadata configuration. */
   configId(): Promise<string | null>
-  build(module: string): Promise<PipelineStageResult>
-  cancelBuild(): void
+  build(module: string, signal: AbortSignal): Promise<PipelineStageResult>
   onOutput(text: string): void
   recordOutcome(record: DeployOutcomeRecord): void
 }
@@ -17,3 +16,13 @@ export const ENVIRONMENT_CHANGED = {
   ok: false,
   detail: 'the environment profile or the metadata folder changed during the deploy — deploy again',
 } as const
+
+/** Awaits another service's operation, and cancels it if the signal is aborted meanwhile. */
+export async function cancelOnAbort<T>(
+  signal: AbortSignal,
+  cancel: () => void,
+  running: Promise<T>,
+): Promise<T> {
+  signal.addEventListener('abort', cancel)
+  return running.finally(() => signal.removeEventListener('abort', cancel))
+}

@@ -20,7 +20,6 @@ test.each([{ isUde: true }, { root: '/other' }])(
         return { ok: true }
       },
       sync,
-      cancelBuild() {},
       output: { line() {}, startHeartbeat: () => () => {} },
       onOutput() {},
       onState() {},

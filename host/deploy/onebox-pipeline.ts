@@ -1,10 +1,10 @@
 import type { SyncService } from '../db-sync/sync-service'
-import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
+import { cancelOnAbort, type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
 import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
-import { createToolRunner } from './tool-runner'
+import { runTool } from './tool-runner'
 
 interface DeployPipelineDeps extends DeployContext {
-  isElevated(): Promise<boolean>
+  isElevated(signal: AbortSignal): Promise<boolean>
   isUdeProfile(): boolean
   sync: SyncService
   /** The environment's key in the ledger. */
@@ -16,7 +16,6 @@ const NOT_ELEVATED =
 
 /** Deploys on a OneBox machine: builds, syncs the database and restarts the AOS. */
 export function createDeployPipeline(deps: DeployPipelineDeps) {
-  const tools = createToolRunner()
   const executor = createPipelineExecutor('deploy', deps)
 
   function run(module: string) {
@@ -24,22 +23,22 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     const envUrl = deps.envUrl()
     const configId = deps.configId()
 
-    async function sync(): Promise<PipelineStageResult> {
+    async function sync(signal: AbortSignal): Promise<PipelineStageResult> {
       if (deps.isUdeProfile() || deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
-      const result = await deps.sync.run({ model: module, scope: { scope: 'full' } })
+      const running = deps.sync.run({ model: module, scope: { scope: 'full' } })
+      const result = await cancelOnAbort(signal, deps.sync.cancel, running)
       return result.ok ? result : { ok: false, detail: result.reason }
     }
 
     return executor.run({
       module,
-      preflight: async () => ((await deps.isElevated()) ? null : NOT_ELEVATED),
+      preflight: async (signal) => ((await deps.isElevated(signal)) ? null : NOT_ELEVATED),
       stages: [
-        { name: 'build', run: () => deps.build(module), stop: deps.cancelBuild },
-        { name: 'sync', run: sync, stop: deps.sync.cancel },
+        { name: 'build', run: (signal) => deps.build(module, signal) },
+        { name: 'sync', run: sync },
         {
           name: 'restart',
-          run: () => tools.run('iisreset', [], { onOutput: deps.onOutput }),
-          stop: tools.kill,
+          run: (signal) => runTool('iisreset', [], { signal, onOutput: deps.onOutput }),
         },
       ],
       onTerminal: async (info) =>

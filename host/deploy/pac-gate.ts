@@ -13,14 +13,14 @@ export const PAC_NOT_FOUND = {
 } as const
 
 /** Checks that `pac` is installed, and is the build that can deploy Finance and Operations packages. */
-export async function detectPac(): Promise<PacProbe> {
+export async function detectPac(signal?: AbortSignal): Promise<PacProbe> {
   const pac = findPac()
   if (!pac) return PAC_NOT_FOUND
   // pac doesn't know --version: it prints its banner, which has the version, and exits with an error.
-  const version = await runQuiet(pac, ['--version'])
+  const version = await runQuiet(pac, ['--version'], signal)
   if (version.code !== 0 && !version.out.includes('Version:')) return PAC_NOT_FOUND
 
-  const help = await runQuiet(pac, ['package', 'deploy', '--help'])
+  const help = await runQuiet(pac, ['package', 'deploy', '--help'], signal)
   if (help.out.includes('--package-type')) return { ok: true }
   return {
     ok: false,

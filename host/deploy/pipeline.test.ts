@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
@@ -38,11 +39,11 @@ test('a second cancel stops the running stage, which is recorded with the reason
   const output = { line: (text: string) => void lines.push(text), startHeartbeat: () => () => {} }
   const executor = createPipelineExecutor('deploy', { ...host, output, onState() {} })
   const onTerminal = vi.fn(async () => {})
-  let stop = () => {}
-  const hanging = new Promise<PipelineStageResult>((resolve) => {
-    stop = () => resolve({ ok: false, detail: 'exit code -1' })
-  })
-  const stages = [{ name: 'restart', run: () => hanging, stop: () => stop() }]
+  async function hang(signal: AbortSignal): Promise<PipelineStageResult> {
+    await once(signal, 'abort')
+    return { ok: false, detail: 'exit code -1' }
+  }
+  const stages = [{ name: 'restart', run: hang }]
   const run = executor.run({ module: 'A', preflight: async () => null, stages, onTerminal })
   await vi.waitFor(() => expect(lines).toEqual(['deploy of A: restart…']))
   const { opId } = host.operations.list()[0]!
@@ -53,4 +54,17 @@ test('a second cancel stops the running stage, which is recorded with the reason
   const stage = { name: 'restart', outcome: 'cancelled', durationMs: expect.any(Number) }
   expect(onTerminal).toHaveBeenCalledWith(expect.objectContaining({ outcome: 'cancelled', stages: [stage] }))
   expect(lines).toHaveLength(2)
+})
+
+test('a second cancel stops a hanging preflight, whose refusal is not the reason', async () => {
+  const host = testHost()
+  const output = { line() {}, startHeartbeat: () => () => {} }
+  const executor = createPipelineExecutor('deploy', { ...host, output, onState() {} })
+  const preflight = (signal: AbortSignal) => once(signal, 'abort').then(() => 'not elevated')
+  const stages = [{ name: 'build', run: async () => ({ ok: true }) }]
+  const run = executor.run({ module: 'A', preflight, stages, onTerminal: async () => {} })
+  const { opId } = host.operations.list()[0]!
+  host.operations.cancel(opId)
+  host.operations.cancel(opId)
+  expect(await run).toMatchObject({ stage: 'cancelled', error: null, steps: [] })
 })

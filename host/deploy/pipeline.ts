@@ -22,10 +22,8 @@ export interface PipelineStageSpec {
    * cancelled from here, so a cancel only stops waiting for it.
    */
   kind?: 'local-exec' | 'remote-async'
-  run(): Promise<PipelineStageResult>
-  /** Stops the running stage, which then fails. Called by a second cancel. */
-  stop?(): void
-  onDetach?(): void
+  /** The signal is aborted when the stage must stop what it started: by a second cancel, or once it is detached. */
+  run(signal: AbortSignal): Promise<PipelineStageResult>
 }
 
 export interface PipelineTerminalInfo {
@@ -39,8 +37,8 @@ export interface PipelineTerminalInfo {
 
 export interface PipelineRunSpec {
   module: string
-  /** Returns the reason for refusing the run, or null. */
-  preflight(): Promise<string | null>
+  /** Returns the reason for refusing the run, or null. The signal is that of the stages. */
+  preflight(signal: AbortSignal): Promise<string | null>
   stages: PipelineStageSpec[]
   /** Called once for every run that wasn't refused as busy. It is awaited, and its failure changes nothing. */
   onTerminal(info: PipelineTerminalInfo): Promise<void>
@@ -56,6 +54,8 @@ type Outcome = PipelineTerminalInfo['outcome']
 
 interface Run {
   handle: LroHandle
+  /** Stops the running stage. */
+  stopping: AbortController
   state: PipelineState
   correlationIds: Set<string>
   records: DeployStageRecord[]
@@ -65,8 +65,8 @@ const END_STAGES = { succeeded: 'done', failed: 'failed', cancelled: 'cancelled'
 
 /** Runs the stages of one deploy at a time, as an operation of the given kind in the task center. */
 export function createPipelineExecutor(kind: string, { log, operations, onState, output }: PipelineDeps) {
-  let runningStage: PipelineStageSpec | undefined
-  const stopStage = () => runningStage?.stop?.()
+  let stopping = new AbortController()
+  const stopStage = () => stopping.abort()
   const operation = createLongRunningOperation({
     channel: 'aos',
     kind,
@@ -96,11 +96,12 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     const records: DeployStageRecord[] = []
     const startedAt = Date.now()
     current = state
+    stopping = new AbortController()
 
-    const [outcome, error] = await runStages(spec, { handle, state, correlationIds, records }).catch(
+    const run = { handle, stopping, state, correlationIds, records }
+    const [outcome, error] = await runStages(spec, run).catch(
       (thrown: unknown) => ['failed', messageOf(thrown)] as const,
     )
-    runningStage = undefined
     state.error = error
     enterStage(state, END_STAGES[outcome])
     const summary = `${spec.module}: ${state.stage}${error ? ` — ${error}` : ''}`
@@ -119,16 +120,16 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
   }
 
   async function runStages(spec: PipelineRunSpec, run: Run): Promise<[Outcome, error: string | null]> {
-    const { handle, state } = run
-    const refusal = await spec.preflight()
-    if (refusal) return ['failed', refusal]
+    const { handle, state, stopping } = run
+    const refusal = await spec.preflight(stopping.signal)
+    // A stopped check proves nothing.
+    if (refusal && !stopping.signal.aborted) return ['failed', refusal]
 
     for (const stage of spec.stages) {
       const { name } = stage
       enterStage(state, name)
       operation.update(handle, { progress: name })
       if (handle.cancelled) return ['cancelled', null]
-      runningStage = stage
       const result = await recordStage(stage, run)
       state.steps.push({ name, ok: result !== 'detached' && result.ok })
       if (result === 'detached') return ['detached', remoteDetachedMessage(name, [...run.correlationIds])]
@@ -138,7 +139,7 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     return ['succeeded', null]
   }
 
-  async function recordStage(stage: PipelineStageSpec, { handle, state, records }: Run) {
+  async function recordStage(stage: PipelineStageSpec, { handle, stopping, state, records }: Run) {
     const { name, kind: stageKind } = stage
     const title = `${kind} of ${state.module}: ${name}`
     output.line(`${title}…`)
@@ -148,13 +149,19 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     const record: DeployStageRecord = { name, outcome: 'failed' }
     records.push(record)
     try {
-      const result = await (stageKind === 'remote-async' ? runRemoteStage(stage, handle) : stage.run())
+      const result = await (stageKind === 'remote-async'
+        ? runRemoteStage(stage, handle, stopping)
+        : stage.run(stopping.signal))
       if (result === 'detached') record.outcome = 'detached'
       else if (result.ok) record.outcome = 'succeeded'
       else if (handle.cancelled) record.outcome = 'cancelled'
       else record.detail = failureOf(name, result)
       return result
     } catch (error) {
+      if (stopping.signal.aborted) {
+        record.outcome = 'cancelled'
+        return { ok: false }
+      }
       record.detail = messageOf(error)
       throw error
     } finally {
@@ -187,14 +194,10 @@ export function idleState(module: string | null): PipelineState {
   return { stage: 'idle', module, error: null, steps: [] }
 }
 
-async function runRemoteStage(stage: PipelineStageSpec, { signal }: LroHandle) {
+async function runRemoteStage(stage: PipelineStageSpec, { signal }: LroHandle, stopping: AbortController) {
   const detached = once(signal, 'abort').then(() => 'detached' as const)
-  const result = await Promise.race([detached, stage.run()])
-  try {
-    if (result === 'detached') stage.onDetach?.()
-  } catch (error) {
-    reportUnexpected(error)
-  }
+  const result = await Promise.race([detached, stage.run(stopping.signal)])
+  if (result === 'detached') stopping.abort()
   return result
 }
 

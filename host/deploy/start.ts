@@ -11,7 +11,7 @@ import type { HostContext } from '../host-context'
 import { sanitizeUdeOptions } from '../settings/ude-options'
 import { judgeBuild } from './build-step'
 import { createUdeSyncHooks } from './cloud-sync'
-import type { DeployContext } from './deploy-context'
+import { cancelOnAbort, type DeployContext } from './deploy-context'
 import {
   INCREMENTAL_DEPLOY_UNAVAILABLE,
   parseDeployOptions,
@@ -65,9 +65,10 @@ export function startDeployService(
     operations,
     getAotRoot,
     configId: activeConfigId,
-    build: async (module) =>
-      judgeBuild(await buildRun({ modules: [module] }), (line) => status.logLine('compile', line)),
-    cancelBuild,
+    async build(module, signal) {
+      const state = await cancelOnAbort(signal, cancelBuild, buildRun({ modules: [module] }))
+      return judgeBuild(state, (line) => status.logLine('compile', line))
+    },
     output,
     onOutput: output.tool,
     onState(state) {

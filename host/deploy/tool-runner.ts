@@ -10,44 +10,46 @@ export interface ToolRunResult {
 }
 
 interface ToolRunOptions {
+  signal: AbortSignal
   onOutput(text: string): void
   /** Masked in the output: a tool may echo its arguments when it fails. */
   secret?: string
 }
 
-/** No cancel reaches a probe, so one that hangs would block every later deploy. */
+/** Without the limit, a probe that hangs would block every later deploy. */
 const PROBE_TIMEOUT_MS = 120_000
 
-/** Runs the tools of one operation, one after another. Each operation has its own, so a cancel kills no other's tool. */
-export function createToolRunner() {
-  let latest: AbortController | undefined
-
-  return {
-    /** Never rejects, and has no time limit. */
-    async run(program: string, args: string[], { onOutput, secret }: ToolRunOptions): Promise<ToolRunResult> {
-      latest = new AbortController()
-      let out = ''
-      const createMask = () =>
-        createSecretMask(secret, (text) => {
-          out += text
-          onOutput(text)
-        })
-      const masks = { stdout: createMask(), stderr: createMask() }
-      const { outcome, exitCode, reason } = await runProcess(program, args, {
-        signal: latest.signal,
-        onOutput: (text, stream) => masks[stream].write(text),
-      })
-      masks.stdout.end()
-      masks.stderr.end()
-      return { ok: exitCode === 0, detail: outcome === 'not-started' ? reason : `exit code ${exitCode}`, out }
-    },
-    /** Kills the tool that is running now, if any. Later ones are not affected. */
-    kill: () => latest?.abort(),
-  }
+/** Never rejects, and has no time limit. */
+export async function runTool(
+  program: string,
+  args: string[],
+  { signal, onOutput, secret }: ToolRunOptions,
+): Promise<ToolRunResult> {
+  let out = ''
+  const createMask = () =>
+    createSecretMask(secret, (text) => {
+      out += text
+      onOutput(text)
+    })
+  const masks = { stdout: createMask(), stderr: createMask() }
+  const { outcome, exitCode, reason } = await runProcess(program, args, {
+    signal,
+    onOutput: (text, stream) => masks[stream].write(text),
+  })
+  masks.stdout.end()
+  masks.stderr.end()
+  return { ok: exitCode === 0, detail: outcome === 'not-started' ? reason : `exit code ${exitCode}`, out }
 }
 
 /** Runs a probe without showing its output. `code` is -1 if it could not be started. */
-export async function runQuiet(program: string, args: string[]): Promise<{ code: number; out: string }> {
-  const { exitCode, stdout, stderr } = await runProcess(program, args, { timeoutMs: PROBE_TIMEOUT_MS })
+export async function runQuiet(
+  program: string,
+  args: string[],
+  signal?: AbortSignal,
+): Promise<{ code: number; out: string }> {
+  const { exitCode, stdout, stderr } = await runProcess(program, args, {
+    signal,
+    timeoutMs: PROBE_TIMEOUT_MS,
+  })
   return { code: exitCode, out: stdout + stderr }
 }

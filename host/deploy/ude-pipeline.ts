@@ -24,17 +24,16 @@ export function createUdeDeployPipeline(
     const configId = deps.configId()
     const toolchain = deps.findToolchain()
     const modelUtil = toolchain.modelUtilPath ?? ''
-    const packaging = new AbortController()
     let runFolder = ''
     let zipPath = ''
     let packagePath = ''
     let packageHash: Promise<string | null> | null = null
 
-    async function createPackage() {
+    async function createPackage(signal: AbortSignal) {
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
       runFolder = await createRunFolder()
-      const result = await packageModule(module, toolchain, runFolder, packaging.signal)
+      const result = await packageModule(module, toolchain, runFolder, signal)
       if (result.ok) {
         zipPath = result.zipPath
         // Hashed during the later stages, so that a detached run is recorded without delay.
@@ -43,25 +42,24 @@ export function createUdeDeployPipeline(
       return result
     }
 
-    async function convert() {
-      const result = await tools.convert(modelUtil, zipPath)
+    async function convert(signal: AbortSignal) {
+      const result = await tools.convert(modelUtil, zipPath, signal)
       if (result.ok) packagePath = result.packagePath
       return result
     }
 
     return executor.run({
       module,
-      preflight: () => checkTools(modelUtil),
+      preflight: (signal) => checkTools(modelUtil, signal),
       stages: [
-        { name: 'build', run: () => deps.build(module), stop: deps.cancelBuild },
-        { name: 'package', run: createPackage, stop: () => packaging.abort() },
-        { name: 'convert', run: convert, stop: tools.kill },
-        { name: 'auth', run: () => tools.signIn(profile), stop: tools.kill },
+        { name: 'build', run: (signal) => deps.build(module, signal) },
+        { name: 'package', run: createPackage },
+        { name: 'convert', run: convert },
+        { name: 'auth', run: (signal) => tools.signIn(profile, signal) },
         {
           name: 'deploy',
           kind: 'remote-async',
-          run: () => tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }),
-          onDetach: tools.kill,
+          run: (signal) => tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }, signal),
         },
       ],
       async onTerminal(info) {
@@ -84,8 +82,8 @@ export function createUdeDeployPipeline(
   return { ...executor, run }
 }
 
-async function checkTools(modelUtil: string): Promise<string | null> {
+async function checkTools(modelUtil: string, signal: AbortSignal): Promise<string | null> {
   if (!modelUtil) return MODEL_UTIL_MISSING
-  const pac = await detectPac()
+  const pac = await detectPac(signal)
   return pac.ok ? null : `pac tool gate failed (${pac.reason}): ${pac.detail}`
 }

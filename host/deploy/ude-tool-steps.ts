@@ -13,7 +13,7 @@ import {
   parseCorrelationIds,
 } from './pac-output'
 import type { PipelineStageResult } from './pipeline'
-import { createToolRunner, runQuiet } from './tool-runner'
+import { runQuiet, runTool } from './tool-runner'
 
 export interface UdeToolStepOptions {
   onOutput(text: string): void
@@ -24,50 +24,55 @@ type ConvertResult = { ok: true; packagePath: string } | { ok: false; detail?: s
 
 const SECRET_MISSING = `service-principal auth requires ${CLIENT_SECRET_VARIABLE} in the environment — secrets are read at invocation time only and never stored in settings`
 
-/** The calls of `pac` and `ModelUtil.exe` for one operation. `kill` stops only a tool that this set started. */
+/** The calls of `pac` and `ModelUtil.exe`. Each kills its tool when the signal is aborted. */
 export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
-  const tools = createToolRunner()
-
   return {
-    kill: tools.kill,
     convert,
     signIn,
-    deployPackage: (request: PacDeployRequest) => runPac(buildPacDeployArgs(request)),
-    dbSync: (profile: UdeProfile) => runPac(buildPacSyncArgs(profile.dataverseUrl)),
+    deployPackage: (request: PacDeployRequest, signal: AbortSignal) =>
+      runPac(buildPacDeployArgs(request), signal),
+    dbSync: (profile: UdeProfile, signal: AbortSignal) =>
+      runPac(buildPacSyncArgs(profile.dataverseUrl), signal),
   }
 
   /** Converts a deployable package to a unified one, in a new folder beside it. */
-  async function convert(modelUtil: string, zipPath: string): Promise<ConvertResult> {
+  async function convert(modelUtil: string, zipPath: string, signal: AbortSignal): Promise<ConvertResult> {
     const unified = await import('../unified-package/conversion')
     const folder = join(dirname(zipPath), 'unified')
     await mkdir(folder, { recursive: true })
     const allInOne = join(folder, 'allinone.zip')
-    const rewritten = await unified.rewriteForUnifiedConversion(zipPath, allInOne)
+    const rewritten = await unified.rewriteForUnifiedConversion(zipPath, allInOne, signal)
     if (!rewritten.ok) return rewritten
 
-    const converted = await runTool(modelUtil, unified.buildModelUtilArgs(allInOne, folder))
+    const converted = await runLogged(modelUtil, unified.buildModelUtilArgs(allInOne, folder), signal)
     if (!converted.ok) return { ok: false, detail: converted.detail }
     return unified.findUnifiedPackageOutput(folder)
   }
 
   /** Creates an authentication profile, unless `pac` already has one for the environment. */
-  async function signIn(profile: UdeProfile): Promise<PipelineStageResult> {
-    if (await hasValidAuth(profile)) return { ok: true }
+  async function signIn(profile: UdeProfile, signal: AbortSignal): Promise<PipelineStageResult> {
+    if (await hasValidAuth(profile, signal)) return { ok: true }
     const secret = process.env[CLIENT_SECRET_VARIABLE] ?? ''
     if (profile.authProfile.method === 'service-principal' && !secret)
       return { ok: false, detail: SECRET_MISSING }
-    const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), secret)
+    const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), signal, secret)
     return { ok, detail }
   }
 
-  async function runPac(args: string[], secret?: string): Promise<PipelineStageResult> {
+  async function runPac(args: string[], signal: AbortSignal, secret?: string): Promise<PipelineStageResult> {
     const pac = findPac()
-    return pac ? runTool(pac, args, secret) : PAC_NOT_FOUND
+    return pac ? runLogged(pac, args, signal, secret) : PAC_NOT_FOUND
   }
 
-  async function runTool(program: string, args: string[], secret?: string): Promise<PipelineStageResult> {
+  async function runLogged(
+    program: string,
+    args: string[],
+    signal: AbortSignal,
+    secret?: string,
+  ): Promise<PipelineStageResult> {
     const parse = createPacOutputParser(onEvent)
-    const { ok, detail, out } = await tools.run(program, args, {
+    const { ok, detail, out } = await runTool(program, args, {
+      signal,
       secret,
       onOutput(text) {
         onOutput(text)
@@ -79,9 +84,9 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
   }
 }
 
-async function hasValidAuth({ dataverseUrl }: UdeProfile): Promise<boolean> {
+async function hasValidAuth({ dataverseUrl }: UdeProfile, signal: AbortSignal): Promise<boolean> {
   const pac = findPac()
   if (!pac) return false
-  const { code, out } = await runQuiet(pac, ['auth', 'list'])
+  const { code, out } = await runQuiet(pac, ['auth', 'list'], signal)
   return code === 0 && listsEnvironment(out, dataverseUrl)
 }

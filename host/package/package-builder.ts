@@ -133,20 +133,23 @@ async function stageLabelsAndReports(packageFolder: string, target: string, sign
   return files
 }
 
+/** A package has one descriptor, named after it. If none of its models has that name, the first one's is used. */
 async function stageDescriptor(root: string, model: string, target: string, warnings: string[]) {
   const fileName = `${model}.xml`
-  const descriptor = join(root, model, 'Descriptor', fileName)
-  if (!existsSync(descriptor)) {
+  const folder = join(root, model, 'Descriptor')
+  const found = existsSync(folder) ? (await readdir(folder)).sort() : []
+  const source = existsSync(join(folder, fileName)) ? fileName : found.find((name) => /\.xml$/i.test(name))
+  if (!source) {
     throw new Error(
-      `model ${model}: descriptor not found at ${descriptor} — exactly one <Model>.xml descriptor is required`,
+      `model ${model}: descriptor not found at ${join(folder, fileName)} — exactly one <Model>.xml descriptor is required`,
     )
   }
-  for (const name of await readdir(dirname(descriptor))) {
-    if (name !== fileName)
+  for (const name of found) {
+    if (name !== source)
       warnings.push(`model ${model}: excluded extra descriptor "${name}" (exactly-one rule, spec §1)`)
   }
   await mkdir(join(target, 'Descriptor'), { recursive: true })
-  await copyFile(descriptor, join(target, 'Descriptor', fileName))
+  await copyFile(join(folder, source), join(target, 'Descriptor', fileName))
 }
 
 async function stageManifest(

@@ -35,6 +35,9 @@ function setUp(state: Partial<BuildState> = {}) {
     'Fleet/bin/empty.md': '',
     'Fleet/bin/old.DELETE': '',
     'Fleet/Resources/de/Fleet.resources.dll': 'labels',
+    'Suite/Descriptor/Core.xml': '<core/>',
+    'Suite/Descriptor/Extra.xml': '',
+    'Suite/bin/Suite.dll': '',
     'Junk/bin/Thumbs.db': '',
     'Bare/bin/Bare.dll': '',
     'Stale/bin/Stale.dll': '',
@@ -80,6 +83,17 @@ test('a zipped template with backslashes and an empty "files" folder gives a val
   expect(read('AOSService/Packages/Fleet/Resources/de/Fleet.resources.dll')).toBe('labels')
   expect(read('HotfixInstallationInfo.xml')).toContain(`<Description>&lt;R&amp;D's&gt;</Description>`)
   expect(read('HotfixInstallationInfo.xml')).toContain('<PlatformVersion>7.0.7600.0</PlatformVersion>')
+})
+
+test("a package whose models have other names gets the first one's descriptor", async () => {
+  const { root, outputPath, create } = setUp()
+  expect(await create({ models: ['Suite'] })).toMatchObject({
+    warnings: [expect.stringContaining('"Extra.xml"')],
+    validation: { valid: true },
+  })
+  await extractZip(outputPath, join(root, 'out'))
+  const descriptor = join(root, 'out/AOSService/Packages/Suite/Descriptor/Suite.xml')
+  expect(readFileSync(descriptor, 'utf8')).toBe('<core/>')
 })
 
 test.each<[string, object, Partial<BuildState>?]>([

@@ -27,6 +27,7 @@ export function buildModelUtilArgs(inputZip: string, outputDir: string): string[
 export async function rewriteForUnifiedConversion(
   lcsZipPath: string,
   destZipPath: string,
+  signal?: AbortSignal,
 ): Promise<UnifiedRewriteResult> {
   const refuse = (problem: string) => ({
     ok: false as const,
@@ -56,7 +57,7 @@ export async function rewriteForUnifiedConversion(
 
   const innerName = `dynamicsax-${model.toLowerCase()}.${UNIFIED_PACKAGE_VERSION}.zip`
   const innerPath = join(dirname(destZipPath), innerName)
-  await writeZip(innerPath, payloadEntries(lcsZipPath))
+  await writeZip(innerPath, payloadEntries(lcsZipPath, signal))
   try {
     await writeZip(destZipPath, [
       { ...(await zipEntryFromFile(innerPath, `AOSService/Packages/files/${innerName}`)), compress: false },
@@ -101,8 +102,9 @@ async function inspectPackage(zipPath: string) {
   return { models, manifest }
 }
 
-async function* payloadEntries(zipPath: string): AsyncGenerator<NewZipEntry> {
+async function* payloadEntries(zipPath: string, signal?: AbortSignal): AsyncGenerator<NewZipEntry> {
   for await (const { kind, name, size, chunks } of readZip(zipPath)) {
+    signal?.throwIfAborted()
     const [, , folder, path] = PAYLOAD_ENTRY.exec(name) ?? []
     if (path && kind !== 'folder') yield { name: `${folder}/${path}`, size, chunks }
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ModelRecord } from '../../host/models/channels'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as start from './start'
 
@@ -72,4 +73,15 @@ test('a failed UDE deploy shows its error, the notice about server logs and the 
   await page.waitForSelector('.ude-operation-log')
   expect(await textOf('#build-output')).toMatch(/deploy failed: no pac\nauto-download server logs/)
   expect(await textOf('.ude-operation-log pre')).toBe('03:04:05 [error] op:op1 corr:a,b lost')
+})
+
+test("without an active model, the first package that isn't Microsoft's is proposed", async () => {
+  await page.evaluate(() => {
+    const model = (packageFolder: string, microsoft: boolean) => ({ packageFolder, microsoft }) as ModelRecord
+    answers['models.list'] = { ok: true, models: [model('A', true), model('Z', false)] }
+    answers['activeModel.get'] = { activeModel: null, source: null }
+    delete answers['env.active']
+  })
+  await open('xpp:db-sync')
+  expect(await textOf('#scaffold-dialog')).toContain('"Z"?')
 })
