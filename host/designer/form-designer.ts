@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import { DESIGN_TYPE, findNode } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import {
   applyFormDesignerCommand,
@@ -8,6 +9,7 @@ import {
   formDesignerNodeIds,
   formPatternState,
   formProvenanceView,
+  makeFormSetPropertyCommand,
   redoFormDesignerCommand,
   serializeFormDesigner,
   undoFormDesignerCommand,
@@ -28,12 +30,27 @@ const PATTERN_ENTRY_CAP = 100
 const EXTENSION_SKIP_CAP = 50
 
 /** The designer of a form or a form extension. */
-export function createFormDesigner(session: FormDesignerSession): ElementDesigner {
+export function createFormDesigner(
+  session: FormDesignerSession,
+  findMenuItemTypes: (name: string) => Promise<string[]>,
+): ElementDesigner {
+  /** Lets the type of a button's menu item follow its name, in the same undo step. */
+  async function withMenuItemType(command: DesignerCommand): Promise<DesignerCommand> {
+    if (command.type !== 'set-property' || command.key !== 'MenuItemName' || !command.value) return command
+    const node = findNode(session.document, command.nodeId)
+    if (node?.type !== 'MenuItemButton') return command
+    const [type, ...others] = await findMenuItemTypes(`${command.value}`)
+    const current = node.properties.MenuItemType || 'Display'
+    if (type === undefined || [type, ...others].includes(`${current}`)) return command
+    const set = makeFormSetPropertyCommand(session, node.id, 'MenuItemType', type)
+    return set.ok ? { type: 'composite', commands: [command, set.value] } : command
+  }
+
   return {
     session,
-    execute(intent) {
+    async execute(intent) {
       const command = translateFormIntent(session, intent)
-      return command.ok ? applyFormDesignerCommand(session, command.value) : command
+      return command.ok ? applyFormDesignerCommand(session, await withMenuItemType(command.value)) : command
     },
     undo: () => undoFormDesignerCommand(session),
     redo: () => redoFormDesignerCommand(session),

@@ -89,6 +89,9 @@ function setProperty(
   return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
 }
 
+/** Other containers and these controls belong beside a grid, although it accepts every control. */
+const NO_GRID_COLUMNS = ['QuickFilter', 'Part', 'Progress']
+
 /**
  * Without a parent, the control goes into the anchor or its nearest ancestor that accepts it, or to the top level. One
  * that is made for the control comes first: a new tab page belongs beside the selected one, although that accepts it.
@@ -101,10 +104,13 @@ function addNode(session: FormDesignerSession, intent: UncheckedIntent): Transla
   if (widgetType === DATA_SOURCE_TYPE) return addTo(FORM_DESIGN_NODE_ID)
   if (intent.parentId !== undefined) return addTo(parentIdOf(intent))
 
-  const candidates: CanvasNode[] = []
+  const isColumn =
+    widgetType === 'Group' ||
+    (session.registry.get(widgetType)?.category !== 'container' && !NO_GRID_COLUMNS.includes(widgetType))
+  let candidates: CanvasNode[] = []
   let node = findNode(session.document, optionalString(intent.anchorNodeId) ?? null)
   for (; node && node.id !== FORM_DESIGN_NODE_ID; node = findNode(session.document, node.parentId))
-    candidates.push(node)
+    candidates = node.type === 'Grid' && !isColumn ? [] : [...candidates, node]
   const isMadeForIt = ({ type }: CanvasNode) => {
     const accepts = session.registry.get(type)?.container.accepts
     return Array.isArray(accepts) && accepts.includes(widgetType)

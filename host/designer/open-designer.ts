@@ -6,7 +6,7 @@ import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
 import type { ElementDesigner } from './element-designer'
 import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
 import { createFormDesigner } from './form-designer'
-import { findEdt, type MetadataAccess, readExtensions } from './related-elements'
+import { findEdt, findMenuItemTypes, type MetadataAccess, readExtensions } from './related-elements'
 import { createStructuredDesigner } from './structured-designer'
 
 /** Opens the text of an element file in the engine for its kind. */
@@ -37,5 +37,5 @@ async function openInEngine(
     ? []
     : await readExtensions(access, 'AxFormExtension', meta.targetElementName)
   const form = createFormDesignerSession(text, meta, { extensions })
-  return form.ok ? accept(createFormDesigner(form.value)) : form
+  return form.ok ? accept(createFormDesigner(form.value, (name) => findMenuItemTypes(access, name))) : form
 }

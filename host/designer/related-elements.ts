@@ -59,6 +59,18 @@ export async function findEdt(access: MetadataAccess, name: string, depth = 0): 
   return { baseType, enumType: parent?.enumType }
 }
 
+/** Returns the types of the menu items with this name, in the order "Display", "Action", "Output". */
+export async function findMenuItemTypes(access: MetadataAccess, name: string): Promise<string[]> {
+  const types = ['Display', 'Action', 'Output']
+  const rows = await Promise.all(
+    types.map((type) => access.findElements({ type: `AxMenuItem${type}`, search: name, limit: 1 })),
+  ).catch((error) => {
+    access.log(`designer: cannot look up the type of menu item ${name}: ${messageOf(error)}`)
+    return []
+  })
+  return types.filter((_, index) => rows[index]?.[0]?.name.toLowerCase() === name.toLowerCase())
+}
+
 /** Returns undefined for an element that can't be found or read. `noun` names its kind in the log. */
 export async function findElement(access: MetadataAccess, type: string, name: string, noun: string) {
   const [row] = await access.findElements({ type, search: name, limit: 1 })

@@ -46,6 +46,8 @@ const FILES = {
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
   'P/M/AxEdt/Blocked.xml': '<AxEdt i:type="AxEdtEnum"><Name>Blocked</Name><Extends>NoYesId</Extends></AxEdt>',
+  'P/M/AxMenuItemAction/Post.xml': '<AxMenuItemAction><Name>Post</Name></AxMenuItemAction>',
+  'P/M/AxMenuItemDisplay/Overview.xml': '<AxMenuItemDisplay><Name>Overview</Name></AxMenuItemDisplay>',
   'P/M/AxEnum/Broken.xml': '<AxEnum><Name>',
 }
 
@@ -309,6 +311,28 @@ test('a new tab page goes beside the selected one', async () => {
   await edit({ kind: 'add-node', widgetType: 'TabPage', anchorNodeId: 'new1' })
   const added = await edit({ kind: 'add-node', widgetType: 'TabPage', anchorNodeId: 'new2' })
   expect(added).toHaveProperty('formState.document.nodes.new1.children.length', 2)
+})
+
+test.each([
+  ['String', 'new1'],
+  ['Group', 'new1'],
+  ['Tab', 'c0'],
+  ['QuickFilter', 'c0'],
+])('with a grid selected, a new %s goes into %s', async (widgetType, parentId) => {
+  const { edit } = await start().open(FORM_PATH)
+  await edit({ kind: 'add-node', widgetType: 'Grid', anchorNodeId: 'c0' })
+  const added = await edit({ kind: 'add-node', widgetType, anchorNodeId: 'new1' })
+  expect(added).toHaveProperty('formState.document.nodes.new2.parentId', parentId)
+})
+
+test('the type of a menu item button follows its menu item, in one undo step', async () => {
+  const { edit, call } = await start().open(FORM_PATH)
+  await edit({ kind: 'add-node', widgetType: 'MenuItemButton' })
+  const type = 'formState.document.nodes.new1.properties.MenuItemType'
+  expect(await edit(set('new1', 'MenuItemName', 'Post'))).toHaveProperty(type, 'Action')
+  expect(await edit(set('new1', 'MenuItemName', 'Overview'))).toHaveProperty(type, 'Display')
+  expect(await call('undo')).toHaveProperty(type, 'Action')
+  expect(await edit(set('new1', 'MenuItemName', 'Unknown'))).toHaveProperty(type, 'Action')
 })
 
 test('a form property is cleared by an empty text, and reset to the value in the file without one', async () => {

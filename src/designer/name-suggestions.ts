@@ -15,10 +15,14 @@ export function nameSuggestions(
   const document = () => session.snapshot().formState?.document
   const properties = () => document()?.nodes[nodeId]?.properties ?? {}
 
-  if (key === 'MenuItemName')
+  if (elementTypes)
     return (field) =>
-      suggestIndexedNames(field, () => ({ types: [`AxMenuItem${properties().MenuItemType || 'Display'}`] }))
-  if (elementTypes) return (field) => suggestIndexedNames(field, () => ({ types: elementTypes }))
+      suggestIndexedNames(field, () => {
+        const { MenuItemType, MenuItemName } = properties()
+        // With a menu item there, the type has followed it and says nothing about the next one.
+        const isTypeChosen = key === 'MenuItemName' && MenuItemType && !MenuItemName
+        return { types: isTypeChosen ? [`AxMenuItem${MenuItemType}`] : elementTypes }
+      })
   if (kind === 'datafield-reference')
     return (field) =>
       suggestIndexedNames(field, () => {

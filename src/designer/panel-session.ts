@@ -38,6 +38,8 @@ export interface Outcome {
   failure?: { request: 'edit' | 'save'; reason: string }
   /** The node that an "add-node" intent has created. */
   addedNodeId?: string
+  /** The node that an undo or redo has brought back. */
+  restoredNodeId?: string
   /** Shown in place of the snapshot's issues. */
   issues?: DesignerIssue[]
 }
@@ -72,9 +74,13 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     send: (intent) => void enqueue(() => command(intent)),
     // A repeated click can be queued before the button is disabled.
     undo: () =>
-      void enqueue(async () => (stateOf(snapshot).canUndo ? edit(bridge.designer.undo({ sessionId })) : {})),
+      void enqueue(async () =>
+        stateOf(snapshot).canUndo ? restore(bridge.designer.undo({ sessionId })) : {},
+      ),
     redo: () =>
-      void enqueue(async () => (stateOf(snapshot).canRedo ? edit(bridge.designer.redo({ sessionId })) : {})),
+      void enqueue(async () =>
+        stateOf(snapshot).canRedo ? restore(bridge.designer.redo({ sessionId })) : {},
+      ),
     save: async () => !(await enqueue(save)).failure,
   }
 
@@ -92,10 +98,20 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
   }
 
   async function command(intent: DesignerIntent): Promise<Outcome> {
-    const previousIds = new Set(stateOf(snapshot).nodeIds)
+    const findNewNode = newNodeFinder()
     const outcome = await edit(bridge.designer.command({ sessionId, intent }))
-    if (intent.kind !== 'add-node') return outcome
-    return { ...outcome, addedNodeId: stateOf(snapshot).nodeIds.find((id) => !previousIds.has(id)) }
+    return intent.kind === 'add-node' ? { ...outcome, addedNodeId: findNewNode() } : outcome
+  }
+
+  async function restore(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {
+    const findNewNode = newNodeFinder()
+    return { ...(await edit(request)), restoredNodeId: findNewNode() }
+  }
+
+  /** Returns a function that finds the first node added since, which contains the others of its subtree. */
+  function newNodeFinder() {
+    const previousIds = new Set(stateOf(snapshot).nodeIds)
+    return () => stateOf(snapshot).nodeIds.find((id) => !previousIds.has(id))
   }
 
   async function edit(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {

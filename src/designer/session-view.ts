@@ -109,7 +109,12 @@ export function createSessionView(
     body.revealSelected()
   }
 
-  function draw({ issues = stateOf(session.snapshot()).issues, failure, addedNodeId }: Outcome = {}) {
+  function draw({
+    issues = stateOf(session.snapshot()).issues,
+    failure,
+    addedNodeId,
+    restoredNodeId,
+  }: Outcome = {}) {
     // A click on Save or on a row first commits the typed value, and would then wipe out its refusal unread.
     if (refusal && performance.now() - refusal.shownAt < READING_TIME_MS) showToast(refusal.reason, 'error')
     refusal = failure?.request === 'edit' ? { reason: failure.reason, shownAt: performance.now() } : undefined
@@ -121,6 +126,7 @@ export function createSessionView(
       added = { nodeId: addedNodeId, button: document.activeElement }
       inspector.editName(addedNodeId)
     }
+    if (restoredNodeId !== undefined) selectedNodeId = restoredNodeId
     // The next node takes the place of a removed one.
     if (selectedNodeId === undefined || !nodeIds.includes(selectedNodeId))
       selectedNodeId = nodeIds[previousIds.indexOf(selectedNodeId ?? '')] ?? nodeIds.at(-1)
@@ -136,7 +142,7 @@ export function createSessionView(
     issueList.show([...conflicts, ...issues.map(withControlName)].slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
-    if (addedNodeId !== undefined) body.revealSelected()
+    if (addedNodeId !== undefined || restoredNodeId !== undefined) body.revealSelected()
   }
 
   function withControlName(issue: DesignerIssue): DesignerIssue {

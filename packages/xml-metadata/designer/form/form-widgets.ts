@@ -61,7 +61,12 @@ const BINDING = [DATA_SOURCE, DATA_FIELD, DATA_METHOD]
 const UNLABELED = [NAME, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
 const CAPTIONED = [NAME, CAPTION, HELP_TEXT, ENABLED, VISIBLE, ...GEOMETRY]
 const BUTTON = [NAME, TEXT, ENABLED, VISIBLE, NEEDS_RECORD, ...GEOMETRY]
-const MENU_ITEM_NAME = menuItemName('Menu item that the button runs.')
+const DISPLAY_ITEM_NAME = menuItemName('Display menu item that the button opens.', ['AxMenuItemDisplay'])
+const MENU_ITEM_NAME = menuItemName('Menu item that the button runs.', [
+  'AxMenuItemDisplay',
+  'AxMenuItemAction',
+  'AxMenuItemOutput',
+])
 const BUTTON_TYPES = ['Button', 'MenuButton', 'MenuItemButton', 'DropDialog', 'CommandButton', 'Separator']
 const FIELD_TYPES = [
   ...['String', 'Int', 'Int64', 'Real', 'Date', 'UtcDateTime', 'Time', 'Enum', 'ComboBox', 'CheckBox'],
@@ -103,14 +108,14 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
     [...BUTTON, MENU_ITEM_TYPE, MENU_ITEM_NAME, DATA_SOURCE],
   ),
   widget('MenuButton', 'Menu button', 'action', [120, 24], BUTTON, BUTTON_TYPES),
-  widget('DropDialog', 'Drop dialog', 'action', [120, 24], [...BUTTON, MENU_ITEM_NAME, DATA_SOURCE]),
+  widget('DropDialog', 'Drop dialog', 'action', [120, 24], [...BUTTON, DISPLAY_ITEM_NAME, DATA_SOURCE]),
   widget('Group', 'Group', 'container', [300, 160], [...CAPTIONED, STYLE], 'any'),
   widget('Tab', 'Tab', 'container', [400, 260], [...UNLABELED, STYLE], ['TabPage']),
   widget('TabPage', 'Tab page', 'container', [380, 220], [...CAPTIONED, DATA_SOURCE, STYLE], 'any'),
   widget('ButtonGroup', 'Button group', 'container', [300, 32], CAPTIONED, BUTTON_TYPES),
   widget('Grid', 'Grid', 'container', [400, 200], [...UNLABELED, DATA_SOURCE], 'any'),
-  widget('ListView', 'List view', 'container', [300, 200], UNLABELED, 'any'),
-  widget('Tree', 'Tree', 'container', [240, 240], UNLABELED, 'any'),
+  widget('ListView', 'List view', 'container', [300, 200], UNLABELED),
+  widget('Tree', 'Tree', 'container', [240, 240], UNLABELED),
   widget(
     'ActionPane',
     'Action pane',
@@ -134,7 +139,10 @@ export const AX_FORM_WIDGETS: FormWidget[] = [
     [300, 200],
     [
       NAME,
-      { ...menuItemName('Display menu item that opens the part form.'), required: true },
+      {
+        ...menuItemName('Display menu item that opens the part form.', ['AxMenuItemDisplay']),
+        required: true,
+      },
       VISIBLE,
       ...GEOMETRY,
     ],
@@ -200,11 +208,8 @@ function input(...own: PropertyDescriptor[]): PropertyDescriptor[] {
   return [NAME, ...BINDING, ...own, LABEL, HELP_TEXT, ENABLED, VISIBLE, MANDATORY, ...GEOMETRY]
 }
 
-function menuItemName(message: string): PropertyDescriptor {
-  return {
-    ...hintedText('MenuItemName', 'Menu item name', 'data', message),
-    elementTypes: ['AxMenuItemDisplay', 'AxMenuItemAction', 'AxMenuItemOutput'],
-  }
+function menuItemName(message: string, elementTypes: string[]): PropertyDescriptor {
+  return { ...hintedText('MenuItemName', 'Menu item name', 'data', message), elementTypes }
 }
 
 function hintedText(key: string, label: string, group: PropertyDescriptor['group'], message: string) {

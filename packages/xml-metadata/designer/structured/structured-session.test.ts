@@ -30,6 +30,8 @@ const table = (fields: string, rest = '') =>
 const field = (type: string, children = '', name = 'A') =>
   `<AxTableField${type && ` xmlns="" i:type="AxTableField${type}"`}><Name>${name}</Name>${children}</AxTableField>`
 const edtOf = (name: string) => `<ExtendedDataType>${name}</ExtendedDataType>`
+const part = (tag: string, list: string, item: string, fields: string[], fieldTag = 'DataField') =>
+  `<${tag}><${list}>${fields.map((name) => `<${item}><${fieldTag}>${name}</${fieldTag}></${item}>`).join('')}</${list}></${tag}>`
 const NO_YES = '<EnumType>NoYes</EnumType>'
 
 /** Files with old forms, odd spellings, unknown values and names that the designer would refuse. */
@@ -126,8 +128,6 @@ describe('tables', () => {
   })
 
   test('reports names and references, and only new errors block a save', () => {
-    const part = (tag: string, list: string, item: string, fields: string[], fieldTag = 'DataField') =>
-      `<${tag}><${list}>${fields.map((name) => `<${item}><${fieldTag}>${name}</${fieldTag}></${item}>`).join('')}</${list}></${tag}>`
     const { session, apply, save } = open(
       table(
         field('Int') + field('Int', '', 'B') + field('Int', '', 'b') + field('Int', '', '1'),
@@ -148,6 +148,16 @@ describe('tables', () => {
     expect(save()).toBe(
       '1 new validation error(s) block saving: Relation "(unnamed relation)" references field "A", which does not exist on the table.',
     )
+  })
+
+  test('a field group may list display methods and array elements, and a derived table inherited fields', () => {
+    const group = part('AxTableFieldGroup', 'Fields', 'AxTableFieldGroupField', ['Show', 'A[2]', 'Gone'])
+    const method = '<SourceCode><Methods><Method><Name>show</Name></Method></Methods></SourceCode>'
+    const lists = `${method}<FieldGroups>${group}</FieldGroups>`
+    const issuesOf = (more: string) =>
+      validateDesigner(open(table(field('Int'), more + lists)).session).map(({ message }) => message)
+    expect(issuesOf('')).toEqual([expect.stringContaining('"Gone"')])
+    expect(issuesOf('<Extends>Parent</Extends>')).toEqual([])
   })
 
   test('the references of the table follow a renamed field, and an undo restores them', () => {

@@ -30,6 +30,9 @@ const SYSTEM_FIELDS = (
   'modifiedtransactionid tableid'
 ).split(' ')
 
+/** Follows the name of a field with an array type in a reference to one of its elements. */
+const ARRAY_INDEX = /\[\d+\]$/
+
 /** The parts of a table that refer to its fields. */
 const REFERRERS = [
   {
@@ -105,22 +108,36 @@ export function missingEdtNames({ document, nodeRaw, edts }: LoadedTable): strin
 
 /** Checks the field names, and the table's references to fields that are gone. `table` is the element as read. */
 export function validateTableDocument(loaded: LoadedTable, table: XmlNode): DesignerIssue[] {
-  const { fields } = loaded.document
-  const issues = fields.flatMap(createNameCheck('field', 'field'))
-  const known = new Set([...SYSTEM_FIELDS, ...fields.map(({ name }) => name.toLowerCase())])
+  const { document, nodeRaw } = loaded
+  const issues = document.fields.flatMap(createNameCheck('field', 'field'))
   const current = followRenames(loaded, table)
+  const known = lowerCaseSet([...SYSTEM_FIELDS, ...document.fields.map(({ name }) => name)])
+  // The fields of a parent table aren't loaded, so only a reference to a removed field is known to be wrong.
+  const removed = table.Extends ? lowerCaseSet([...nodeRaw.values()].map(({ Name }) => textOf(Name))) : null
+  const methods = lowerCaseSet(methodsOf(table).map(({ Name }) => textOf(Name)))
   for (const { noun, code, severity, parts, references, fieldTag } of REFERRERS) {
     for (const part of itemsOf(current, parts)) {
       const partName = textOf(part.Name) || `(unnamed ${noun.toLowerCase()})`
       for (const reference of itemsOf(part, references)) {
         const field = textOf(reference[fieldTag])
-        if (field === '' || known.has(field.toLowerCase())) continue
+        const name = field.toLowerCase().replace(ARRAY_INDEX, '')
+        if (name === '' || known.has(name) || removed?.has(name) === false) continue
+        // Field groups list display methods in the same way as fields.
+        if (noun === 'Field group' && methods.has(name)) continue
         const message = `${noun} "${partName}" references field "${field}", which does not exist on the table.`
         issues.push({ severity, code, message })
       }
     }
   }
   return issues
+}
+
+function lowerCaseSet(names: string[]): Set<string> {
+  return new Set(names.map((name) => name.toLowerCase()))
+}
+
+function methodsOf({ SourceCode }: XmlNode): XmlNode[] {
+  return isNode(SourceCode) ? itemsOf(SourceCode, ['Methods', 'Method']) : []
 }
 
 /** Returns the table with the new names of renamed fields in its own references to them. */
@@ -135,8 +152,10 @@ function followRenames({ document, nodeRaw }: LoadedTable, table: XmlNode): XmlN
   const rename = (element: XmlNode, tags: readonly string[]) => {
     const renamed = { ...element }
     for (const tag of tags) {
-      const name = names.get(textOf(element[tag]).toLowerCase())
-      if (name !== undefined) renamed[tag] = name
+      const stored = textOf(element[tag])
+      const [index = ''] = ARRAY_INDEX.exec(stored) ?? []
+      const name = names.get(stored.toLowerCase().replace(ARRAY_INDEX, ''))
+      if (name !== undefined) renamed[tag] = name + index
     }
     return renamed
   }
