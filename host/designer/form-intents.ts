@@ -23,6 +23,7 @@ import {
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
 } from '@tarn-forge/xml-metadata/designer/form/index'
+import { containerAccepts } from '@tarn-forge/xml-metadata/designer/form/widget-registry'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import { isNode } from '@tarn-forge/xml-metadata/object-tree'
 import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
@@ -89,6 +90,8 @@ function setProperty(
   return move.ok ? accept({ type: 'composite', commands: [move.value, set.value] }) : move
 }
 
+const BUTTON_GROUP = 'ButtonGroup'
+
 /** Other containers and these controls belong beside a grid, although it accepts every control. */
 const NO_GRID_COLUMNS = ['QuickFilter', 'Part', 'Progress']
 
@@ -115,11 +118,27 @@ function addNode(session: FormDesignerSession, intent: UncheckedIntent): Transla
     const accepts = session.registry.get(type)?.container.accepts
     return Array.isArray(accepts) && accepts.includes(widgetType)
   }
-  for (const { id } of [...candidates.filter(isMadeForIt), ...candidates]) {
-    const command = addTo(id)
+  for (const candidate of [...candidates.filter(isMadeForIt), ...candidates]) {
+    const command = addTo(candidate.id)
     if (command.ok) return command
+    const grouped = addToButtonGroup(candidate)
+    if (grouped?.ok) return grouped
   }
   return addTo(null)
+
+  /** Action panes and their tabs hold buttons only in groups, so a button goes into the last one or a new one. */
+  function addToButtonGroup({ id, type, children }: CanvasNode): Translation | undefined {
+    const { document, registry } = session
+    const holdsButtons = type === 'ActionPane' || type === 'ActionPaneTab'
+    if (!holdsButtons || !containerAccepts(registry, BUTTON_GROUP, widgetType as string)) return undefined
+    const existing = children.findLast((childId) => findNode(document, childId)?.type === BUTTON_GROUP)
+    if (existing !== undefined) return addTo(existing)
+    const group = makeFormAddNodeCommand(session, BUTTON_GROUP, id)
+    const button = addTo(null)
+    if (!group.ok || !button.ok) return undefined
+    const node = { ...button.value.node, parentId: group.value.node.id }
+    return accept({ type: 'composite', commands: [group.value, { ...button.value, node, index: 0 }] })
+  }
 }
 
 function addOptionsOf(intent: UncheckedIntent): FormAddNodeOptions {

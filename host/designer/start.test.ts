@@ -325,6 +325,19 @@ test.each([
   expect(added).toHaveProperty('formState.document.nodes.new2.parentId', parentId)
 })
 
+test('a button added to an action pane goes into its button group, which is created with the first one', async () => {
+  const { edit, call } = await start().open(FORM_PATH)
+  await edit({ kind: 'add-node', widgetType: 'ActionPane' })
+  const addButton = () => edit({ kind: 'add-node', widgetType: 'MenuItemButton', anchorNodeId: 'new1' })
+  await addButton()
+  const { nodes } = ((await addButton()) as OpenedDesigner).formState!.document
+  const [groupId = '', ...others] = nodes.new1!.children
+  expect(others).toEqual([])
+  expect(nodes[groupId]!.children.map((id) => nodes[id]!.type)).toEqual(['MenuItemButton', 'MenuItemButton'])
+  await call('undo')
+  expect(await call('undo')).toHaveProperty('formState.document.nodes.new1.children', [])
+})
+
 test('the type of a menu item button follows its menu item, in one undo step', async () => {
   const { edit, call } = await start().open(FORM_PATH)
   await edit({ kind: 'add-node', widgetType: 'MenuItemButton' })

@@ -98,20 +98,21 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
   }
 
   async function command(intent: DesignerIntent): Promise<Outcome> {
-    const findNewNode = newNodeFinder()
+    const newNodeIds = trackNewNodes()
     const outcome = await edit(bridge.designer.command({ sessionId, intent }))
-    return intent.kind === 'add-node' ? { ...outcome, addedNodeId: findNewNode() } : outcome
+    // A container that the node needs comes before it.
+    return intent.kind === 'add-node' ? { ...outcome, addedNodeId: newNodeIds().at(-1) } : outcome
   }
 
   async function restore(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {
-    const findNewNode = newNodeFinder()
-    return { ...(await edit(request)), restoredNodeId: findNewNode() }
+    const newNodeIds = trackNewNodes()
+    return { ...(await edit(request)), restoredNodeId: newNodeIds()[0] }
   }
 
-  /** Returns a function that finds the first node added since, which contains the others of its subtree. */
-  function newNodeFinder() {
+  /** Returns a function that lists the nodes added since, each before those that it contains. */
+  function trackNewNodes() {
     const previousIds = new Set(stateOf(snapshot).nodeIds)
-    return () => stateOf(snapshot).nodeIds.find((id) => !previousIds.has(id))
+    return () => stateOf(snapshot).nodeIds.filter((id) => !previousIds.has(id))
   }
 
   async function edit(request: Promise<IpcResult<DesignerSnapshot>>): Promise<Outcome> {
