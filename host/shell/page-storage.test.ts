@@ -1,0 +1,39 @@
+import { runInNewContext } from 'node:vm'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import type { DevtoolsSession } from './devtools'
+import { createPageStorage } from './page-storage'
+
+/** A page that runs the scripts it is sent on its own `localStorage`. */
+function pageOf(origin: string, items: Record<string, string>) {
+  const localStorage = Object.defineProperty(items, 'clear', {
+    configurable: true,
+    value: () => {
+      for (const key of Object.keys(items)) delete items[key]
+    },
+  })
+  const send = async (_command: string, { expression }: { expression: string }) => ({
+    result: {
+      value: JSON.parse(JSON.stringify(runInNewContext(expression, { location: { origin }, localStorage }))),
+    },
+  })
+  return { send } as unknown as DevtoolsSession
+}
+
+test('the layout follows the user to another origin and back', async () => {
+  const folder = tempFolder()
+  const [plain, isolated] = [{ layout: 'wide' }, {} as Record<string, string>]
+  const first = createPageStorage(folder)
+  await first.importFrom(pageOf('http://tarnforge.localhost', plain))
+  await first.restore(pageOf('isolated-app://a', isolated), 'isolated-app://a')
+  expect(isolated).toEqual({ layout: 'wide' })
+
+  isolated.layout = 'narrow'
+  await first.restore(pageOf('isolated-app://a', isolated), 'isolated-app://a')
+  first.flush()
+  await createPageStorage(folder).restore(
+    pageOf('http://tarnforge.localhost', plain),
+    'http://tarnforge.localhost',
+  )
+  expect(plain).toEqual({ layout: 'narrow' })
+})
