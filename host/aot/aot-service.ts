@@ -23,9 +23,12 @@ export interface AotService {
   currentIndexDbPath(): string
   /** Reindexes these files (paths relative to the root) and notifies every window. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number; total: number }>
-  /** Reindexes those of the files that differ from the index, and notifies every window if there are any. */
+  /** Like `reindexFiles`, but only for files that differ from the index. The paths contain "/" on Windows too. */
   reindexChanged(relPaths: string[]): Promise<void>
-  /** Rescans the root for added, changed and removed files, and notifies every window if there are any. */
+  /**
+   * Rescans the root for added, changed and removed files, and notifies every window if there are any. Calls during a
+   * rescan share the next one.
+   */
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
   /** Sends a request to the worker. Rejects with "index not ready" until the index is usable. */
   aotIndexRequest<M extends keyof IndexWorkerMethods>(
@@ -80,6 +83,8 @@ export function createAotService({
   let backgroundStopped = false
   let lastRecovery = Number.NEGATIVE_INFINITY
   const idleWaiters: (() => void)[] = []
+  let rescanEnded: Promise<unknown> = Promise.resolve()
+  let nextRescan: ReturnType<AotService['reindexAot']> | undefined
 
   const dbPath = () => indexDbPath(shell.localDataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
@@ -249,10 +254,18 @@ export function createAotService({
       const { total } = await worker.request('indexFiles', { paths: relPaths, onlyChanged: true })
       if (total > 0) pushIndexed()
     },
-    async reindexAot() {
-      const stats = await worker.request('reindex')
-      if (stats.reindexed > 0 || stats.removed > 0) pushIndexed()
-      return stats
+    reindexAot() {
+      // The running rescan may already have passed the folder that has changed since.
+      nextRescan ??= rescanEnded.then(() => {
+        nextRescan = undefined
+        const rescan = worker.request('reindex')
+        rescanEnded = rescan.catch(() => {})
+        return rescan.then((stats) => {
+          if (stats.reindexed > 0 || stats.removed > 0) pushIndexed()
+          return stats
+        })
+      })
+      return nextRescan
     },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')

@@ -51,10 +51,23 @@ function startAot(dataFolder = tempFolder(), earlyReply?: boolean) {
     aot,
     notifyIndexReady,
     roots: () => sent.filter(({ method }) => method === 'index').map(({ root }) => root),
+    rescans: () => sent.filter(({ method }) => method === 'reindex').length,
     log: () => host.status.logTail('aot').map((line) => line.slice('HH:MM:SS '.length)),
     crash: () => thread!.emit('error', new Error('out of memory')),
   }
 }
+
+test('requests for a rescan that come during one share the next, which finds what changed meanwhile', async () => {
+  const { aot, rescans } = startAot()
+  const root = tempFolder(element('AxTable', 'Car'))
+  await aot.setAotRoot(at(root))
+  const first = aot.reindexAot()
+  await vi.waitFor(() => expect(rescans()).toBe(1))
+  writeFileSync(join(root, 'Fleet/Fleet/AxTable/Van.xml'), '<AxTable><Name>Van</Name></AxTable>')
+  await Promise.all([first, aot.reindexAot(), aot.reindexAot(), aot.reindexAot()])
+  expect(rescans()).toBe(2)
+  expect(await aot.lookupElementInfo('Van')).toMatchObject({ name: 'Van' })
+})
 
 test('requests return empty results until the index is ready', async () => {
   const { aot, request, pushes } = startAot()

@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs'
-import { readdir, realpath, stat } from 'node:fs/promises'
+import { lstat, readdir, realpath, stat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -11,8 +11,8 @@ export interface DiskChange {
 }
 
 interface TreeWatchOptions {
-  /** Whether a subfolder of this name belongs to the tree. Nothing in other folders is reported. */
-  includesFolder(name: string): boolean
+  /** Whether files and folders of this name belong to the tree. Others are not reported, nor is anything in them. */
+  includes(name: string): boolean
   /** Receives undefined if the system has lost track, or if too much has changed for a list. */
   onChanged(changes: DiskChange[] | undefined): void
 }
@@ -33,7 +33,7 @@ const LINK_DEPTH = 2
  * Watches everything below a folder, linked folders included, until the returned function is called. It doesn't keep
  * the process alive. Where the system refuses to watch, changes go unreported.
  */
-export function watchTree(root: string, { includesFolder, onChanged }: TreeWatchOptions): () => void {
+export function watchTree(root: string, { includes, onChanged }: TreeWatchOptions): () => void {
   /** By real path, so that a link can't lead in circles. */
   const watchers = new Map<string, FSWatcher | undefined>()
   let isClosed = false
@@ -60,21 +60,29 @@ export function watchTree(root: string, { includesFolder, onChanged }: TreeWatch
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       if (isClosed) return
       const isLink = entry.isSymbolicLink()
-      if ((entry.isDirectory() || isLink) && includesFolder(entry.name))
+      if ((entry.isDirectory() || isLink) && includes(entry.name))
         await addFolder(join(folder, entry.name), depth + 1, isLink)
     }
+  }
+
+  async function addEntry(path: string, depth: number) {
+    const entry = await lstat(path).catch(() => undefined)
+    if (entry) await addFolder(path, depth, entry.isSymbolicLink())
   }
 
   function open(folder: string, real: string, depth: number): FSWatcher | undefined {
     try {
       const watcher = watch(folder, { persistent: false, recursive: IS_RECURSIVE }, (event, name) => {
         if (name === null) return changes.lost()
-        if (!name.split(sep).slice(0, -1).every(includesFolder)) return
+        const names = name.split(sep)
+        if (!names.every(includes)) return
         changes.add(join(folder, name), event === 'rename')
-        if (event === 'rename' && !IS_RECURSIVE && !FILE_NAME.test(name) && includesFolder(name)) {
-          // A folder may have been removed, added or replaced.
+        const entryDepth = depth + names.length
+        const mayNeedWatch = !IS_RECURSIVE || entryDepth <= LINK_DEPTH
+        if (event === 'rename' && mayNeedWatch && !FILE_NAME.test(name)) {
+          // A folder or link may have been removed, added or replaced.
           forget(join(real, name))
-          void addFolder(join(folder, name), depth + 1, false).catch(reportUnexpected)
+          void addEntry(join(folder, name), entryDepth).catch(reportUnexpected)
         }
       })
       // The folder may be deleted while it is watched.

@@ -40,7 +40,7 @@ test('changes by other programs are indexed and reported', async () => {
   await vi.waitFor(
     () => {
       writeFileSync(car, 'written by a script')
-      expect(events).toContainEqual(['index', [join('Fleet', 'Fleet', 'AxClass', 'Car.xml')]])
+      expect(events).toContainEqual(['index', ['Fleet/Fleet/AxClass/Car.xml']])
     },
     { ...TIMEOUT, interval: 500 },
   )
@@ -52,6 +52,7 @@ test('changes by other programs are indexed and reported', async () => {
   )
   await expectAfter(() => {
     writeFileSync(join(folder, 'aot', 'Fleet', 'bin', 'Fleet.dll'), 'compiled')
+    mkdirSync(join(folder, 'aot', 'Fleet', 'XppMetadata'))
     mkdirSync(join(folder, 'project', '.git'))
     writeFileSync(project, '<Project />')
   }, ['report', { changed: [project], removed: [] }])

@@ -1,4 +1,4 @@
-import { basename, extname } from 'node:path'
+import { extname, sep } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isInside, relativeInside } from '../disk/inside'
 import { type DiskChange, watchTree } from '../disk/watch-tree'
@@ -9,7 +9,7 @@ interface Dependencies {
   /** "" while there is no metadata root. */
   getAotRoot(): string
   getCurrentWorkspace(): { root: string | null }
-  /** Reindexes those of the files that differ from the index. The paths are relative to the metadata root. */
+  /** Reindexes those of the files that differ from the index. The paths are relative to the root, with "/". */
   reindexChanged(relPaths: string[]): Promise<unknown>
   /** Rescans the metadata root for added, changed and removed files. */
   reindexAot(): Promise<unknown>
@@ -52,15 +52,13 @@ export function followDisk(
     for (const folder of folders) {
       if (watches.has(folder)) continue
       const onChanged = (changes?: DiskChange[]) => void accept(changes).catch(reportUnexpected)
-      watches.set(folder, watchTree(folder, { includesFolder, onChanged }))
+      watches.set(folder, watchTree(folder, { includes, onChanged }))
     }
   }
 
-  async function accept(all: DiskChange[] | undefined) {
-    // Files that begin with a dot are temporary, or settings that no view lists.
-    const changes = all?.filter(({ path }) => !basename(path).startsWith('.'))
-    if (changes?.length === 0) return
-    await updateIndex(changes)
+  async function accept(changes: DiskChange[] | undefined) {
+    // The views follow their files even while there is no index.
+    await updateIndex(changes).catch(reportUnexpected)
     if (!changes || changes.length > MAX_REPORTED) return deps.reportFileChanges()
     const pathsOf = (isRemoved: boolean) =>
       changes.filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
@@ -76,10 +74,11 @@ export function followDisk(
       kind === 'folder' || (kind === 'removed' && extname(path) === '')
     if (!metadata || metadata.some(mayBeFolder)) return deps.reindexAot()
     const elements = metadata.flatMap(({ path }) =>
-      /\.xml$/i.test(path) ? relativeInside(aotRoot, path)! : [],
+      /\.xml$/i.test(path) ? relativeInside(aotRoot, path)!.replaceAll(sep, '/') : [],
     )
     if (elements.length > 0) await deps.reindexChanged(elements)
   }
 }
 
-const includesFolder = (name: string) => !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
+/** Names that begin with a dot are those of temporary files, repositories, and settings that no view lists. */
+const includes = (name: string) => !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
