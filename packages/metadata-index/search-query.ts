@@ -27,8 +27,9 @@ export function parseQuery(text: string): MetadataQuery {
   })
   for (const [word] of others.matchAll(WORD)) {
     const [, filter = 'name', value = word] = FILTER.exec(word) ?? []
-    const values = filter.toLowerCase() === 'code' ? [value] : splitAtCommas(value)
-    const texts = values.map(unquoted).filter((value) => value !== '')
+    const isCode = filter.toLowerCase() === 'code'
+    const values = isCode ? [value.replace(/^"/, '').trim()] : splitAtCommas(value).map(unquoted)
+    const texts = values.filter((value) => value !== '')
     if (texts.length === 0) continue
     switch (filter.toLowerCase()) {
       case 'name':

@@ -95,6 +95,8 @@ test.each<[string, string[]]>([
   ['code:"= 1" code:"="', ['Table VendTable › doInsert']],
   ['code:"info("@SYS1");" name:Post', ['Class CustPost › insert']],
   ['code:"info("@SYS1"" type:class', ['Class CustPost › insert']],
+  ['code:info("@SYS1")', ['Class CustPost › insert']],
+  ['code:"info("@SYS', ['Class CustPost › insert']],
   ['code:"%"', ['Table CustTable › find']],
   ['code:tsbeg code:y_va', ['Table VendTable › doInsert']],
   ['%', []],

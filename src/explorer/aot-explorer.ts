@@ -5,13 +5,13 @@ import { createLatest } from '@tarn-forge/common/latest'
 import type { IndexElementRow, MetadataSearchHit, ModelTypeCount } from '@tarn-forge/metadata-index/rows'
 import type { IndexSummary, MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
-import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
 import { fileBaseName } from '../editor/file-uri'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
+import { codeQueryFor } from './code-query'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
@@ -243,7 +243,7 @@ export function createAotExplorer(host: ExplorerHost) {
     tree.show(`search ${query}`, [
       ...(partial ? [messageNode('source index still building — results may be partial')] : []),
       ...(error ? [messageNode(`search unavailable: ${error}`)] : []),
-      ...(hits.length === 0 ? [messageNode('no matches')] : []),
+      ...(hits.length === 0 ? [messageNode('no matches'), ...codeSearchNode(query)] : []),
       // In the order of their best hits.
       ...[...groups].map(([label, found]) => ({
         key: label,
@@ -261,6 +261,16 @@ export function createAotExplorer(host: ExplorerHost) {
     ])
   }
 
+  function codeSearchNode(query: string): TreeNode[] {
+    const codeQuery = codeQueryFor(query)
+    if (codeQuery === undefined) return []
+    const activate = () => {
+      searchInput.value = codeQuery
+      void render()
+    }
+    return [{ ...messageNode(`Search the code: ${codeQuery}`), activate }]
+  }
+
   function hitNode(hit: MetadataSearchHit): TreeNode {
     const label = searchHitLabel(hit)
     const { element, subelement } = hit
@@ -273,7 +283,7 @@ export function createAotExplorer(host: ExplorerHost) {
       icon,
       detail: subelement && word,
       tooltip: hit.aotPath,
-      rowClass: classNames('aot-hit', subelement && !hit.snippet && 'aot-part-hit'),
+      rowClass: 'aot-hit',
       activate: () => open(hit.filePath, hit.line),
     }
   }

@@ -75,7 +75,7 @@ test.each([
     { partial: true },
     ['index still building — results may be partial', 'No results', '> Search the code: code:"x"'],
   ],
-  ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30)', MORE]],
+  ['more hits than fit', { hits: Array(31).fill(searchHit('Fuel')) }, ['Elements (30+)', MORE]],
 ])('%s is reported', async (_what, reply, expected) => {
   await answer(reply)
   await search('x')

@@ -6,6 +6,7 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { fileBaseName } from '../editor/file-uri'
+import { codeQueryFor } from '../explorer/code-query'
 import { eventsNode, isEventCapableType } from '../explorer/element-events'
 import { createElementMenus } from '../explorer/element-menu'
 import { searchHitLabelParts } from '../explorer/search-hit-label'
@@ -19,7 +20,6 @@ const SEARCH_VIEW_LIMIT = 30
 const SEARCH_VIEW_DEBOUNCE_MS = 200
 
 const MORE_HITS = `Only the first ${SEARCH_VIEW_LIMIT} matches are shown. Type more of the name, or add type: or model:.`
-const FILTERED = /(?:^|\s)(?:name|type|model|property|code):/i
 const SECTIONS = { element: 'Elements', property: 'Properties', code: 'Code' }
 
 const FILTER_SYNTAX = [
@@ -141,16 +141,17 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
 
   function resultRows(query: string, { hits, partial, error }: MetadataSearchReply) {
     const shown = hits.slice(0, SEARCH_VIEW_LIMIT)
+    const more = hits.length > shown.length ? '+' : ''
     return [
       ...(partial ? [messageRow('index still building — results may be partial')] : []),
       ...(error ? [messageRow(`search unavailable: ${error}`)] : []),
       ...Object.entries(SECTIONS).flatMap(([via, label]) => {
         const found = shown.filter((hit) => hit.via === via)
         if (found.length === 0) return []
-        const title = h('div', { className: 'search-view-section' }, `${label} (${found.length})`)
+        const title = h('div', { className: 'search-view-section' }, `${label} (${found.length}${more})`)
         return [{ element: title }, ...found.map(hitRow)]
       }),
-      ...(hits.length > shown.length ? [messageRow(MORE_HITS)] : []),
+      ...(more ? [messageRow(MORE_HITS)] : []),
       ...(hits.length === 0 && !error ? [messageRow('No results'), ...codeSearchRow(query)] : []),
     ]
   }
@@ -193,10 +194,9 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     row.prepend(toggle)
   }
 
-  /** Names and code are searched separately, which nobody expects who has pasted a line of code. */
   function codeSearchRow(query: string) {
-    if (FILTERED.test(query)) return []
-    const codeQuery = `code:"${query}"`
+    const codeQuery = codeQueryFor(query)
+    if (codeQuery === undefined) return []
     const row = h('div', { className: 'row search-view-code' }, `Search the code: ${codeQuery}`)
     const searchCode = () => {
       input.value = codeQuery
