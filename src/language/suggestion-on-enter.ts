@@ -35,7 +35,7 @@ export function limitSuggestionsOnEnter({ editor, KeyCode }: typeof Monaco): voi
 }
 
 /** New classes, base classes of the platform such as `common`, and macros are complete without being suggested. */
-const BEFORE_UNKNOWN_NAME = /#$|\b(?:class|interface|extends)\s+$/i
+const BEFORE_UNKNOWN_NAME = /#(?:\w+\.)?$|\b(?:class|interface|extends)\s+$/i
 
 /** Whether the word is incomplete and the best suggestion, which is the first one, continues it. */
 function completesWord(beforeCursor: string, wordStart: number, suggestions: string[]): boolean {
