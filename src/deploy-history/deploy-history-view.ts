@@ -18,7 +18,7 @@ const NO_RUNS: DeployHistoryPage = { runs: [], total: 0, offset: 0, limit: DEPLO
 const EMPTY_TEXT =
   'No deployments recorded yet — every finished deploy (Build → Sync / pac) lands here with its outcome, duration and stage breakdown.'
 
-/** The DEPLOYS tab. It loads when it is created, and afterwards only on the user's actions. */
+/** The DEPLOYS tab. It loads each time it is shown, and otherwise only on the user's actions. */
 export function createDeployHistoryView(): View {
   let offset = 0
   let expandedKey: string | null = null
@@ -59,8 +59,10 @@ export function createDeployHistoryView(): View {
   ])
   footer.classList.add('deploy-history-footer')
 
-  void refresh()
-  return { element: h('div', { className: 'deploy-history' }, toolbar, tableWrap, empty, footer) }
+  return {
+    element: h('div', { className: 'deploy-history' }, toolbar, tableWrap, empty, footer),
+    onShow: () => void refresh(),
+  }
 
   function goTo(newOffset: number) {
     offset = Math.max(0, newOffset)

@@ -33,7 +33,9 @@ test('pages through the history, expands a run and reports a failed request', as
       const offset = query?.offset ?? 0
       return { runs: runs.slice(offset, offset + 20), total: runs.length, offset, limit: 20 }
     }
-    document.body.append(createDeployHistoryView().element)
+    const { element, onShow } = createDeployHistoryView()
+    document.body.append(element)
+    onShow?.()
   })
   await expect.poll(() => texts('.deploy-history-range')).toEqual(['1–20 of 21'])
   expect(await texts('.deploy-history-filter option')).toEqual(['All models', 'Fleet'])

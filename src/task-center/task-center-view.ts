@@ -101,21 +101,21 @@ function createLiveRow(opId: string, cancel: (opId: string) => void) {
   const label = h('span', { className: 'row-text', title: opId })
   const progress = h('span', { className: 'row-detail' })
   const cancelButton = iconButton({ glyph: '✕' }, 'Cancel', { onclick: () => cancel(opId) })
+  const element = h(
+    'div',
+    { className: 'row task-live' },
+    createIcon({ glyph: '◌' }),
+    label,
+    progress,
+    cancelButton,
+  )
   return {
-    element: h(
-      'div',
-      { className: 'row task-live' },
-      createIcon({ glyph: '◌' }),
-      label,
-      progress,
-      cancelButton,
-    ),
+    element,
     show(task: TaskLiveRow) {
       const { cancelRequested, canCancelAgain = false } = task
+      element.classList.toggle('can-cancel-again', canCancelAgain)
       label.textContent = cancelRequested ? `${task.label} (cancelling…)` : task.label
-      progress.textContent = canCancelAgain
-        ? 'ends after this step — cancel again to stop it now'
-        : (task.progress ?? '')
+      progress.textContent = canCancelAgain ? 'cancel again to stop this step' : (task.progress ?? '')
       progress.title = progress.textContent
       cancelButton.title = canCancelAgain ? 'Stop this step now' : 'Cancel'
       cancelButton.hidden = !task.cancellable || (cancelRequested && !canCancelAgain)
