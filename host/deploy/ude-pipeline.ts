@@ -1,7 +1,9 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { UdeProfile } from '@tarn-forge/environment'
 import { hashFileSha256 } from '../deploy-ledger/hash-file'
+import { createRunFolder, removeRunFolder } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
-import { createRunFolder, removeRunFolder } from '../unified-package/run-folder'
 import type { DbSyncMode } from './channels'
 import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
 import { detectPac } from './pac-gate'
@@ -32,7 +34,7 @@ export function createUdeDeployPipeline(
     async function createPackage(signal: AbortSignal) {
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
-      runFolder = await createRunFolder()
+      runFolder = await createRunFolder('run-', join(tmpdir(), 'tarn-forge-ude'))
       const result = await packageModule(module, toolchain, runFolder, signal)
       if (result.ok) {
         zipPath = result.zipPath

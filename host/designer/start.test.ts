@@ -60,7 +60,10 @@ function start() {
   const host = testHost()
   const index = { root, ready: true }
   const unsavedTexts = createUnsavedTexts<ShellWindow>(tempFolder())
-  onTestFinished(async () => void (await unsavedTexts.settled()))
+  onTestFinished(async () => {
+    host.unload()
+    await unsavedTexts.settled()
+  })
   const reindexFiles = vi.fn(async () => ({ indexed: 1, total: 1 }))
   const rows = Object.keys(FILES).map((path) => ({
     name: basename(path, '.xml'),

@@ -1,10 +1,10 @@
 import { existsSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, rm, stat, unlink } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { copyFile, mkdir, readdir, rm, stat, unlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import { assertFreshModelBin } from '../db-sync/fresh-model-bin'
+import { createRunFolder } from '../disk/run-folder'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 import type { PackageRequest, PackageResult } from './channels'
 import { copyPayload, walkTree } from './folder-tree'
@@ -68,7 +68,7 @@ export async function createDeployablePackage(
 }
 
 async function withStagingFolder<T>(warnings: string[], work: (staging: string) => Promise<T>): Promise<T> {
-  const staging = await mkdtemp(join(tmpdir(), 'xpp-pkg-'))
+  const staging = await createRunFolder('xpp-pkg-')
   function removeAtExit() {
     try {
       rmSync(staging, REMOVAL_OPTIONS)

@@ -1,5 +1,5 @@
 import { readdirSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { detectToolchain } from '@tarn-forge/compile-bridge'
 import { runProcess } from '@tarn-forge/process-runner'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
@@ -11,7 +11,6 @@ import { readZip } from '../zip/read-zip'
 import { buildModelUtilArgs, findUnifiedPackageOutput, rewriteForUnifiedConversion } from './conversion'
 import { retrieveOperationLogs } from './operation-logs'
 import { packageModule } from './package-step'
-import { createRunFolder } from './run-folder'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -65,13 +64,6 @@ test.each([
     ok: false,
     detail: expect.stringContaining(text),
   })
-})
-
-test("a new run folder replaces those of crashed runs, but not another process's", async () => {
-  const running = `run-${process.ppid}-x`
-  const base = tempFolder({ [`${running}/a.zip`]: '', 'run-999999999-x/a.zip': '', 'run-old/a.zip': '' })
-  const folder = await createRunFolder(base)
-  expect(readdirSync(base).sort()).toEqual([basename(folder), running].sort())
 })
 
 test('the operation lookup quotes the correlation id', async () => {

@@ -5,16 +5,18 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 
 /**
- * Creates a folder for the packages of one deploy, which can take gigabytes. Before that, it removes the folders that
- * a crash left behind. Another copy of the application may be deploying, so the name has the id of its process.
+ * Creates a temporary folder for one run of an operation that can take gigabytes. Before that, it removes the folders
+ * with the same prefix that a crash left behind. Another copy of the application may be running the same operation, so
+ * the name has the id of its process.
  */
-export async function createRunFolder(base = join(tmpdir(), 'tarn-forge-ude')): Promise<string> {
+export async function createRunFolder(prefix: string, base = tmpdir()): Promise<string> {
   await mkdir(base, { recursive: true })
   for (const name of await readdir(base)) {
-    const processId = Number(/^run-(\d+)-/.exec(name)?.[1])
+    if (!name.startsWith(prefix)) continue
+    const processId = Number.parseInt(name.slice(prefix.length), 10)
     if (!isRunning(processId)) await removeRunFolder(join(base, name))
   }
-  return mkdtemp(join(base, `run-${process.pid}-`))
+  return mkdtemp(join(base, `${prefix}${process.pid}-`))
 }
 
 /** Never rejects: a leftover only costs space. */
