@@ -2,6 +2,7 @@ import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import { type CodePosition, declaredNames, enclosingMethod } from './code-position'
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
+import { macroNames } from './macros'
 import type { Member } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
@@ -45,12 +46,24 @@ export function computeCompletionItems(code: CodePosition, workspace: WorkspaceI
     const elements = workspace ? completionNames(workspace, prefix, argument.category.isElement) : []
     return { items: elements.map(toItem(1)), isIncomplete: elements.length === MAX_COMPLETION_NAMES }
   }
+  if (tree.text[start - 1] === '#') {
+    const macros = macroNames(code, workspace).filter((name) => beginsWith(name, prefix))
+    return {
+      items: macros.map((name) => ({ name, kind: 'variable' as const })).map(toItem(1)),
+      isIncomplete: false,
+    }
+  }
   const members = argument ? resolver.membersFor(argument) : membersAfter(code, resolver, previous)
   if (members) {
     const rows = uniqueByName([...members], ({ name }) => name).filter(({ name }) => beginsWith(name, prefix))
     return { items: rows.map(toRow).map(toItem(1)), isIncomplete: false }
   }
-  const table = previous && resolver.queriedTable(previous)
+  if (previous && /^(new|as|is|extends|implements)$/i.test(previous.text)) {
+    const isWanted = /^[ai]s$/i.test(previous.text) ? undefined : (type: string) => type === 'AxClass'
+    const types = workspace ? completionNames(workspace, prefix, isWanted) : []
+    return { items: types.map(toItem(1)), isIncomplete: types.length === MAX_COMPLETION_NAMES }
+  }
+  const table = previous && (tableAfterFields(resolver, previous) ?? resolver.queriedTable(previous))
   const fields = table ? [...resolver.membersOf(table)].filter(({ kind }) => kind === 'field') : []
   const locals = [
     ...uniqueByName(fields, ({ name }) => name).map(toRow),
@@ -68,6 +81,15 @@ export function computeCompletionItems(code: CodePosition, workspace: WorkspaceI
     ],
     isIncomplete: names.length === MAX_COMPLETION_NAMES,
   }
+}
+
+/** Returns the table of a query whose list of fields is being typed after the token. */
+function tableAfterFields({ typeOf }: NameResolver, token: XppNode): string | null {
+  let next = token.nextToken
+  // An empty list makes the parser read "from" as a name.
+  const isFrom = () => next?.text.toLowerCase() === 'from'
+  while (!isFrom() && (next?.text === ',' || next?.is('identifier'))) next = next.nextToken
+  return isFrom() ? typeOf(next!.nextToken) : null
 }
 
 /** Returns the last token before the offset, or 'text' inside a comment or a string. */

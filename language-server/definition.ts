@@ -1,15 +1,13 @@
 import { findElements } from '@tarn-forge/metadata-index'
 import type { Location } from 'vscode-languageserver/node'
 import type { CodePosition } from './code-position'
-import { createNameResolver, nameTokenAt } from './name-resolution'
+import { declarationsAt } from './name-resolution'
 import { locateName, type WorkspaceIndex } from './workspace'
 
 /** Returns where the name at a position in X++ code is declared. Returns null if there is no name in the code. */
 export function findDeclarations(code: CodePosition, workspace: WorkspaceIndex | null): Location[] | null {
-  const token = nameTokenAt(code)
-  if (!token) return null
-  const declarations = createNameResolver(code, workspace).declarationsOf(token)
-  return declarations.flatMap((declaration) => declaration.locate() ?? [])
+  const declarations = declarationsAt(code, workspace)
+  return declarations?.flatMap((declaration) => declaration.locate() ?? []) ?? null
 }
 
 /** Returns the elements with a name that occurs in markup, in a comment or in a string. */

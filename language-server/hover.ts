@@ -4,7 +4,7 @@ import { readElementFile } from '@tarn-forge/metadata-index/element-file'
 import { keywords } from '@tarn-forge/xpp-parser/kinds'
 import { codeSpan, nodeInfoAt } from './analyze'
 import type { CodePosition } from './code-position'
-import { createNameResolver, type NameDeclaration, nameTokenAt } from './name-resolution'
+import { declarationsAt, type NameDeclaration } from './name-resolution'
 import { wordAt, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
 
@@ -20,19 +20,21 @@ const PRIMITIVE_FIELDS: Record<string, string> = {
   UtcDateTime: 'utcdatetime',
 }
 
+const NAMES = ['identifier', 'type_identifier', 'macro_name', 'macro_directive'] as const
+
 /** Describes a name by its declaration, and a keyword by its syntax. Returns null for anything else. */
 export function hoverAt(code: CodePosition, workspace: WorkspaceIndex | null): string | null {
   const { tree, offset } = code
-  const token = nameTokenAt(code)
-  if (token && (token.is('identifier') || token.is('type_identifier') || token.is('macro_name'))) {
-    const [found] = createNameResolver(code, workspace).declarationsOf(token)
-    const declaration = found && (found.declaration ?? describeField(code, found, token.text))
+  const name = wordAt(tree.text, offset)
+  const node = tree.nodeAtOffset(wordStart(tree.text, offset))
+  if (!name || node.is('comment') || node.is('string_literal')) return null
+  if (NAMES.some((type) => node.is(type))) {
+    const [found] = declarationsAt(code, workspace) ?? []
+    const declaration = found && (found.declaration ?? describeField(code, found, name))
     if (!declaration) return null
     return found.owner ? `${codeSpan(declaration)} — ${codeSpan(found.owner)}` : codeSpan(declaration)
   }
-  const node = tree.nodeAtOffset(wordStart(tree.text, offset))
-  const word = wordAt(tree.text, offset)?.toLowerCase()
-  if (!word || !keywords.includes(word) || node.is('comment') || node.is('string_literal')) return null
+  if (!keywords.includes(name.toLowerCase())) return null
   const { line, character } = node.start
   return nodeInfoAt(tree, line, character)
 }

@@ -1,6 +1,8 @@
 import { findElements } from '@tarn-forge/metadata-index'
 import { type MacroDefinitions, macroDefinitions, parseXpp, type XppTree } from '@tarn-forge/xpp-parser'
+import type { CodePosition } from './code-position'
 import { classAndBases } from './members'
+import { uniqueByName } from './words'
 import type { WorkspaceIndex } from './workspace'
 
 /**
@@ -20,6 +22,19 @@ export function macrosOfClass(
     }
   }
   return macros
+}
+
+/** Returns the names of the macros that the code at the position can use, and of the libraries that it includes. */
+export function macroNames(code: CodePosition, workspace: WorkspaceIndex | null): string[] {
+  const { text } = code.document
+  const sources = macroSources(workspace, (code.header ?? code).tree, text)
+  const definitions = [text, ...sources.map(({ declaration }) => declaration)].flatMap((source) => [
+    ...source.matchAll(/#(?:define|globaldefine|(?:local|global)?macro)\s*\.\s*(\w+)/gi),
+  ])
+  return uniqueByName(
+    definitions.map(([, name]) => name!),
+    (name) => name,
+  )
 }
 
 /** Returns the base classes and macro libraries whose macros the code of a class can use. */

@@ -73,7 +73,7 @@ export function* classAndBases(workspace: WorkspaceIndex | null, className: stri
  */
 export function* membersOf(
   workspace: WorkspaceIndex | null,
-  own: OwnType | null,
+  own: readonly OwnType[],
   typeName: string,
   name: string | null = null,
 ): Generator<Member, void, void> {
@@ -85,7 +85,7 @@ export function* membersOf(
     if (seen.has(key)) break
     seen.add(key)
     isRecord ||= BASE_RECORDS.has(key)
-    const ownType: OwnType | null = own && isSameName(own.name, type) ? own : null
+    const ownType: OwnType | undefined = own.find((other) => isSameName(other.name, key))
     isRecord ||= ownType?.isRecord ?? false
     if (ownType && name === null) yield* ownType.members.toSorted(byKindAndName)
     else if (ownType) yield* ownType.members.filter((member) => isSameName(member.name, name!))

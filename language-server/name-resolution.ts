@@ -21,7 +21,7 @@ import {
   XPP_TYPES,
 } from './members'
 import { ownTypesAt } from './own-type'
-import { wordStart } from './words'
+import { wordAt, wordStart } from './words'
 import { locateName, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** What a name in X++ code refers to. */
@@ -39,6 +39,8 @@ export interface NameDeclaration {
 export interface NameResolver {
   /** Returns the declarations of the name in a token. There is more than one only for elements of equal names. */
   declarationsOf(token: XppNode): NameDeclaration[]
+  /** Returns the variable, field or part of the form that the name refers to at the position. */
+  variablesNamed(name: string): NameDeclaration[]
   /** Returns the type of the value that ends with the token. */
   typeOf(end: XppNode | null): string | null
   /** Yields the members of a type, with those of the open document up to date. */
@@ -74,19 +76,32 @@ export function nameTokenAt({ tree, offset }: CodePosition): XppNode | null {
   return /^[#\w]/.test(node.text) && tree.isToken(node.index) ? node : null
 }
 
+/**
+ * Returns the declarations of the name that the position touches; null if there is no name in the code. The text of a
+ * macro has no tokens, but most of its names are variables: the list of fields that a class packs, for example.
+ */
+export function declarationsAt(
+  code: CodePosition,
+  workspace: WorkspaceIndex | null,
+): NameDeclaration[] | null {
+  const token = nameTokenAt(code)
+  if (token) return createNameResolver(code, workspace).declarationsOf(token)
+  const { tree, offset } = code
+  const word = wordAt(tree.text, offset)
+  if (!word || !tree.nodeAtOffset(wordStart(tree.text, offset)).is('macro_directive')) return null
+  return createNameResolver(code, workspace).variablesNamed(word)
+}
+
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
   const { tree } = code
-  const { current, form, parts } = ownTypesAt(code)
+  const { current, form, parts, xml } = ownTypesAt(code, workspace)
+  const ownTypes = [...new Set([current, form])].filter((own) => own !== null)
   let steps = 0
 
-  const members = (type: string, name?: string) =>
-    membersOf(workspace, [current, form].find((own) => own && isSameName(own.name, type)) ?? null, type, name)
+  const members = (type: string, name?: string) => membersOf(workspace, ownTypes, type, name)
 
   /** The methods of all parts of a form can use the fields of the form. */
-  const classFields = (name?: string) => {
-    const declaring = form ?? current
-    return declaring ? classFieldsOf(workspace, declaring, name) : []
-  }
+  const classFields = (name?: string) => ownTypes.flatMap((own) => [...classFieldsOf(workspace, own, name)])
 
   function* membersFor(
     { category, arguments: [owner, part] }: IntrinsicArgument,
@@ -184,8 +199,8 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   }
 
   function called(token: XppNode, name: string, before?: string): NameDeclaration[] {
-    if (before === 'next' && current?.base) {
-      const wrapped = [...members(current.base, name)].find(({ kind }) => kind === 'method')
+    if (before === 'next') {
+      const wrapped = current?.base && [...members(current.base, name)].find(({ kind }) => kind === 'method')
       return wrapped ? [wrapped] : []
     }
     const method = enclosingMethod(tree, token.startOffset)
@@ -250,7 +265,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     const pattern = new RegExp(
       `<Name>${name}</Name>\\s*(?:<(?!Name>)(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`,
     )
-    return pattern.exec(code.document.text)?.[2] ?? null
+    return pattern.exec(xml)?.[2] ?? null
   }
 
   function typeOfInitializer(declarator: XppNode): string | null {
@@ -311,6 +326,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
 
   return {
     declarationsOf,
+    variablesNamed: variable,
     typeOf,
     membersOf: members,
     membersFor,

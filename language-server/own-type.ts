@@ -1,8 +1,10 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { findElements } from '@tarn-forge/metadata-index'
 import { type ElementPart, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
-import type { XppNode } from '@tarn-forge/xpp-parser'
+import { parseXpp, type XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
+import { extractXppRegions } from './cdata'
 import { type CodePosition, locationInDocument } from './code-position'
 import {
   declaredFields,
@@ -13,19 +15,44 @@ import {
   partMember,
   RECORD_TYPES,
 } from './members'
+import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
-/** The types that the open document declares, as seen from one of its methods. */
+/** The types that the open document declares or extends, as seen from one of its methods. */
 export interface OwnTypes {
   /** The type of "this"; null outside a class. */
   current: OwnType | null
-  /** The type of "element", in a form. */
+  /** The type of "element", in a form and in a class that extends a form or a part of it. */
   form: OwnType | null
-  /** The data sources, controls and other parts of the element. */
+  /** The data sources, controls and other parts of the form or element. */
   parts: ElementPart[]
+  /** The XML that declares the parts. */
+  xml: string
 }
 
-export function ownTypesAt(code: CodePosition): OwnTypes {
-  return code.header ? typesOfElement(code) : { current: classAround(code), form: null, parts: [] }
+/** The name by which `membersOf` finds the form. A form can have the same name as a table. */
+const FORM = 'element'
+
+export function ownTypesAt(code: CodePosition, workspace: WorkspaceIndex | null): OwnTypes {
+  const own = code.header
+    ? typesOfElement(code)
+    : { current: classAround(code), form: null, parts: [], xml: '' }
+  const extended = own.form || !workspace ? null : extendedForm(code, workspace)
+  return extended ? { ...extended, current: own.current } : own
+}
+
+/** Returns the types of the form that the class at the position extends, wholly or in a part. */
+function extendedForm(code: CodePosition, workspace: WorkspaceIndex): OwnTypes | null {
+  for (const { text } of (code.header ?? code).tree.root.descendants('attribute')) {
+    const name = /^ExtensionOf\s*\(\s*form\w*Str\s*\(\s*(\w+)/i.exec(text)?.[1]
+    const form = name && findElements(workspace.index, name).find(({ type }) => type === 'AxForm')
+    const xml = form && readIndexedFile(workspace, form.file_path)
+    const region = xml && extractXppRegions(xml)[0]
+    if (!region) continue
+    const header = { tree: parseXpp(region.text), shift: region.start }
+    const { uri } = locationOf(workspace, form.file_path, { line: 0, character: 0 }, 0)
+    return typesOfElement({ ...header, offset: 0, header, document: { uri, text: xml } })
+  }
+  return null
 }
 
 /** Returns the innermost class at the position in plain X++. */
@@ -51,7 +78,7 @@ function typesOfElement(code: CodePosition): OwnTypes {
   const { text, uri } = code.document
   const lines = new LineStarts(text)
   const element = readElement(text)
-  if (!element) return { current: null, form: null, parts: [] }
+  if (!element) return { current: null, form: null, parts: [], xml: text }
   const { name, type, methods, parts, enumValues } = element
   const locate =
     ({ name, at }: Pick<ElementPart, 'name' | 'at'>) =>
@@ -81,25 +108,24 @@ function typesOfElement(code: CodePosition): OwnTypes {
   const [ownClass] = header.tree.root.descendants('class_declaration', 'interface_declaration')
   const base = type === 'AxClass' && ownClass ? baseOfClass(ownClass) : null
   const firstMethod = text.indexOf('<Method>')
-  // A form can have the same name as a table, so its type is known by the variable that holds the form.
   const main: OwnType = {
-    name: type === 'AxForm' ? 'element' : name,
+    name: type === 'AxForm' ? FORM : name,
     base,
     isRecord: RECORD_TYPES.includes(type),
     members: [...methodsAround(firstMethod, name), ...fields],
   }
-  if (type !== 'AxForm') return { current: main, form: null, parts }
+  if (type !== 'AxForm') return { current: main, form: null, parts, xml: text }
   const offset = code.offset + code.shift
   const isInPart = offset > text.indexOf('</Methods>')
   const part: OwnType = { name: 'this', base: null, isRecord: false, members: methodsAround(offset, name) }
-  return { current: isInPart ? part : main, form: main, parts }
+  return { current: isInPart ? part : main, form: main, parts, xml: text }
 }
 
 /** Returns the base class, or the type that an extension class extends. */
 function baseOfClass(node: XppNode): string | null {
   for (const attribute of node.childrenOfType('attribute')) {
-    const extended = /^ExtensionOf\s*\(\s*\w+Str\s*\(\s*(\w+)\s*\)/i.exec(attribute.text)?.[1]
-    if (extended) return extended
+    const extended = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)\s*\)/i.exec(attribute.text)
+    if (extended) return extended[1]!.toLowerCase() === 'form' ? FORM : extended[2]!
   }
   return node.field('superclass')?.text ?? null
 }

@@ -86,6 +86,13 @@ describe('completion', () => {
       '[ExtensionOf(classStr(Pricing))] final class P_Extension { void price() { next |; } }',
       ['price'],
     ],
+    ['a class after new', method('a = new Pri|'), ['Pricing', 'NightPricing']],
+    ['a macro', 'class D { #define.Size(3)\n #Limits\n void a() { b = #|; } }', ['Size', 'Speed']],
+    [
+      'the form that a class extends, not the table of that name',
+      '[ExtensionOf(formStr(Vehicle))] final class V_Extension { void a() { this.| } }',
+      ['a', 'refresh', 'night'],
+    ],
     ['an undeclared variable', method('car.|'), []],
     ['a class that is not indexed', method('QueryRun queryRun; queryRun.|'), []],
     ['a comment', method('// see vehicle.|'), []],
@@ -121,10 +128,13 @@ describe('completion', () => {
     expect(variables.map(({ label }) => label)).toEqual(['_first', 'own', 'vehicle', 'a', 'b'])
   })
 
-  test('offers the fields of the table in the clauses of a query', async () => {
-    const { items } = await complete(method('select _vehicle order by |;'))
-    expect(items.slice(0, 2).map(({ label }) => label)).toEqual(['Rate', 'VehicleId'])
-  })
+  test.each(['select _vehicle order by |;', 'select | from _vehicle;'])(
+    'offers the fields of the table in a query: %s',
+    async (query) => {
+      const { items } = await complete(method(query))
+      expect(items.slice(0, 2).map(({ label }) => label)).toEqual(['Rate', 'VehicleId'])
+    },
+  )
 })
 
 describe('definition', () => {
@@ -162,6 +172,16 @@ describe('definition', () => {
       'the wrapped method',
       '[ExtensionOf(classStr(Pricing))] final class P_Extension { void price() { next pri|ce(); } }',
       [price],
+    ],
+    [
+      'a field of the form that a class extends in a part',
+      '[ExtensionOf(formDataSourceStr(Vehicle, Rates))] final class V_Extension { void a() { nig|ht.run(); } }',
+      ['AxForm/Vehicle.xml class Vehicle extends FormRun { NightPricing [night]; }'],
+    ],
+    [
+      'a wrapped method of the platform',
+      '[ExtensionOf(formStr(Vehicle))] final class V_Extension { void init() { next in|it(); } }',
+      undefined,
     ],
     ['the overridden method', 'class D extends Pricing { void price() { supe|r(); } }', [price]],
     [
@@ -209,6 +229,11 @@ describe('definition', () => {
     ['a variable of a loop', method('for (int i = 0; i < 5; i|++) { }'), 'i = 0'],
     ['a local function', method('void help() { } he|lp();'), 'help() { }'],
     ['a macro', 'class D { #define.Size(3)\n void a() { a = #Si|ze; } }', 'Size(3)'],
+    [
+      'a variable in the text of a macro, not the type of that name',
+      'class D { VehicleId vehicleId;\n #localmacro.List\n vehicle|Id\n #endmacro\n }',
+      'vehicleId;',
+    ],
   ])('%s is found in the document itself', async (_name, text, declaration) => {
     const { open, request } = await startInProcess()
     await open(text, text.startsWith('<') ? 'Some.xml' : 'Demo.xpp')

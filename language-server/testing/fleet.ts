@@ -40,7 +40,20 @@ export const FLEET: Record<string, string> = {
     'Driver',
     source('public class Driver extends common\n{\n}', '    public void insert()\n    {\n    }'),
   ),
-  'Fleet/Fleet/AxForm/Vehicle.xml': xml('AxForm', 'Vehicle', ''),
+  'Fleet/Fleet/AxForm/Vehicle.xml': xml(
+    'AxForm',
+    'Vehicle',
+    `<SourceCode>
+<Methods>
+<Method><Name>classDeclaration</Name><Source><![CDATA[
+class Vehicle extends FormRun { NightPricing night; }
+]]></Source></Method>
+<Method><Name>refresh</Name><Source><![CDATA[
+void refresh() { }
+]]></Source></Method>
+</Methods>
+</SourceCode>`,
+  ),
   'Fleet/Fleet/AxEdt/VehicleId.xml': xml('AxEdt', 'VehicleId', '<ReferenceTable>Vehicle</ReferenceTable>'),
   'Fleet/Fleet/AxEnum/Answer.xml': enumOf('Answer', 'Maybe', 'Yes'),
   'Fleet/Fleet/AxEnum/NoYes.xml': enumOf('NoYes', 'No', 'Yes'),
