@@ -38,7 +38,7 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await page.keyboard.press('Delete')
   await expect.poll(() => texts('.designer-nodes .row-text')).not.toContain('IsOpen')
   await pressWithControl(page, 'z')
-  await expect.poll(() => texts('.designer-nodes .row-text')).toContain('IsOpen')
+  await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['IsOpen'])
   await pressWithControl(page, 's')
   await page.waitForSelector('.designer-dirty[hidden]')
   expect(readFileSync(path, 'utf8')).toMatch(/<Name>IsOpen<.*<DataSource>DemoBranchTable</s)

@@ -143,6 +143,8 @@ export function createSessionView(
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
     if (addedNodeId !== undefined || restoredNodeId !== undefined) body.revealSelected()
+    // Otherwise the arrow keys would start from the row that was selected before.
+    if (restoredNodeId !== undefined && document.activeElement?.matches('[role="treeitem"]')) body.focus()
   }
 
   function withControlName(issue: DesignerIssue): DesignerIssue {
