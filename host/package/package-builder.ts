@@ -59,7 +59,7 @@ export async function createDeployablePackage(
     options.onProgress?.(`authored ${MANIFEST_FILE} (fresh GUID, Type=ApplicationPackage)`)
 
     await createFolderOf(outputPath)
-    const count = await writeZip(outputPath, zipEntriesOf(staging, options.signal))
+    const count = await writeZip(outputPath, zipEntriesOf(staging), options.signal)
     options.onProgress?.(`wrote ${outputPath}`)
     return count
   })
@@ -180,9 +180,8 @@ async function createFolderOf(path: string) {
   if (!existsSync(dirname(path))) await mkdir(dirname(path), { recursive: true })
 }
 
-async function* zipEntriesOf(folder: string, signal?: AbortSignal): AsyncGenerator<NewZipEntry> {
+async function* zipEntriesOf(folder: string): AsyncGenerator<NewZipEntry> {
   for await (const { name, isEmptyFolder } of walkTree(folder)) {
-    signal?.throwIfAborted()
     yield isEmptyFolder ? { kind: 'folder', name } : zipEntryFromFile(join(folder, name), name)
   }
 }

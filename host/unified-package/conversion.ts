@@ -57,12 +57,14 @@ export async function rewriteForUnifiedConversion(
 
   const innerName = `dynamicsax-${model.toLowerCase()}.${UNIFIED_PACKAGE_VERSION}.zip`
   const innerPath = join(dirname(destZipPath), innerName)
-  await writeZip(innerPath, payloadEntries(lcsZipPath, signal))
+  await writeZip(innerPath, payloadEntries(lcsZipPath), signal)
   try {
-    await writeZip(destZipPath, [
-      { ...(await zipEntryFromFile(innerPath, `AOSService/Packages/files/${innerName}`)), compress: false },
+    const inner = await zipEntryFromFile(innerPath, `AOSService/Packages/files/${innerName}`)
+    const entries = [
+      { ...inner, compress: false },
       { name: MANIFEST_FILE, size: manifest.length, chunks: () => [manifest] },
-    ])
+    ]
+    await writeZip(destZipPath, entries, signal)
   } finally {
     // A leftover in the run folder only costs space.
     await rm(innerPath).catch(() => {})
@@ -102,9 +104,8 @@ async function inspectPackage(zipPath: string) {
   return { models, manifest }
 }
 
-async function* payloadEntries(zipPath: string, signal?: AbortSignal): AsyncGenerator<NewZipEntry> {
+async function* payloadEntries(zipPath: string): AsyncGenerator<NewZipEntry> {
   for await (const { kind, name, size, chunks } of readZip(zipPath)) {
-    signal?.throwIfAborted()
     const [, , folder, path] = PAYLOAD_ENTRY.exec(name) ?? []
     if (path && kind !== 'folder') yield { name: `${folder}/${path}`, size, chunks }
   }

@@ -28,3 +28,16 @@ test('a failure of the output file ends the write with its own error', async () 
   }
   await expect(writeZip(join(tempFolder(), 'missing', 'a.zip'), [entry, entry])).rejects.toThrow('ENOENT')
 })
+
+test('an abort ends the write in the middle of a file', async () => {
+  const folder = tempFolder()
+  const controller = new AbortController()
+  async function* endlessChunks() {
+    yield Buffer.alloc(5)
+    controller.abort(new Error('stopped'))
+    await new Promise(() => {})
+  }
+  const entries = [{ name: 'x', size: 9, chunks: endlessChunks }]
+  await expect(writeZip(join(folder, 'a.zip'), entries, controller.signal)).rejects.toThrow('stopped')
+  expect(readdirSync(folder)).toEqual([])
+})

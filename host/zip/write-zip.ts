@@ -25,12 +25,14 @@ export const COMPRESSION_LEVEL = 6
 
 /**
  * Streams the entries into an archive, one at a time, and returns their number. An existing file is replaced only
- * once the new one is complete; a failure leaves nothing behind.
+ * once the new one is complete; a failure or an aborted signal leaves nothing behind.
  */
 export async function writeZip(
   path: string,
   entries: AsyncIterable<NewZipEntry> | Iterable<NewZipEntry>,
+  signal?: AbortSignal,
 ): Promise<number> {
+  signal?.throwIfAborted()
   const temporary = temporaryFileBeside(path)
   const file = createWriteStream(temporary.path, { flags: 'wx', flush: true, highWaterMark: BLOCK_BYTES })
   const closed = new Promise<void>((resolve) => file.once('close', resolve))
@@ -38,6 +40,8 @@ export async function writeZip(
   const failure = new AbortController()
   const fail = (error: unknown) => failure.abort(error)
   zip.on('error', fail)
+  const cancel = () => fail(signal?.reason)
+  signal?.addEventListener('abort', cancel)
   const written = pipeline(zip.outputStream, file, { signal: failure.signal }).catch(fail)
 
   let count = 0
@@ -57,6 +61,7 @@ export async function writeZip(
     await rename(temporary.path, path).catch(() => retryIfLocked(() => renameSync(temporary.path, path)))
     return count
   } finally {
+    signal?.removeEventListener('abort', cancel)
     temporary.dispose()
   }
 }
