@@ -36,7 +36,7 @@ const models = [
   model('ApplicationFoundation', { microsoft: true }),
   model('ApplicationPlatform', { microsoft: true }),
   model('Controls', { module: 'Suite', packageFolder: 'Suite' }),
-  model('Fleet', { moduleReferences: ['Gone'] }),
+  model('Fleet', { description: 'About\n Fleet', moduleReferences: ['Gone'] }),
   model('Scm', { module: 'Suite', packageFolder: 'Suite' }),
 ]
 
@@ -109,7 +109,7 @@ test('Apply stops at a refusal, and a retry does not repeat the removal', async 
     'Allow',
   )
   await fill('update-description', '')
-  expect(await text(control('update-preview'))).toBe('Description: "About Fleet" → ""')
+  expect(await text(control('update-preview'))).toBe('Description: "About\n Fleet" → ""')
   await fill('update-description', 'About Fleet')
   await fill('update-version-minor', 'x')
   await page.keyboard.press('Enter')

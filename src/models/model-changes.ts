@@ -19,18 +19,21 @@ export interface ReferenceDiff {
   removed: string[]
 }
 
-const STORED_FIELDS = ['displayName', 'description', 'publisher', 'layer', 'customization'] as const
+const TEXT_FIELDS = ['displayName', 'description', 'publisher', 'layer', 'customization'] as const
 
-/** Returns the fields that differ from the stored model. The version parts are sent all together or not at all. */
-export function collectModelPatch(model: ModelRecord, form: ModelParameters): ModelDescriptorPatch {
+/**
+ * Returns the fields that the user has changed since the form was filled. The stored values can differ from those: a
+ * text field drops line breaks. The version parts are sent all together or not at all.
+ */
+export function collectModelPatch(filled: ModelParameters, form: ModelParameters): ModelDescriptorPatch {
   const patch: ModelDescriptorPatch = {}
-  for (const field of STORED_FIELDS) {
-    if (form[field] !== (model[field] ?? '')) patch[field] = form[field]
+  for (const field of TEXT_FIELDS) {
+    if (form[field] !== filled[field]) patch[field] = form[field]
   }
 
-  const parts = form.version.map((part) => part.trim() || '0')
-  if (form.version.every((part) => part.trim() === '') || parts.join('.') === model.version) return patch
-  const [versionMajor, versionMinor, versionBuild, versionRevision] = parts
+  const parts = form.version.map((part) => part.trim())
+  if (parts.every((part) => part === '') || parts.join('.') === filled.version.join('.')) return patch
+  const [versionMajor, versionMinor, versionBuild, versionRevision] = parts.map((part) => part || '0')
   return { ...patch, versionMajor, versionMinor, versionBuild, versionRevision }
 }
 

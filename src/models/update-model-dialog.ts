@@ -5,7 +5,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
 import { formButton, toolButton } from '../widgets/buttons'
-import { collectModelPatch, modelChangeLines, referenceDiff } from './model-changes'
+import { modelChangeLines, referenceDiff } from './model-changes'
 import { createCustomModelPicker, ipcFailure, openModelDialog } from './model-dialog'
 import { createParametersTab, createReferencesTab, UPDATE_DIALOG_ID as ID } from './update-model-tabs'
 
@@ -58,11 +58,7 @@ export async function openUpdateModelDialog(
 
   function refreshPreview() {
     if (!loaded) return
-    const lines = modelChangeLines(
-      loaded,
-      collectModelPatch(loaded, parameters.values()),
-      references.references(),
-    )
+    const lines = modelChangeLines(loaded, parameters.patch(), references.references())
     preview.textContent = lines.join('\n') || '(no changes)'
     apply.disabled = isApplying || lines.length === 0
   }
@@ -70,7 +66,7 @@ export async function openUpdateModelDialog(
   async function applyModelUpdate() {
     if (!loaded || !saved) return
     const model = saved
-    const patch = collectModelPatch(loaded, parameters.values())
+    const patch = parameters.patch()
     const problem = parameters.firstProblem(patch)
     if (problem) return dialog.status.showError(problem.message, problem.control)
 

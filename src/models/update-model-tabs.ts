@@ -9,7 +9,7 @@ import type { ModelRecord } from '../../host/models/channels'
 import { h } from '../dom/h'
 import { type ChecklistItem, createChecklist } from '../widgets/checklist'
 import { createField, createSelectField, createTextField, fieldColumns, textInput } from '../widgets/fields'
-import { type ModelParameters, patchedVersion } from './model-changes'
+import { collectModelPatch, type ModelParameters, patchedVersion } from './model-changes'
 import {
   CUSTOMIZATION_OPTIONS,
   checkModelPublisher,
@@ -40,6 +40,15 @@ export function createParametersTab(onEdit: () => void) {
   description.element.classList.add('wide')
   version.element.classList.add('wide')
 
+  const values = (): ModelParameters => ({
+    displayName: displayName.control.value,
+    publisher: publisher.control.value,
+    description: description.control.value,
+    layer: layer.control.value,
+    customization: customization.control.value,
+    version: versionParts.map(({ value }) => value),
+  })
+  let filled = values()
   element.addEventListener('input', onEdit)
   element.addEventListener('change', onEdit)
 
@@ -55,15 +64,9 @@ export function createParametersTab(onEdit: () => void) {
       const storedParts = model.version?.split('.') ?? []
       for (const [index, input] of versionParts.entries()) input.value = storedParts[index] ?? ''
       identity.textContent = `Name ${model.name} (immutable) · Id ${model.id ?? '—'} · Module ${model.module ?? '—'} · ${model.descriptorPath}`
+      filled = values()
     },
-    values: (): ModelParameters => ({
-      displayName: displayName.control.value,
-      publisher: publisher.control.value,
-      description: description.control.value,
-      layer: layer.control.value,
-      customization: customization.control.value,
-      version: versionParts.map(({ value }) => value),
-    }),
+    patch: () => collectModelPatch(filled, values()),
     /** Checks only the fields that the patch changes. */
     firstProblem(patch: ModelDescriptorPatch): { message: string; control?: HTMLElement } | undefined {
       const publisherProblem = patch.publisher !== undefined && checkModelPublisher(patch.publisher)
