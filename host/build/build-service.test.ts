@@ -85,6 +85,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     /** The output, with the frames of status lines removed. */
     lines: () => chunks.map((text) => text.replace(/^\n--- (.*) ---\n$/, '$1')),
     outcome: () => finished.mock.lastCall?.[1],
+    summary: () => finished.mock.lastCall?.[2],
     compiles: () =>
       vi.mocked(deps.runCompiler).mock.calls.map(([options]) => [options.moduleName, options.extraArgs]),
   }
@@ -96,6 +97,12 @@ function statuses({ run }: BuildState) {
     ({ module, status, stages }) => `${module} ${status}: ${stages.map((stage) => stage.status)}`,
   )
 }
+
+test("the task center's entry of a plain run names the unsaved files", async () => {
+  const build = setUp({ saveDirtyDocuments: async () => ({ saved: 0, unsaved: ['Draft.xml'] }) })
+  await build.buildRun({ modules: ['A'] })
+  expect(build.summary()).toBe('A: without the unsaved changes of Draft.xml')
+})
 
 test.each<[Partial<CompileResult>, string, string]>([
   [{ diagnostics: [WARNING] }, 'succeeded', 'Build succeeded — 1 warning(s) — compiled in 7s'],

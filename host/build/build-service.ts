@@ -253,8 +253,8 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     update({ building: false, lastResult: result })
 
     // A plain run's summary is written by its compile, unless it was cancelled before that.
-    const summary = [extended ? summaryLine(packages, result) : '', unsaved].filter(Boolean).join(' — ')
-    if (extended) output.loggedLine(summary)
+    const line = [summaryLine(packages, result), unsaved].filter(Boolean).join(' — ')
+    if (extended) output.loggedLine(line)
     else if (cancelled && compilerExitCode === null) output.line(COMPILE_CANCELLED)
     else if (unsaved) output.line(`Built ${unsaved}`)
     const unsuccessful = packages.some(({ status }) => status !== 'succeeded')
@@ -262,7 +262,8 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     emitState()
     notify(deps.onDone, result)
     const ending = has('failed') || has('skipped') ? 'failed' : 'succeeded'
-    return { outcome: cancelled ? 'cancelled' : ending, summary: summary && framed(summary) }
+    const summary = extended ? framed(line) : unsaved && `${firstModule}: ${unsaved}`
+    return { outcome: cancelled ? 'cancelled' : ending, summary }
   }
 
   function endUnavailable(): Ending {
