@@ -90,12 +90,22 @@ export function findDeclaration(tree: XppTree, name: string, offset: number): Xp
     const declared = declaredNames(node).find(({ text }) => text.toLowerCase() === wanted)
     if (!declared || (declared.startOffset > offset && !isField)) continue
     const isOwn = !isField && node.closest('method_declaration')?.index === method?.index
-    const rank = isOwn ? 2 : isField ? 1 : 0
+    const rank = isOwn && isInScope(node, offset) ? 2 : isField ? 1 : 0
     if (rank < nearestRank) continue
     nearest = declared
     nearestRank = rank
   }
   return nearest
+}
+
+/** Whether the block, loop or local function that a variable or parameter belongs to extends to the offset. */
+export function isInScope(declaration: XppNode, offset: number): boolean {
+  let scope = declaration.parent
+  while (scope && !SCOPES.some((type) => scope!.is(type))) scope = scope.parent
+  if (!scope || offset <= scope.endOffset) return true
+  // A block whose closing brace is not typed yet extends beyond the end of its node.
+  const end = scope.is('block') ? scope.children.at(-1) : null
+  return end != null && (end.isMissing || end.type !== '}')
 }
 
 /** Returns the identifiers that a declaration of variables, fields or a parameter declares. */
@@ -107,6 +117,8 @@ export function declaredNames(declaration: XppNode): XppNode[] {
     : declaration.childrenOfType('init_declarator')
   return declarators.flatMap((declarator) => declarator.child('identifier') ?? [])
 }
+
+const SCOPES = ['block', 'for_statement', 'using_statement', 'local_function'] as const
 
 export function enclosingMethod(tree: XppTree, offset: number): XppNode | null {
   const method = tree.nodeAtOffset(offset).closest('method_declaration')

@@ -1,5 +1,5 @@
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
-import { type CodePosition, declaredNames, enclosingMethod } from './code-position'
+import { type CodePosition, declaredNames, enclosingMethod, isInScope } from './code-position'
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroNames } from './macros'
@@ -157,7 +157,7 @@ function namesInScope(
   const declarations = method
     ? [
         ...[...method.descendants('parameter', 'variable_declaration')].filter(
-          ({ endOffset }) => endOffset <= offset,
+          (declaration) => declaration.endOffset <= offset && isInScope(declaration, offset),
         ),
       ]
     : [...tree.root.descendants('field_declaration')]

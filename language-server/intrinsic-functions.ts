@@ -22,7 +22,7 @@ const ELEMENT_FUNCTIONS = new Set(
   (
     'attribute class configurationkey duty enum extendedtype form licensecode measurement menu menuitemaction ' +
     'menuitemdisplay menuitemoutput privilege query report resource role table tablecollection tile ' +
-    'workflowapproval workflowcategory workflowtask workflowtype'
+    'view workflowapproval workflowcategory workflowtask workflowtype'
   ).split(' '),
 )
 

@@ -287,14 +287,14 @@ function isWrapper(workspace: WorkspaceIndex, file: string, { name, kind }: Memb
 function* recordMembers(name: string | null): Generator<Member, void, void> {
   for (const [kind, names] of [
     ['method', RECORD_METHODS],
-    ['field', RECORD_FIELDS],
+    ['field', Object.keys(RECORD_FIELDS)],
   ] as const) {
     for (const member of names) {
       if (name !== null && !isSameName(member, name)) continue
       yield {
         name: member,
         kind,
-        declaration: null,
+        declaration: kind === 'field' ? `${RECORD_FIELDS[member]} ${member}` : null,
         owner: RECORD_OWNER,
         isStatic: false,
         type: null,

@@ -38,7 +38,10 @@ const method = (body: string) =>
   `class Demo\n{\n    void run(Vehicle _vehicle)\n    {\n        ${body}\n    }\n}\n`
 const tableMethod = (body: string) => `<AxTable><Source><![CDATA[void run() { ${body} }]]></Source></AxTable>`
 // `insert` is both built in and overridden by the tables.
-const RECORD_MEMBERS = new Set([...RECORD_METHODS.filter((name) => name !== 'insert'), ...RECORD_FIELDS])
+const RECORD_MEMBERS = new Set([
+  ...RECORD_METHODS.filter((name) => name !== 'insert'),
+  ...Object.keys(RECORD_FIELDS),
+])
 const VEHICLE = ['insert', 'Rate', 'VehicleId', 'park']
 
 async function complete(text: string) {
@@ -123,7 +126,9 @@ describe('completion', () => {
   })
 
   test('offers the fields of the class and of its base classes in a method', async () => {
-    const { items } = await complete('class D extends Pricing { int own; void run(int _first) { | } }')
+    const { items } = await complete(
+      'class D extends Pricing { int own; void run(int _first) { if (a) { int inner; } | } }',
+    )
     const variables = items.filter(({ kind }) => kind === CompletionItemKind.Variable)
     expect(variables.map(({ label }) => label)).toEqual(['_first', 'own', 'vehicle', 'a', 'b'])
   })
@@ -226,6 +231,11 @@ describe('definition', () => {
       axClass('D', 'class D { int rate; }', 'int parmRate(int _rate = ra|te) { }'),
       'rate; }',
     ],
+    [
+      'a field, after a block that declares its name',
+      'class D { int rate; void a() { { str rate; } ra|te = 1; } }',
+      'rate; void',
+    ],
     ['a variable of a loop', method('for (int i = 0; i < 5; i|++) { }'), 'i = 0'],
     ['a local function', method('void help() { } he|lp();'), 'help() { }'],
     ['a macro', 'class D { #define.Size(3)\n void a() { a = #Si|ze; } }', 'Size(3)'],
@@ -247,6 +257,7 @@ test.each([
   ['a local variable', method('Vehicle car; ca|r.insert();'), '`Vehicle car`'],
   ['a method', method('Pricing p; p.pri|ce(a);'), '`public real price(Vehicle _vehicle)` — `Pricing`'],
   ['a table field', method('_vehicle.Vehicle|Id'), '`VehicleId VehicleId` — `Vehicle`'],
+  ['a system field', method('_vehicle.Rec|Id'), '`int64 RecId` — `Common`'],
   ['a type', method('Vehic|le car;'), '`Table Vehicle` — `Fleet`'],
   ['a keyword', method('ttsBe|gin;'), '`tts_statement` — `ttsBegin;`'],
   ['an unknown name', method('nob|ody();'), undefined],

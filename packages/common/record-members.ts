@@ -1,9 +1,19 @@
 // The members that every table, view and data entity has without declaring them.
 
-export const RECORD_FIELDS = (
-  'CreatedBy CreatedDateTime CreatedTransactionId DataAreaId ModifiedBy ModifiedDateTime ModifiedTransactionId ' +
-  'Partition RecId RecVersion TableId'
-).split(' ')
+/** The types of the fields by name. */
+export const RECORD_FIELDS: Record<string, string> = {
+  CreatedBy: 'str',
+  CreatedDateTime: 'utcdatetime',
+  CreatedTransactionId: 'int64',
+  DataAreaId: 'str',
+  ModifiedBy: 'str',
+  ModifiedDateTime: 'utcdatetime',
+  ModifiedTransactionId: 'int64',
+  Partition: 'int64',
+  RecId: 'int64',
+  RecVersion: 'int',
+  TableId: 'int',
+}
 
 export const RECORD_METHODS = (
   'aosValidateDelete aosValidateInsert aosValidateRead aosValidateUpdate canSubmitToWorkflow caption clear company ' +
