@@ -55,13 +55,19 @@ export function requireNoOperation(repo: Repository): void {
   throw new Error(`${operation.toLowerCase()} in progress — finish or abort it with git in the terminal`)
 }
 
+/** Returns null for UTF-8, in which git stores all text. */
+export function workTreeEncoding(repo: Repository, path: string): string | null {
+  const encoding = repo.getAttr(path, 'working-tree-encoding')
+  return typeof encoding === 'string' && !/^utf-?8$/i.test(encoding) ? encoding : null
+}
+
 /** libgit2 runs no external filters (such as Git LFS) and converts no encodings, so it would store or write the wrong content. */
 export function filterRefusal(repo: Repository, path: string): string | null {
   const filter = repo.getAttr(path, 'filter')
   if (typeof filter === 'string')
     return `'${path}' needs the git filter '${filter}', which is not run here — use git in the terminal`
-  const encoding = repo.getAttr(path, 'working-tree-encoding')
-  if (typeof encoding === 'string' && !/^utf-?8$/i.test(encoding))
+  const encoding = workTreeEncoding(repo, path)
+  if (encoding)
     return `'${path}' has the working-tree-encoding '${encoding}', which is not converted here — use git in the terminal`
   return null
 }

@@ -1,6 +1,7 @@
-import type { Repository, Status } from 'es-git'
+import { readFileSync } from 'node:fs'
+import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
-import { headCommit, statInWorkTree } from './repository'
+import { headCommit, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
 import type { StatusRow } from './status-lists'
 
 /** A scan this many times slower than the fastest one was probably hashing files with new timestamps. */
@@ -77,8 +78,9 @@ function compareWithHead(repo: Repository, rows: StatusRow[]) {
       inHead && workTree === 'changed' && index !== 'as-work-tree' && index !== 'unmerged',
   )
   if (uncertain.length === 0) return
+  const head = headCommit(repo)?.tree()
   const deltas = repo
-    .diffTreeToWorkdir(headCommit(repo)?.tree(), {
+    .diffTreeToWorkdir(head, {
       pathspecs: uncertain.map(({ path }) => path),
       disablePathspecMatch: true,
       includeTypechange: true,
@@ -87,5 +89,27 @@ function compareWithHead(repo: Repository, rows: StatusRow[]) {
   const differences = new Map<string | null, StatusRow['workTree']>()
   for (let next = deltas.next(); !next.done; next = deltas.next())
     differences.set(next.value.oldFile().path(), next.value.status() === 'Deleted' ? 'absent' : 'changed')
-  for (const row of uncertain) row.workTree = differences.get(row.path) ?? 'as-head'
+  for (const row of uncertain) {
+    row.workTree = differences.get(row.path) ?? 'as-head'
+    if (row.workTree === 'changed' && isHeadInOtherEncoding(repo, head, row.path)) row.workTree = 'as-head'
+  }
+}
+
+/** libgit2 doesn't convert the encoding, so it reports such a file as changed whenever its timestamp is new. */
+function isHeadInOtherEncoding(repo: Repository, head: Tree | undefined, path: string): boolean {
+  const encoding = workTreeEncoding(repo, path)
+  if (!encoding) return false
+  const blob = head?.getPath(path)?.toObject(repo)
+  if (blob?.type() !== 'Blob') return false
+  try {
+    const bytes = readFileSync(workTreePath(repo, path))
+    const isBigEndian = /^utf-?16$/i.test(encoding) && bytes[0] === 0xfe && bytes[1] === 0xff
+    const label = isBigEndian ? 'utf-16be' : encoding.replace(/-BOM$/i, '')
+    const text = new TextDecoder(label, { fatal: true }).decode(bytes)
+    const stored = new TextDecoder().decode(blob.peelToBlob().content())
+    return text.replaceAll('\r\n', '\n') === stored.replaceAll('\r\n', '\n')
+  } catch {
+    // The encoding is unknown, or the file isn't in it.
+    return false
+  }
 }
