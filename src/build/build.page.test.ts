@@ -25,7 +25,7 @@ const output = () => page.$eval('#build-output', (element) => element.textConten
 
 async function openDialog(response: BuildState) {
   await page.evaluate((response) => {
-    answers['aot.listModels'] = ['b', 'C', 'A'].map((name) => ({
+    answers['aot.listModels'] = ['b', 'C', 'A', 'Alt'].map((name) => ({
       name,
       modules: name === 'C' ? ['Extra'] : [],
     }))
@@ -69,6 +69,9 @@ test('Enter builds the active package, a typed one, or the same again', async ()
   expect(await chosen()).toEqual(['C'])
   await page.keyboard.type('b')
   expect(await chosen()).toEqual(['b'])
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('a')
+  expect(await chosen()).toEqual(['A'])
   await page.keyboard.press('Backspace')
   await page.click('[value=A]')
   await page.click('#scaffold-ok')

@@ -11,7 +11,8 @@ interface PackageChecklistOptions {
 
 /**
  * The list from which builds and deployable packages are chosen. Until the user checks something himself, typing a
- * filter that leaves one package chooses it, so that a name and Enter are enough.
+ * package's name, or a filter that leaves one package, chooses it, so that a name and Enter are enough. What the
+ * filter hides isn't chosen.
  */
 export async function createPackageChecklist(
   names: readonly string[],
@@ -30,9 +31,10 @@ export async function createPackageChecklist(
       isChosenByUser = true
       onChange()
     },
-    onFilter(shown) {
+    onFilter(shown, query) {
       if (isChosenByUser) return
-      list.setChecked(shown.length === 1 ? new Set(shown) : initial)
+      const named = shown.length === 1 ? shown : shown.filter((name) => name.toLowerCase() === query)
+      list.setChecked(new Set(named.length > 0 ? named : shown.filter((name) => initial.has(name))))
       onChange()
     },
   })

@@ -25,8 +25,8 @@ interface ChecklistOptions {
   /** Shown when there is no row to show. */
   emptyText?: string
   onChange?: (value: string, checked: boolean) => void
-  /** Called when the user has changed the filter, with the values that it shows. */
-  onFilter?: (shown: string[]) => void
+  /** Called when the user has changed the filter, with the values that it shows and its text in lower case. */
+  onFilter?: (shown: string[], query: string) => void
 }
 
 export interface Checklist {
@@ -59,11 +59,14 @@ export function createChecklist({
   filterField?.control.addEventListener('input', () => {
     const shown = showMatchingRows()
     list.scrollTop = 0
-    onFilter?.(shown.map(({ control }) => control.value))
+    const values = shown.map(({ control }) => control.value)
+    onFilter?.(values, queryText())
   })
 
+  const queryText = () => filterField?.control.value.trim().toLowerCase() ?? ''
+
   function showMatchingRows() {
-    const query = filterField?.control.value.trim().toLowerCase() ?? ''
+    const query = queryText()
     const matching = rows.filter(({ searchText }) => searchText.includes(query))
     list.replaceChildren(...matching.map((row) => row.element))
     if (matching.length === 0 && emptyText) list.append(h('p', { className: 'empty-message' }, emptyText))
