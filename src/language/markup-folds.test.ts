@@ -22,6 +22,6 @@ test('multi-line elements fold; CDATA, comments and unclosed tags are ignored', 
   ])
 })
 
-test.each(['<a ', '<!--', '<![CDATA['])('a text that repeats %s is scanned in linear time', (text) => {
+test.each(['<a>', '<a ', '<!--', '<![CDATA['])('a text that repeats %s is scanned in linear time', (text) => {
   expect(markupFolds(text.repeat(200_000))).toEqual([])
 })

@@ -9,12 +9,9 @@ export function markupFolds(text: string): { start: number; end: number }[] {
   const folds: { start: number; end: number }[] = []
   const open: { name: string; line: number }[] = []
   let line = 1
-  let counted = 0
+  let lineEnd = text.indexOf('\n')
   for (const { index, 1: slash, 2: name, 3: isEmpty } of text.matchAll(MARKUP)) {
-    for (let at = text.indexOf('\n', counted); at >= 0 && at < index; at = text.indexOf('\n', counted)) {
-      line++
-      counted = at + 1
-    }
+    for (; lineEnd >= 0 && lineEnd < index; lineEnd = text.indexOf('\n', lineEnd + 1)) line++
     if (!name || isEmpty) continue
     if (!slash) open.push({ name, line })
     // Skip unclosed elements so that the enclosing ones still fold correctly.
