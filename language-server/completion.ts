@@ -110,7 +110,8 @@ function membersAfter(
   { ownType, membersOf, typeOf }: NameResolver,
   token: XppNode | null,
 ): Iterable<Member> | null {
-  if (token?.text === '.' || token?.text === '::') {
+  // The point of a number that is being typed is a part of its token.
+  if (token?.text.endsWith('.') || token?.text === '::') {
     const isStatic = token.text === '::'
     const type = isStatic ? (token.previousToken?.text ?? null) : typeOf(token.previousToken)
     const members = type === null ? [] : [...membersOf(type)]

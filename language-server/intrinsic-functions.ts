@@ -68,7 +68,8 @@ export function intrinsicArgumentAfter(token: XppNode | null): IntrinsicArgument
   const name = at?.text === '(' ? at.previousToken : null
   const stem = name && /^(\w+?)(?:str|num|pname|cnt)$/i.exec(name.text)?.[1]?.toLowerCase()
   if (!stem || name.previousToken?.text === '.' || name.previousToken?.text === '::') return null
-  const category = categoryOf(stem)
+  // The second of the three arguments of formDataFieldStr is a data source.
+  const category = categoryOf(stem === 'formdatafield' && names.length === 1 ? 'formdatasource' : stem)
   return category && { category, arguments: names }
 }
 
@@ -96,6 +97,9 @@ function categoryOf(stem: string): IntrinsicCategory | null {
           ? type === 'AxForm'
           : XPP_TYPES.includes(type),
     ownerType,
-    accepts: ({ kind, partType = '' }) => kind === wanted || partType.toLowerCase().includes(wanted),
+    accepts: ({ kind, isStatic, partType = '' }) =>
+      kind === 'method'
+        ? wanted === 'method' && isStatic === stem.includes('static')
+        : kind === wanted || partType.toLowerCase().includes(wanted),
   }
 }

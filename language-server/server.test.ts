@@ -84,6 +84,8 @@ describe('completion', () => {
     ['the static methods of a table', method('Vehicle::|'), ['find']],
     ['a field in an intrinsic function', method('fieldNum(Vehicle, |)'), ['Rate', 'VehicleId']],
     ['a form in an intrinsic function', method('formStr(|)'), ['Vehicle']],
+    ['a static method in an intrinsic function', method('staticMethodStr(Vehicle, |)'), ['find']],
+    ['a number', method('real rate = 1.|;'), []],
     [
       'the wrapped method',
       '[ExtensionOf(classStr(Pricing))] final class P_Extension { void price() { next |; } }',

@@ -45,6 +45,10 @@ test.each([
     'FormControlEventHandler(formControlStr(CustTable, Blocked), FormControlEventType::Enter)',
     ['CustTable', 'Blocked', 'Enter'],
   ],
+  [
+    'FormDataFieldEventHandler(formDataFieldStr(CustTable, Source, Blocked), FormDataFieldEventType::Modified)',
+    ['CustTable', 'Blocked', 'Modified'],
+  ],
 ])('%s subscribes to %j', (attribute, expected) => {
   const subscription = readSubscription(attribute)
   expect(subscription?.attribute).toBe(attribute.split('(')[0])

@@ -79,8 +79,10 @@ export function isTestAttribute(attribute: string): boolean {
 export function readSubscription(attribute: string): EventSubscription | null {
   const name = /^\w*?(?:EventHandler|SubscribesTo|HandlerFor)(?=(?:Attribute)?\s*\()/i.exec(attribute)?.[0]
   if (!name) return null
-  // tableStr(CustTable), formControlStr(CustTable, Blocked), delegateStr(SalesFormLetter, posted)
-  const [first, second] = [...attribute.matchAll(/\b\w+Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/gi)]
+  // tableStr(CustTable), formControlStr(CustTable, Blocked), formDataFieldStr(CustTable, DataSource, Blocked)
+  const [first, second] = [
+    ...attribute.matchAll(/\b\w+Str\s*\(\s*(\w+)\s*(?:,\s*\w+\s*(?=,))?(?:,\s*(\w+)\s*)?\)/gi),
+  ]
   if (!first?.[1]) return null
   return {
     attribute: name,
