@@ -42,6 +42,8 @@ interface LauncherOptions extends BrowserOptions {
 interface BrowserLauncher {
   /** Starts the browser with one window that shows the empty page. */
   launch(first: FirstWindow): Promise<LaunchedBrowser>
+  /** Closes the notice that an installation shows. Call it when a window shows its page. */
+  closeNotice(): void
   readonly geometryStore: GeometryStore
 }
 
@@ -55,14 +57,17 @@ interface LaunchState {
   geometry?: Geometry
   /** The origins of the web apps whose installation has finished. */
   installed?: string[]
-  /** The browser version in which web apps failed, and their origins. They are not tried again with that version. */
-  failed?: { version: string; origins: string[] }
+  /** The browser version in which web apps failed, and at how many starts in a row, by origin. */
+  failed?: { version: string; starts: Record<string, number> }
   /** The browser version whose unframed windows have been checked. */
   checkedVersion?: string
 }
 
-/** Installing takes up to 6 seconds on an idle machine. A timeout counts as a failure of this browser version. */
+/** Installing takes up to 6 seconds on an idle machine. */
 const WEB_APP_TIMEOUT_MS = 45_000
+/** A single failure may only mean that the machine was busy. After these, the browser version isn't tried again. */
+const MAX_FAILED_STARTS = 2
+const INSTALLING_WINDOW = `--app=${SERVER_ORIGIN}/${INSTALLING_PAGE}`
 /** A new window is framed for a moment. */
 const UNFRAMED_TIMEOUT_MS = 5_000
 
@@ -74,6 +79,7 @@ export function createBrowserLauncher({
 }: LauncherOptions): BrowserLauncher {
   const stateFile = createStateFile(join(options.profileFolder, 'launch-state.json'))
   let state = readState()
+  let notice: Promise<() => void> | undefined
 
   function readState(): LaunchState {
     const content = stateFile.read()
@@ -93,55 +99,88 @@ export function createBrowserLauncher({
     if (JSON.stringify(state) !== previous) stateFile.write(state).catch(reportUnexpected)
   }
 
-  function prepareProfile(first: FirstWindow) {
-    const geometry = state.geometry ?? { workArea: { left: 0, top: 0, ...first }, border: NO_BORDER }
-    writeBrowserPreferences(options.profileFolder, placeWindow(first, geometry))
+  function prepareProfile(first: FirstWindow, app?: WebApp) {
+    writeBrowserPreferences(
+      options.profileFolder,
+      placeWindow(first, state.geometry ?? unknownGeometry(first)),
+      app,
+    )
   }
 
-  const startWith = (windowArguments: string[], environment?: NodeJS.ProcessEnv) =>
-    startBrowser({
-      ...options,
-      environment: { ...options.environment, ...environment },
-      extraArguments: [...windowArguments, ...options.extraArguments],
-    })
+  const startWith = (...windowArguments: string[]) =>
+    startBrowser({ ...options, extraArguments: [...windowArguments, ...options.extraArguments] })
 
-  /**
-   * Runs in a browser of its own, because the first window's bounds must be known before the browser starts. A plain
-   * window shows the user that the application is starting.
-   */
+  /** Runs invisibly in a browser of its own, which creates its shortcuts in another home folder. */
   async function install(app: WebApp, first: FirstWindow) {
     prepareProfile(first)
-    // Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces.
-    const temporaryHome = await mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
+    const temporaryHome = await createTemporaryFolder()
     try {
-      const browserArguments = [`--app=${SERVER_ORIGIN}/${INSTALLING_PAGE}`, ...enableFeatures(app)]
-      // The page is dark in every theme.
-      const environment = { ...homeVariables(temporaryHome), ...gtkTheme('dark') }
-      const { devtools, close } = await startWith(browserArguments, environment)
-      const installing = async () => {
-        const workArea = await readPrimaryWorkArea(devtools)
-        const targetId = await findWindow(devtools, SERVER_ORIGIN)
-        const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
-        const bounds = placeWindow(first, { workArea, border: NO_BORDER })
-        await devtools.send('Browser.setWindowBounds', { windowId, bounds })
-        await pageStorage.importFrom(await devtools.attach(targetId))
-        await installWebApp(devtools, app, first.background)
-        return workArea
-      }
-      const workArea = await withTimeout(installing()).finally(close)
-      remember({
-        geometry: { workArea, border: NO_BORDER },
-        installed: [...(state.installed ?? []), app.origin],
+      const { devtools, close } = await startBrowser({
+        ...options,
+        headless: true,
+        environment: { ...options.environment, ...homeVariables(temporaryHome) },
+        extraArguments: [INSTALLING_WINDOW, ...enableFeatures(app), ...options.extraArguments],
       })
+      const installing = async () => {
+        const page = await devtools.attach(await findWindow(devtools, SERVER_ORIGIN))
+        await pageStorage.importFrom(page)
+        await installWebApp(devtools, app, first.background)
+      }
+      await withTimeout(installing()).finally(close)
+      remember({ installed: [...(state.installed ?? []), app.origin] })
     } finally {
-      await rm(temporaryHome, { recursive: true, force: true }).catch(reportUnexpected)
+      await removeFolder(temporaryHome)
     }
+  }
+
+  /**
+   * Shows the user that the application is starting, until the first window does. The plain window has a browser and a
+   * profile of its own, because the one that is being set up restarts meanwhile.
+   */
+  async function openNotice(first: FirstWindow): Promise<() => void> {
+    const profileFolder = await createTemporaryFolder()
+    let browser: Browser | undefined
+    const close = async () => {
+      await browser?.close()
+      await removeFolder(profileFolder)
+    }
+    try {
+      writeBrowserPreferences(profileFolder, placeWindow(first, unknownGeometry(first)))
+      browser = await startBrowser({
+        ...options,
+        profileFolder,
+        // The page is dark in every theme.
+        environment: { ...options.environment, ...gtkTheme('dark') },
+        extraArguments: [INSTALLING_WINDOW, ...options.extraArguments],
+      })
+      await withTimeout(showNotice(browser.devtools, first))
+    } catch (error) {
+      reportUnexpected(error)
+    }
+    return () => void close().catch(reportUnexpected)
+  }
+
+  async function showNotice(devtools: Devtools, first: FirstWindow) {
+    const workArea = await readPrimaryWorkArea(devtools)
+    remember({ geometry: { workArea, border: NO_BORDER } })
+    const targetId = await findWindow(devtools, SERVER_ORIGIN)
+    const page = await devtools.attach(targetId)
+    const isLoaded = async () => {
+      const expression = "document.readyState === 'complete' && document.title !== ''"
+      // The call fails while the page is being loaded.
+      const answer = await page.send('Runtime.evaluate', { expression }).catch(() => undefined)
+      return answer?.result.value === true
+    }
+    await poll(isLoaded, WEB_APP_TIMEOUT_MS, 'the page did not load')
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId })
+    const bounds = placeWindow(first, { workArea, border: NO_BORDER })
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
   /** Returns undefined if the web app isn't installed. */
   async function launchInstalled(app: WebApp, first: FirstWindow): Promise<LaunchedBrowser | undefined> {
-    prepareProfile(first)
-    const browser = await startWith(webAppArguments(app))
+    prepareProfile(first, app)
+    const browser = await startWith(...webAppArguments(app))
     let isOpen = false
     const open = async () => {
       if (!(await isWebAppInstalled(browser.devtools, app))) return false
@@ -165,6 +204,8 @@ export function createBrowserLauncher({
     // After an interrupted installation the browser would open the app in a tab.
     let browser = state.installed?.includes(app.origin) && (await launchInstalled(app, first))
     if (browser) return browser
+    notice ??= openNotice(first)
+    await notice
     await install(app, first)
     browser = await launchInstalled(app, first)
     if (!browser) throw new Error('the installed web app is missing')
@@ -177,20 +218,23 @@ export function createBrowserLauncher({
     } catch (error) {
       reportUnexpected(error) // the window still opens, and is then moved into place
     }
-    return startWith([`--app=${emptyPageUrl(SERVER_ORIGIN, first.background)}`])
+    return startWith(`--app=${emptyPageUrl(SERVER_ORIGIN, first.background)}`)
   }
 
   async function launch(first: FirstWindow): Promise<LaunchedBrowser> {
     if (!useWebApp) return launchPlain(first)
-    const failedBefore = state.failed?.origins ?? []
-    const failures = new Map<string, string>()
+    const failedStarts = { ...state.failed?.starts }
+    const failures = new Set<string>()
     let browser: LaunchedBrowser | undefined
     for (const app of [UNFRAMED_APP, OVERLAY_APP]) {
-      if (browser || failedBefore.includes(app.origin)) continue
+      const failedBefore = failedStarts[app.origin] ?? 0
+      if (browser || failedBefore >= MAX_FAILED_STARTS) continue
       try {
         browser = await launchWebApp(app, first)
+        delete failedStarts[app.origin]
       } catch (error) {
-        failures.set(app.origin, messageOf(error).split('\n')[0]!)
+        failures.add(messageOf(error).split('\n')[0]!)
+        failedStarts[app.origin] = failedBefore + 1
       }
     }
     browser ??= await launchPlain(first)
@@ -203,16 +247,19 @@ export function createBrowserLauncher({
     }
     if (failures.size > 0) {
       const part = browser.webApp ? 'menu' : 'title bar'
-      reportUnexpected(
-        `[shell] ${browser.version} keeps its own ${part}: ${[...new Set(failures.values())].join('; ')}`,
-      )
-      remember({ failed: { version: browser.version, origins: [...failedBefore, ...failures.keys()] } })
+      reportUnexpected(`[shell] ${browser.version} keeps its own ${part}: ${[...failures].join('; ')}`)
     }
+    const hasFailed = Object.keys(failedStarts).length > 0
+    remember({ failed: hasFailed ? { version: browser.version, starts: failedStarts } : undefined })
     return browser
   }
 
   return {
     launch,
+    closeNotice() {
+      notice?.then((close) => close()).catch(reportUnexpected)
+      notice = undefined
+    },
     geometryStore: {
       border: () => state.geometry?.border ?? NO_BORDER,
       remember: (geometry) => remember({ geometry }),
@@ -221,7 +268,12 @@ export function createBrowserLauncher({
 }
 
 function isFailure(value: unknown): value is NonNullable<LaunchState['failed']> {
-  return isRecord(value) && typeof value.version === 'string' && isStringArray(value.origins)
+  return (
+    isRecord(value) &&
+    typeof value.version === 'string' &&
+    isRecord(value.starts) &&
+    Object.values(value.starts).every(Number.isInteger)
+  )
 }
 
 /** Must precede the first window, which otherwise shows a title bar until it may manage its own. */
@@ -254,6 +306,11 @@ async function assertUnframed(devtools: Devtools) {
   await poll(isUnframed, UNFRAMED_TIMEOUT_MS, 'its isolated web apps have a frame')
 }
 
+/** Not in the data folder, because the xdg scripts that the browser runs split a path at its spaces. */
+const createTemporaryFolder = () => mkdtemp(join(tmpdir(), 'tarn-forge-install-'))
+
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(reportUnexpected)
+
 /** Installing may create shortcuts before the preference removes them. On Linux this keeps them from the user's home. */
 function homeVariables(home: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {}
@@ -264,6 +321,12 @@ function homeVariables(home: string): NodeJS.ProcessEnv {
     XDG_DATA_HOME: home,
   }
 }
+
+/** For a first start, which has measured no screen yet. */
+const unknownGeometry = (first: Size): Geometry => ({
+  workArea: { left: 0, top: 0, width: first.width, height: first.height },
+  border: NO_BORDER,
+})
 
 async function readPrimaryWorkArea(devtools: Devtools): Promise<Rectangle> {
   const { screenInfos } = await devtools.send('Emulation.getScreenInfos')

@@ -36,7 +36,7 @@ function plainOnlyBrowser(): string {
 test.for([
   ['fails to install the web app', () => findBrowser()!],
   ['exits without a start-up window', plainOnlyBrowser],
-] as const)('a browser that %s opens a plain window, and is not asked again', async ([, find], { skip }) => {
+] as const)('a browser that %s opens a plain window, and is asked only twice', async ([, find], { skip }) => {
   skip(find === plainOnlyBrowser && process.platform === 'win32', 'needs a shell script')
   reportUnexpected.mockClear()
   const program = find()
@@ -44,8 +44,8 @@ test.for([
   const server = await startPageServer(folder)
   server.close() // the manifest can't be fetched
 
-  for (const _start of ['first', 'second']) {
-    const browser = await createBrowserLauncher({
+  for (const failures of [1, 2, 2]) {
+    const launcher = createBrowserLauncher({
       program,
       profileFolder: join(folder, 'browser'),
       host: PAGE_HOST,
@@ -54,13 +54,16 @@ test.for([
       useWebApp: true,
       pageStorage: createPageStorage(folder),
       extraArguments: [],
-    }).launch({ width: 500, height: 400, background: '#222222' })
+    })
+    const browser = await launcher.launch({ width: 500, height: 400, background: '#222222' })
+    launcher.closeNotice()
     onTestFinished(browser.kill)
     const targets = async () => (await browser.devtools.send('Target.getTargets')).targetInfos
     await expect
       .poll(targets)
       .toContainEqual(expect.objectContaining({ url: expect.stringContaining('/empty') }))
     await browser.close()
-    expect(reportUnexpected.mock.calls).toEqual([[expect.stringContaining('keeps its own title bar')]])
+    const report = [expect.stringContaining('keeps its own title bar')]
+    expect(reportUnexpected.mock.calls).toEqual(Array(failures).fill(report))
   }
 })

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { createStateFile } from '../disk/state-file'
-import { INSTALLING_PAGE, PAGE_HOST } from './page-server'
+import { emptyPageUrl, INSTALLING_PAGE, PAGE_HOST } from './page-server'
 import type { Rectangle } from './placement'
-import { manifestIdOf, OVERLAY_APP, UNFRAMED_APP, webAppId } from './web-app'
+import { manifestIdOf, OVERLAY_APP, UNFRAMED_APP, type WebApp, webAppId } from './web-app'
 
 /** The browser enlarges this to its smallest window. */
 const SMALL_SIZE = 10
@@ -11,11 +11,12 @@ const SMALL_SIZE = 10
 /**
  * Sets the bounds of the first window, and keeps the web apps out of the system's menus and off the desktop. Call it
  * while the browser isn't running. `--window-size` is no alternative, because it overrides every later window too.
- * The window of a web app opens as a dot in the middle of these bounds, because it is white until its page has painted.
+ * `app` is the one that will be shown. Its window opens as a dot in the middle of these bounds, because it is white until its page has painted.
  */
 export function writeBrowserPreferences(
   profileFolder: string,
   { left, top, width, height }: Rectangle,
+  app?: WebApp,
 ): void {
   const file = createStateFile(join(profileFolder, 'Default', 'Preferences'))
   const content = file.read()
@@ -34,13 +35,17 @@ export function writeBrowserPreferences(
     [`_crx_${webAppId(UNFRAMED_APP)}`]: dot,
     [`_crx_${webAppId(OVERLAY_APP)}`]: dot,
     [`${PAGE_HOST}_/empty`]: placement,
-    [`${PAGE_HOST}_/${INSTALLING_PAGE}`]: placement,
+    // Its title shows the address until the page has loaded.
+    [`${PAGE_HOST}_/${INSTALLING_PAGE}`]: dot,
   }
   const webApps = section(section(preferences, 'profile'), 'web_app')
   webApps.policy_settings = [UNFRAMED_APP, OVERLAY_APP].map((app) => ({
     manifest_id: manifestIdOf(app),
     force_unregister_os_integration: true,
   }))
+  // The menu of the title bar can't uninstall an app that seems to come from an administrator. It would close all windows.
+  section(webApps, 'install').forcelist =
+    app === OVERLAY_APP ? [{ url: emptyPageUrl(app.origin, ''), default_launch_container: 'window' }] : []
   // The browser's password manager would offer to keep an API key in the profile, outside the protected store.
   preferences.credentials_enable_service = false
   file.writeSync(preferences)

@@ -204,6 +204,7 @@ export async function startDesktopShell({
   })
   const dialogs = createDialogs((window) => windows.all().find((open) => open === window))
   windows.onOpened((window) => {
+    window.onReadyToShow(launcher.closeNotice)
     menu.attach(window)
     dialogs.attach(window)
     window.onOverlayMessage((message) => {
