@@ -195,7 +195,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
     ledger,
   })
   registerPackageService(host, { findToolchain, build })
-  startChatService(host, { aot, projects, buildRun: build.buildRun, reportFileChanges })
+  startChatService(host, {
+    aot,
+    projects,
+    buildRun: build.buildRun,
+    cancelBuild: build.cancel,
+    reportFileChanges,
+  })
   const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, {
     getAotRoot,
     reindexAot,

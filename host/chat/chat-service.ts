@@ -22,7 +22,7 @@ interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   gate: ApprovalGate
   stream: typeof streamChatCompletion
   listModels: typeof listModels
-  loadTools(): Promise<ChatTools>
+  loadTools(signal: AbortSignal): Promise<ChatTools>
   beginExchange: SessionRouter['beginExchange']
   onEvent(event: ChatStreamEvent): void
 }
@@ -75,7 +75,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     try {
       const finishReason = await runTurn(
         {
-          tools: await deps.loadTools(),
+          tools: await deps.loadTools(handle.signal),
           signal: handle.signal,
           stream: (request, onEvent) =>
             deps.stream({ ...request, apiKey, model: settings.read().model }, onEvent),

@@ -23,11 +23,17 @@ interface Mutation {
 
 export type ChatTools = ReturnType<typeof createChatTools>
 
-/** The tool set, bound to the workspace. This module and its libraries are loaded by the first turn. */
-export function createChatTools(deps: ToolContextDeps & Pick<MetadataFilesDeps, 'onWritten'>) {
+/**
+ * The tool set of one turn, bound to the workspace. Nothing is changed any more once `signal` is aborted. This module
+ * and its libraries are loaded by the first turn.
+ */
+export function createChatTools(
+  deps: ToolContextDeps & Pick<MetadataFilesDeps, 'onWritten'>,
+  signal: AbortSignal,
+) {
   const specs = createDefaultTools()
-  const files = createMetadataFiles({ getAotRoot: deps.aot.getAotRoot, onWritten: deps.onWritten })
-  const context = createDesktopToolContext(deps, files)
+  const files = createMetadataFiles({ getAotRoot: deps.aot.getAotRoot, onWritten: deps.onWritten, signal })
+  const context = createDesktopToolContext(deps, files, signal)
   const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
     dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
 

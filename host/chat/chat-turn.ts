@@ -21,10 +21,12 @@ export interface Turn {
 }
 
 const MAX_TOOL_ROUNDS = 8
+const CANCELLED = 'the request was cancelled'
 
 /** Alternates between completions and their tool calls until the model has replied. Returns the last finish reason. */
 export async function runTurn(turn: Turn, history: ChatMessage[]): Promise<string | null> {
   const messages: CompletionMessage[] = [...history]
+  const aborted = whenAborted(turn.signal)
   let finishReason: string | null = null
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
     const { text, reasoning, toolCalls, ...completion } = await complete(turn, messages)
@@ -32,7 +34,8 @@ export async function runTurn(turn: Turn, history: ChatMessage[]): Promise<strin
     if (toolCalls.length === 0) return finishReason
     messages.push({ role: 'assistant', content: text || null, reasoning, toolCalls })
     for (const call of toolCalls)
-      messages.push({ role: 'tool', toolCallId: call.id, content: await runTool(turn, call) })
+      messages.push({ role: 'tool', toolCallId: call.id, content: await runTool(turn, call, aborted) })
+    if (turn.signal.aborted) throw new Error(CANCELLED)
   }
   const detail = `stopped after ${MAX_TOOL_ROUNDS} tool rounds — ask the model to continue`
   turn.emit({ type: 'tool', name: '', status: 'error', detail })
@@ -64,10 +67,15 @@ async function complete(
 }
 
 /** Returns the text of the tool message. */
-async function runTool(turn: Turn, call: ChatToolCall): Promise<string> {
+async function runTool(
+  turn: Turn,
+  call: ChatToolCall,
+  aborted: Promise<ToolDispatchResult>,
+): Promise<string> {
   const event = { type: 'tool', name: call.name, toolCallId: call.id } as const
   turn.emit({ ...event, status: 'start' })
-  const outcome = await dispatchIfAllowed(turn, call)
+  // The turn doesn't wait for a tool that takes long to stop, such as the compiler.
+  const outcome = await Promise.race([dispatchIfAllowed(turn, call), aborted])
   turn.emit(outcome.ok ? { ...event, status: 'ok' } : { ...event, status: 'error', detail: outcome.error })
   return outcome.ok ? outcome.result : `ERROR: ${outcome.error}`
 }
@@ -88,4 +96,12 @@ async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDi
   }
   const isApproved = await turn.approve({ tool: call.name, preview: preview(), target })
   return isApproved && !turn.signal.aborted ? run() : declined
+}
+
+function whenAborted(signal: AbortSignal): Promise<ToolDispatchResult> {
+  const cancelled = { ok: false, error: CANCELLED } as const
+  return new Promise((resolve) => {
+    if (signal.aborted) resolve(cancelled)
+    signal.addEventListener('abort', () => resolve(cancelled), { once: true })
+  })
 }

@@ -1,4 +1,7 @@
 // Tests the client package against the stand-in server, whose test helper a package can't import.
+import { setTimeout as delay } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { type CompletionEvent, type CompletionRequest, streamChatCompletion } from '@tarn-forge/kimi-client'
 import { expect, test } from 'vitest'
 import { startChatServer } from '../testing/chat-server'
@@ -68,5 +71,27 @@ test.each([{ end: 'hang' }, RATE_LIMIT])('an abort ends the wait after %j', asyn
   await expect.poll(server.requests).toHaveLength(1)
   controller.abort()
   expect(await outcome).toBe('the request was cancelled')
+  await expect.poll(server.requests).toMatchObject([{ closed: true }])
+})
+
+test.each<[string, number, RegExp]>([
+  ['an abort', 60_000, /^the request was cancelled$/],
+  ['silence', 1000, /^stream interrupted: no data for 1 s$/],
+])('%s ends a reply that has survived garbage collections', async (cause, silenceTimeoutMs, message) => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  const controller = new AbortController()
+  const { server, events, run } = await start([{ text: 'a', end: 'hang' }], {
+    signal: controller.signal,
+    silenceTimeoutMs,
+  })
+  const outcome = run().catch((error: Error) => error.message)
+  await expect.poll(() => events).toHaveLength(2)
+  for (let count = 0; count < 5; count++) {
+    await delay(20) // Finalizers run between collections.
+    collectGarbage()
+  }
+  if (cause === 'an abort') controller.abort()
+  expect(await Promise.race([outcome, delay(5000, 'still running')])).toMatch(message)
   await expect.poll(server.requests).toMatchObject([{ closed: true }])
 })

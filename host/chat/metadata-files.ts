@@ -17,6 +17,8 @@ export interface MetadataFilesDeps {
   getAotRoot(): string
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
+  /** Once aborted, no file is written any more. */
+  signal: AbortSignal
 }
 
 /** A write that has been worked out but not made. */
@@ -41,7 +43,7 @@ interface Target {
 }
 
 /** Reads and writes element files for the chat's tools. Paths come from the model and are not trusted. */
-export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps) {
+export function createMetadataFiles({ getAotRoot, onWritten, signal }: MetadataFilesDeps) {
   async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
     if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
     await assertNotMicrosoft(root, relPath)
@@ -51,6 +53,7 @@ export function createMetadataFiles({ getAotRoot, onWritten }: MetadataFilesDeps
     if (present !== current)
       throw new Error(`${basename(path)} has changed since the preview was made; read it again`)
     if (proposed === current) return false
+    signal.throwIfAborted()
     if (current === null) await createFiles([{ path, content: proposed }])
     else saveText(path, proposed, textHash(current))
     onWritten(relPath)

@@ -44,6 +44,7 @@ async function startChat(settings: object = {}) {
   const projectChanged = createEmitter<[]>()
   let project: Partial<ActiveProjectContext> | null = null
   const buildRun = vi.fn<() => Promise<BuildState>>()
+  const cancelBuild = vi.fn()
   const reportFileChanges = vi.fn()
   startChatService(host, {
     aot: {
@@ -59,6 +60,7 @@ async function startChat(settings: object = {}) {
     },
     reportFileChanges,
     buildRun,
+    cancelBuild,
   })
   const pushed = <T>(channel: string) =>
     host.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as T)
@@ -69,6 +71,7 @@ async function startChat(settings: object = {}) {
     root,
     server,
     buildRun,
+    cancelBuild,
     reportFileChanges,
     send,
     approvals,
@@ -142,6 +145,17 @@ test.each(['Stop', 'a reload'])(
     expect(await chat.send(user('next'))).toEqual({ ok: true, requestId: 'req-3' })
   },
 )
+
+test('Stop cancels a compile and does not wait for its end', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  chat.buildRun.mockReturnValue(new Promise(() => {}))
+  await chat.server.play({ toolCalls: [call('compile_model', { model: 'Fleet' })] })
+  const turn = chat.send(user('go'))
+  await expect.poll(() => chat.buildRun.mock.calls, { timeout: 10_000 }).toHaveLength(1)
+  await chat.request('chat:cancel')
+  expect(await turn).toMatchObject({ error: 'the request was cancelled' })
+  expect(chat.cancelBuild).toHaveBeenCalledOnce()
+})
 
 test('bad calls become tool errors, also in Auto mode', async () => {
   const chat = await startChat({ chatAutoApprove: true })

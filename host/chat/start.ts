@@ -25,7 +25,7 @@ interface Dependencies extends ToolContextDeps {
 /** Serves the AI chat: its settings, turns, approvals and saved sessions. */
 export function startChatService(
   host: HostContext,
-  { aot, projects, buildRun, reportFileChanges }: Dependencies,
+  { aot, projects, buildRun, cancelBuild, reportFileChanges }: Dependencies,
 ): void {
   const { shell, router, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
@@ -54,7 +54,8 @@ export function startChatService(
     gate,
     stream: (request, onEvent) => streamChatCompletion({ ...request, baseUrl }, onEvent),
     listModels: (connection) => listModels({ ...connection, baseUrl }),
-    loadTools: async () => (await import('./chat-tools')).createChatTools({ aot, buildRun, onWritten }),
+    loadTools: async (signal) =>
+      (await import('./chat-tools')).createChatTools({ aot, buildRun, cancelBuild, onWritten }, signal),
     beginExchange: sessions.beginExchange,
     onEvent: mergeTokens((event) => router.broadcast('chat:stream', event)),
   })

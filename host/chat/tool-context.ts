@@ -3,11 +3,13 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
 import type { BuildService } from '../build/build-service'
 import { findModel } from '../models/descriptors'
+import { cancelOnAbort } from '../operations/cancel-on-abort'
 import { draftElement } from '../scaffold/scaffold-service'
 
 export interface ToolContextDeps {
   aot: Pick<AotService, 'getAotRoot' | 'isReady' | 'failure' | 'aotIndexRequest'>
   buildRun: BuildService['buildRun']
+  cancelBuild(): void
 }
 
 const NO_INDEX_YET = 'no index database yet — wait for AOT indexing to finish'
@@ -16,6 +18,7 @@ const NO_INDEX_YET = 'no index database yet — wait for AOT indexing to finish'
 export function createDesktopToolContext(
   deps: ToolContextDeps,
   metadata: ToolContext['metadata'],
+  signal: AbortSignal,
 ): ToolContext {
   const { aot } = deps
   const query: AotService['aotIndexRequest'] = async (method, args) => {
@@ -33,17 +36,24 @@ export function createDesktopToolContext(
     },
     metadata,
     scaffold: { generate: (request) => draftElement(request, aot) },
-    compile: { run: (model) => compileModel(deps, model) },
+    compile: { run: (model) => compileModel(deps, model, signal) },
   }
 }
 
 /** Runs a normal build, which holds the build lock, shows its output and can be cancelled like any other. */
-async function compileModel({ aot, buildRun }: ToolContextDeps, name: string) {
+async function compileModel(
+  { aot, buildRun, cancelBuild }: ToolContextDeps,
+  name: string,
+  signal: AbortSignal,
+) {
   const model = await findModel(aot.getAotRoot(), name)
+  signal.throwIfAborted()
   if (!model) throw new Error(`there is no model "${name}" in the metadata folder`)
-  const { unavailableReason, module, lastResult, diagnostics } = await buildRun({
-    modules: [model.packageFolder],
-  })
+  const { unavailableReason, module, lastResult, diagnostics } = await cancelOnAbort(
+    signal,
+    cancelBuild,
+    buildRun({ modules: [model.packageFolder] }),
+  )
   if (unavailableReason) throw new Error(unavailableReason)
   if (!module || !lastResult) throw new Error('the build failed with an internal error; see the OUTPUT tab')
   const succeeded = lastResult.exitCode === 0 && lastResult.errors === 0

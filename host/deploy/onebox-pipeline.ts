@@ -1,5 +1,6 @@
 import type { SyncService } from '../db-sync/sync-service'
-import { cancelOnAbort, type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
+import { cancelOnAbort } from '../operations/cancel-on-abort'
+import { type DeployContext, ENVIRONMENT_CHANGED } from './deploy-context'
 import { createPipelineExecutor, type PipelineStageResult } from './pipeline'
 import { runTool } from './tool-runner'
 

@@ -8,10 +8,11 @@ import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
+import { cancelOnAbort } from '../operations/cancel-on-abort'
 import { sanitizeUdeOptions } from '../settings/ude-options'
 import { judgeBuild } from './build-step'
 import { createUdeSyncHooks } from './cloud-sync'
-import { cancelOnAbort, type DeployContext } from './deploy-context'
+import type { DeployContext } from './deploy-context'
 import {
   INCREMENTAL_DEPLOY_UNAVAILABLE,
   parseDeployOptions,

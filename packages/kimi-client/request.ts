@@ -1,5 +1,7 @@
+import { text } from 'node:stream/consumers'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { connectionError, errorOfResponse, KimiApiError } from './api-error'
+import { readBody } from './read-body'
 import type { Connection } from './types'
 
 const DEFAULT_BASE_URL = 'https://api.moonshot.ai/v1'
@@ -10,10 +12,14 @@ const LOOPBACK_HOST = /^(localhost|127(\.\d+){3}|\[::1\])$/
 export const CANCELLED = 'the request was cancelled'
 
 /**
- * Sends a request (a POST if it has a body) and yields the text of a successful response as it arrives. Every failure
+ * Sends a request (a POST if it has a payload) and yields the text of a successful response as it arrives. Every failure
  * is a `KimiApiError`. Leaving the loop closes the connection.
  */
-export async function* request(connection: Connection, path: string, body?: object): AsyncGenerator<string> {
+export async function* request(
+  connection: Connection,
+  path: string,
+  payload?: object,
+): AsyncGenerator<string> {
   const { apiKey, baseUrl = DEFAULT_BASE_URL, signal, silenceTimeoutMs = SILENCE_TIMEOUT_MS } = connection
   const url = endpointUrl(baseUrl, path)
   // The error that fetch throws for an invalid header value would quote the key.
@@ -21,20 +27,22 @@ export async function* request(connection: Connection, path: string, body?: obje
     throw new KimiApiError('the API key contains spaces or other invalid characters')
   const silence = new AbortController()
   const timer = setTimeout(() => silence.abort(), silenceTimeoutMs)
+  const anyAbort = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
   let stage = 'request failed'
   try {
     const response = await fetch(url, {
-      method: body ? 'POST' : 'GET',
+      method: payload ? 'POST' : 'GET',
       headers: { Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' },
-      body: body && JSON.stringify(body),
+      body: payload && JSON.stringify(payload),
       redirect: 'error',
-      signal: signal ? AbortSignal.any([signal, silence.signal]) : silence.signal,
+      signal: anyAbort,
     })
+    const body = readBody(response, anyAbort)
     // An authentication error may quote the key.
-    if (!response.ok) throw errorOfResponse(response, (await response.text()).replaceAll(apiKey, '[key]'))
+    if (!response.ok) throw errorOfResponse(response, (await text(body)).replaceAll(apiKey, '[key]'))
     stage = 'stream interrupted'
     const decoder = new TextDecoder()
-    for await (const bytes of response.body ?? []) {
+    for await (const bytes of body) {
       timer.refresh()
       yield decoder.decode(bytes, { stream: true })
     }
