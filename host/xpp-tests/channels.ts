@@ -58,6 +58,8 @@ export interface TestRunSummary {
   unknown: number
   durationMs: number
   exitCode: number
+  /** Why the run did not complete, such as "cancelled"; its counts are then no success, even without a failed test. */
+  problem: string | null
 }
 
 export interface TestRunState {

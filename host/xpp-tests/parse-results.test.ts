@@ -13,10 +13,11 @@ test.each<[string, string, unknown[][]]>([
   ],
   [
     'TRX',
-    '<UnitTestResult testName="N.A.a" outcome="Failed" duration="01:02:03.5"><Message>no</Message></UnitTestResult><UnitTestResult testName="b" outcome="NotExecuted"/>',
+    '<UnitTestResult testName="N.A.a" outcome="Failed" duration="01:02:03.5"><Message>no</Message></UnitTestResult><UnitTestResult testName="b" outcome="NotExecuted"/><UnitTestResult testName="A.c (1.5)" outcome="Failed"><Message>no</Message></UnitTestResult>',
     [
       ['A', 'a', 'failed', 3_723_500, 'no'],
       ['', 'b', 'skipped', null, null],
+      ['A', 'c', 'failed', null, '(1.5): no'],
     ],
   ],
   [

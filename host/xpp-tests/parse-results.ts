@@ -85,7 +85,10 @@ function toResult(
   message: string | null,
 ): TestCaseResult | null {
   if (!name || !outcome) return null
-  const { className, method } = splitTestName(name)
+  // A row of a data-driven test can carry its data: "Class.method(1.5)".
+  const [, test = '', data] = /^(.*?)\s*(\(.*)?$/s.exec(name) ?? []
+  const { className, method } = splitTestName(test)
+  if (data && outcome === 'failed') message = [data, message].filter(Boolean).join(': ')
   return { className, method, outcome, durationMs, message }
 }
 

@@ -2,6 +2,8 @@ import { methodKey } from '@tarn-forge/common/test-node-key'
 import type { TestCaseResult, TestName, TestOutcome, TestRunRequest, TestRunSummary } from './channels'
 import type { TestRunnerResult } from './run-sys-test-console'
 
+const SEVERITY: Record<TestOutcome, number> = { skipped: 0, passed: 1, failed: 2 }
+
 /**
  * Combines the rows of the result file with the outcomes read from the console. The file wins. A console outcome
  * that it doesn't name is kept only for an expected test, because a log line can look like an outcome.
@@ -20,24 +22,41 @@ export function mergeResults(
   )
   const expected = new Set(tests.map(caselessKey))
   const kept = consoleRows.filter((row) => expected.has(caselessKey(row)))
-  return [...new Map([...kept, ...reconciled].map((row) => [caselessKey(row), row])).values()]
+  const results = new Map<string, TestCaseResult>()
+  for (const row of reconciled) results.set(caselessKey(row), worstResult(results.get(caselessKey(row)), row))
+  return [...new Map([...kept.map((row) => [caselessKey(row), row] as const), ...results]).values()]
+}
+
+/** A data-driven test has a row for each set of data. It has passed only if none of them failed. */
+export function worstResult(earlier: TestCaseResult | undefined, row: TestCaseResult): TestCaseResult {
+  if (!earlier) return row
+  if (earlier.outcome !== row.outcome)
+    return SEVERITY[row.outcome] > SEVERITY[earlier.outcome] ? row : earlier
+  const messages = new Set([earlier.message, row.message].filter(Boolean))
+  return { ...earlier, message: [...messages].join('\n') || null }
 }
 
 export function summarize(
   results: TestCaseResult[],
   expected: TestName[],
-  { durationMs, exitCode }: TestRunnerResult,
+  runner: TestRunnerResult,
+  cancelled: boolean,
 ): TestRunSummary {
+  const { durationMs, exitCode, timedOut } = runner
   const count = (outcome: TestOutcome) => results.filter((result) => result.outcome === outcome).length
   const reported = new Set(results.map(caselessKey))
+  const failed = count('failed')
+  const hasCompleted = exitCode === 0 || (exitCode === 2 && failed > 0)
+  const interruption = (cancelled && 'cancelled') || (timedOut && 'timed out')
   return {
     total: results.length,
     passed: count('passed'),
-    failed: count('failed'),
+    failed,
     skipped: count('skipped'),
     unknown: expected.filter((test) => !reported.has(caselessKey(test))).length,
     durationMs,
     exitCode,
+    problem: hasCompleted ? null : interruption || `runner exit code ${exitCode}`,
   }
 }
 
@@ -54,9 +73,7 @@ export function describeRun(
   return `Test run finished: ${counts}, ${skipped} skipped${missing} (${duration}${source})`
 }
 
-/** Returns null for the exit codes of a run that completed: 0, or 2 when a test failed. */
-export function describeRunnerFailure({ exitCode, stderrTail }: TestRunnerResult): string | null {
-  if (exitCode === 0 || exitCode === 2) return null
+export function describeRunnerFailure({ exitCode, stderrTail }: TestRunnerResult): string {
   const errorText = stderrTail.trim()
   return `runner exit code ${exitCode}${errorText && ` — ${errorText}`}`
 }

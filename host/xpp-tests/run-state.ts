@@ -1,5 +1,6 @@
 import { methodKey } from '@tarn-forge/common/test-node-key'
 import type { TestCaseResult, TestName, TestRunRequest, TestRunState } from './channels'
+import { worstResult } from './run-report'
 import { computeNodeStates } from './test-tree'
 
 type RunFields = Omit<TestRunState, 'nodeStates' | 'results'>
@@ -60,9 +61,9 @@ export function createRunState(onState: (state: TestRunState) => void) {
       fields = { ...fields, ...patch }
       publish()
     },
-    /** Replaces an earlier outcome of the same test, and publishes after a short delay. */
-    upsertResult(result: TestCaseResult) {
-      results.set(methodKey(result), result)
+    /** Keeps the worst outcome of a test, and publishes after a short delay. */
+    addResult(result: TestCaseResult) {
+      results.set(methodKey(result), worstResult(results.get(methodKey(result)), result))
       publishTimer ??= setTimeout(publish, PUBLISH_DELAY_MS)
     },
     replaceResults(rows: TestCaseResult[]) {

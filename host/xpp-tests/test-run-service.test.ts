@@ -68,6 +68,24 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
       failed,
     ],
     [
+      'one row of a data-driven test fails',
+      {
+        resultXml:
+          '<test-case name="A.testA" success="true"/><test-case name="A.testB" success="false"/><test-case name="A.testB" success="true"/>',
+        exitCode: 2,
+      },
+      'failed',
+      '1 passed, 1 failed',
+      failed,
+    ],
+    [
+      'the exit code contradicts the results',
+      { exitCode: 2 },
+      'failed',
+      '--- runner exit code 2 ---',
+      passed,
+    ],
+    [
       'the file has an unknown shape',
       { resultXml: '<x/>' },
       'succeeded',

@@ -108,7 +108,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
       onOutput: output.write,
       onLine(line) {
         const result = parseConsoleTestLine(line)
-        if (result) state.upsertResult(result)
+        if (result) state.addResult(result)
       },
     })
     return endAfterRunner(run, runner, await takeResultFile(resultsXmlPath))
@@ -135,15 +135,18 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     if (!hasFileRows && resultXml.trim()) printOnNewLine(UNKNOWN_SHAPE_NOTE)
 
     const results = mergeResults(state.results(), fileRows, request)
-    const summary = summarize(results, request.tests ?? [], runner)
+    const summary = summarize(results, request.tests ?? [], runner, cancelled)
     state.replaceResults(results)
     if (cancelled) state.markResultsStale()
 
     const description = describeRun(summary, { label, cancelled, timedOut: runner.timedOut, hasFileRows })
     printOnNewLine(description)
-    const runnerFailure = describeRunnerFailure(runner)
+    const runnerFailure = summary.problem && describeRunnerFailure(runner)
     if (runnerFailure) printLine(runnerFailure)
-    const summaryLine = `--- ${description} ---`
+    const summaryLine = [description, runnerFailure]
+      .filter(Boolean)
+      .map((text) => `--- ${text} ---`)
+      .join(' ')
     logLine(summaryLine)
 
     const outcome = runner.exitCode === 0 && summary.failed === 0 ? 'succeeded' : 'failed'

@@ -34,7 +34,16 @@ const rows = () =>
   )
 
 test("shows an earlier run, starts one by keyboard, and keeps the user's place", async () => {
-  const summary = { total: 1, passed: 0, failed: 1, skipped: 0, unknown: 0, durationMs: 1500, exitCode: 2 }
+  const summary = {
+    total: 1,
+    passed: 0,
+    failed: 1,
+    skipped: 0,
+    unknown: 0,
+    durationMs: 1500,
+    exitCode: 2,
+    problem: null,
+  }
   await host.answer('tests.state', { ...idle, summary, nodeStates: { A: 'fail', 'A/a': 'fail' } })
   await host.answer('tests.discover', discovery('a'))
   await host.answer('tests.start', { ok: true })

@@ -136,5 +136,6 @@ function describeLastRun({ summary, unavailableReason }: TestRunState): string |
   const counts = [`${summary.passed} passed`, `${summary.failed} failed`]
   if (summary.skipped > 0) counts.push(`${summary.skipped} skipped`)
   if (summary.unknown > 0) counts.push(`${summary.unknown} unknown`)
+  if (summary.problem) counts.push(summary.problem)
   return `last run: ${counts.join(', ')} (${Math.round(summary.durationMs / 1000)}s)`
 }
