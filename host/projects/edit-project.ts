@@ -52,14 +52,17 @@ export function editProject<T>(
         data,
         graph,
         async save(kind, changes) {
+          const resolved = await resolvePublisherLayer(data.model, graph, deps.aotRoot())
           const merged = mergeProject(text, {
             ...data,
             ...changes,
-            ...(await resolvePublisherLayer(data.model, graph, deps.aotRoot())),
+            // A model that can't be found must not clear what the file says about it.
+            publisher: resolved.publisher ?? data.publisher,
+            layer: resolved.layer ?? data.layer,
             guid: data.guid || emptyProjectData().guid,
           })
           if (merged === null) throw new Error('internal: document became unmergeable')
-          await replaceFile(path, merged)
+          if (merged !== text) await replaceFile(path, merged)
           deps.changed(kind)
         },
       })

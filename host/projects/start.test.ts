@@ -181,7 +181,8 @@ test('a batch adds a table and a form of one name, reports the rest, and notifie
 })
 
 test('overlapping edits lose nothing, and keep the byte-order mark and the GUID', async () => {
-  const { call, stored, file } = await setUp({ files: { [PROJECT]: `\uFEFF${BARE_PROJECT}` } })
+  const withPublisher = BARE_PROJECT.replace('</XppModel>', '$&<XppModelPublisher />')
+  const { call, stored, file } = await setUp({ files: { [PROJECT]: `\uFEFF${withPublisher}` } })
   await Promise.all(NUMBERED.map((name) => call('addElement', { name })))
   const { guid, elements } = stored()
   expect(elements.map(({ name }) => name)).toEqual(NUMBERED)

@@ -2,6 +2,7 @@
 
 import { findNonElements, type NonElement } from '@tarn-forge/xml-metadata/non-elements'
 import { ATTRIBUTE, ENTITIES, withLineFeeds } from '@tarn-forge/xml-metadata/object-tree'
+import { escapeAttribute, escapeText } from '@tarn-forge/xml-metadata/write-xml'
 
 export interface FoundElement {
   start: number
@@ -64,7 +65,24 @@ export function readAttr(startTag: string, name: string): string | undefined {
   return undefined
 }
 
-export function commentsIn(text: string): string[] {
+/** Returns the start tag with another value of an attribute that it has. */
+export function replaceAttr(startTag: string, name: string, value: string): string {
+  return startTag.replace(ATTRIBUTE, (whole, space: string, found: string, equals: string) =>
+    found.toLowerCase() === name.toLowerCase()
+      ? `${space}${found}${equals}"${escapeAttribute(value)}"`
+      : whole,
+  )
+}
+
+/** Changes the text of an element that was found in `text`. Its attributes and comments are kept. */
+export function replaceContent(text: string, element: FoundElement, tag: string, value: string): string {
+  const { start, end, startTag, content } = element
+  const endTag = text.slice(start + startTag.length + content.length, end) || `</${tag}>`
+  const changed = escapeText(value) + commentsIn(content).join('')
+  return text.slice(0, start) + startTag.replace(/\s*\/>$/, '>') + changed + endTag + text.slice(end)
+}
+
+function commentsIn(text: string): string[] {
   return [...findNonElements(text)]
     .filter(({ kind }) => kind === 'comment')
     .map(({ start, end }) => text.slice(start, end))

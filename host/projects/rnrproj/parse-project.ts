@@ -3,7 +3,7 @@ import {
   normalizeStartupType,
   type ProjectElementRef,
 } from '@tarn-forge/common/project-rules'
-import { findElements, readAttr, readProperty } from './markup'
+import { type FoundElement, findElements, readAttr, readProperty } from './markup'
 import { DEFAULT_FRAMEWORK_VERSION, type ProjectData, type PropertyTag } from './project-data'
 import { splitProjectDocument } from './split-project-document'
 
@@ -32,14 +32,16 @@ export function parseProject(text: string): ProjectData {
 }
 
 function parseXppElements(text: string): ProjectElementRef[] {
-  return findElements(text, 'XppElement')
-    .map(({ startTag, content }) => {
-      const read = (field: string) => readAttr(startTag, field) ?? readProperty(content, field) ?? ''
-      return {
-        name: (readAttr(startTag, 'Include') ?? '').trim(),
-        axType: read('AxType').trim(),
-        folder: normalizeFolder(read('Folder')) ?? '',
-      }
-    })
-    .filter(({ name, axType }) => name && axType)
+  return findElements(text, 'XppElement').flatMap((item) => readReference(item) ?? [])
+}
+
+/** Returns null for an item without a name or a type. */
+export function readReference({
+  startTag,
+  content,
+}: Pick<FoundElement, 'startTag' | 'content'>): ProjectElementRef | null {
+  const read = (field: string) => readAttr(startTag, field) ?? readProperty(content, field) ?? ''
+  const name = (readAttr(startTag, 'Include') ?? '').trim()
+  const axType = read('AxType').trim()
+  return name && axType ? { name, axType, folder: normalizeFolder(read('Folder')) ?? '' } : null
 }

@@ -1,10 +1,17 @@
+import { diffLines } from 'diff'
 import { expect, test } from 'vitest'
-import { emptyProjectData, isMergeableProjectDocument, mergeProject, parseProject, serializeProject } from '.'
+import {
+  emptyProjectData,
+  isMergeableProjectDocument,
+  mergeProject,
+  type ProjectData,
+  parseProject,
+  serializeProject,
+} from '.'
 
 const added = { name: 'New', axType: 'AxTable', folder: 'A\\B' }
 const item = (name: string) => `<XppElement Include="${name}"><AxType>AxClass</AxType></XppElement>`
 const fresh = serializeProject({ ...emptyProjectData(), model: 'M' })
-const properties = /<PropertyGroup>.*<\/PropertyGroup>/s.exec(fresh)![0]
 
 test('a new file reads back and is rewritten unchanged', () => {
   const data = {
@@ -41,34 +48,100 @@ test('hand-written values are read leniently', () => {
   })
 })
 
-test('a rewrite changes only the managed properties and the items', () => {
-  const file = (managed: string, first: string, second: string) =>
-    `\uFEFF<!-- <Project> -->
-<Project Label="a>b">
-  <?tool it's?>
-  <PropertyGroup><Other>1</Other></PropertyGroup>
-  ${managed.replace('<XppModel>', '<!-- <XppModel>Old</XppModel> --><Foreign /><XppModel>')}
+const OFFICE = `\uFEFF<?xml version="1.0" encoding="utf-8"?>
+<Project ToolsVersion="14.0" xmlns="http://schemas.microsoft.com/developer/msbuild/2003">
+  <!-- <XppModel>Old</XppModel> -->
+  <PropertyGroup>
+    <Configuration Condition=" '$(Configuration)' == '' ">Debug</Configuration>
+    <ProjectGuid>{1b5e}</ProjectGuid>
+    <XppModel Condition="'$(XppModel)' == ''">Fleet</XppModel>
+  </PropertyGroup>
+  <PropertyGroup Condition="'$(Configuration)|$(Platform)' == 'Debug|AnyCPU'">
+    <XppCompany Label="a>b">usmf<!-- test company --></XppCompany>
+    <XppSynchronizeDatabaseOnBuild>True</XppSynchronizeDatabaseOnBuild>
+    <XppStartupObjectType>output_menu_item</XppStartupObjectType>
+  </PropertyGroup>
+  <PropertyGroup Condition="'$(Configuration)|$(Platform)' == 'Release|AnyCPU'">
+    <XppCompany>dat</XppCompany>
+    <XppSynchronizeDatabaseOnBuild>False</XppSynchronizeDatabaseOnBuild>
+  </PropertyGroup>
   <ItemGroup>
-${first}    <!-- ${item('Old')} -->
-    <Content Include="AxClass\\A" />
+    <XppElement Include='Car' AxType="AxTable" Folder="Data/Main" Review="open" /> <!-- first -->
+    <Content Include="notes.txt" />
+    <XppElement Include="Setup">
+      <AxType>AxClass</AxType><Folder>Data</Folder>
+      <Owner>Ann</Owner>
+    </XppElement>
   </ItemGroup>
-  <ItemGroup>
-${second}  </ItemGroup>
+  <Import Project="$(MSBuildBinPath)\\Microsoft.Common.targets" />
 </Project>`.replaceAll('\n', '\r\n')
-  const before = file(properties, '', `    ${item('A')}\n`).replace('<ItemGroup>', `$&${item('B')}`)
-  const after = mergeProject(before, { ...parseProject(before), guid: '', company: '$&', elements: [added] })
-  const newItem = `      <XppElement Include="New">
-        <AxType>AxTable</AxType>
-        <Folder>A\\B</Folder>
-      </XppElement>
-`
-  expect(after).toBe(
-    file(
-      properties.replace('<XppCompany>', (tag) => `${tag}$&amp;`),
-      newItem,
-      '',
-    ),
+
+type Edit = (data: ProjectData) => Partial<ProjectData>
+const withElement =
+  (index: number, change: object): Edit =>
+  ({ elements }) => ({ elements: elements.with(index, { ...elements[index]!, ...change }) })
+
+test.each<[string, Edit, string[]]>([
+  ['nothing', () => ({ publisher: 'Contoso', guid: '' }), []],
+  [
+    'a company',
+    () => ({ company: '$&' }),
+    [
+      '-    <XppCompany Label="a>b">usmf<!-- test company --></XppCompany>',
+      '+    <XppCompany Label="a>b">$&amp;<!-- test company --></XppCompany>',
+    ],
+  ],
+  ['a property that the file lacks', () => ({ partition: 'p' }), ['+    <XppPartition>p</XppPartition>']],
+  [
+    'an added element',
+    ({ elements }) => ({ elements: [...elements, added] }),
+    [
+      '+      <XppElement Include="New">',
+      '+        <AxType>AxTable</AxType>',
+      '+        <Folder>A\\B</Folder>',
+      '+      </XppElement>',
+    ],
+  ],
+  [
+    'a removed element',
+    ({ elements }) => ({ elements: elements.slice(0, 1) }),
+    [
+      '-    <XppElement Include="Setup">',
+      '-      <AxType>AxClass</AxType><Folder>Data</Folder>',
+      '-      <Owner>Ann</Owner>',
+      '-    </XppElement>',
+    ],
+  ],
+  [
+    'a renamed element',
+    withElement(0, { name: 'Van' }),
+    [
+      `-    <XppElement Include='Car' AxType="AxTable" Folder="Data/Main" Review="open" /> <!-- first -->`,
+      '+    <XppElement Include="Van" AxType="AxTable" Folder="Data/Main" Review="open" /> <!-- first -->',
+    ],
+  ],
+  [
+    'a moved element',
+    withElement(1, { folder: 'Code' }),
+    [
+      '-      <AxType>AxClass</AxType><Folder>Data</Folder>',
+      '+      <AxType>AxClass</AxType><Folder>Code</Folder>',
+    ],
+  ],
+])('the difference after an edit of %s is only that', (_, edit, expected) => {
+  const data = parseProject(OFFICE)
+  const after = mergeProject(OFFICE, { ...data, ...edit(data) })!
+  const changes = diffLines(OFFICE, after).flatMap(({ added, removed, value }) =>
+    added || removed ? value.match(/.*\r\n/g)!.map((line) => (added ? '+' : '-') + line.trimEnd()) : [],
   )
+  expect(changes).toEqual(expected)
+})
+
+test('removing all elements and adding one again uses the same item group', () => {
+  const before = serializeProject({ ...emptyProjectData(), guid: '{1}', elements: [added] })
+  const without = mergeProject(before, { ...parseProject(before), elements: [] })!
+  expect(without).toContain('  <ItemGroup>\n  </ItemGroup>\n')
+  expect(mergeProject(without, { ...parseProject(without), elements: [added] })).toBe(before)
 })
 
 test.each([
