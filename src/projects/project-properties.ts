@@ -1,4 +1,4 @@
-import type { ActiveProjectDetail } from '../../host/projects/channels'
+import type { ActiveProjectDetail, ProjectProperties } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { createCheckboxField, selectInput, setOptions, textInput } from '../widgets/fields'
@@ -6,6 +6,8 @@ import { reportProjectResult } from './project-requests'
 import { projectButton, projectSection } from './project-section'
 
 const PROJECT_STARTUP_TYPE_OPTIONS = [{ value: '', label: '(none)' }, 'Form', 'Class', 'Output menu item']
+
+type Settings = Required<ProjectProperties>
 
 /** The "Properties" section. Updates of the same project leave the user's unsaved edits alone. */
 export function createProjectProperties() {
@@ -33,7 +35,7 @@ export function createProjectProperties() {
   let shown: ActiveProjectDetail | null = null
   let shownId = ''
   /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
-  let baseline = readControls()
+  let baseline: Settings = readControls()
 
   return {
     element,
@@ -80,13 +82,26 @@ export function createProjectProperties() {
     const [project, projectId, values] = [shown, shownId, readControls()]
     if (!project) return
     const isSaved = await reportProjectResult(
-      bridge.projects.setProperties(project.relPath, values),
+      bridge.projects.setProperties(project.relPath, changedSince(baseline, values)),
       'project properties saved',
     )
     if (!isSaved || projectId !== shownId) return
     baseline = values
     // The host normalizes the values, and the new state may have arrived before this response.
     if (shown !== project) show(shown, shownId)
+  }
+}
+
+/** Only these are written, so that a value which another program has changed in the file survives. */
+function changedSince(baseline: Settings, values: Settings): ProjectProperties {
+  const { startupObjectType, startupObject, company, partition, syncDbOnBuild } = values
+  const setsStartup =
+    startupObjectType !== baseline.startupObjectType || startupObject !== baseline.startupObject
+  return {
+    ...(setsStartup && { startupObjectType, startupObject }),
+    ...(company !== baseline.company && { company }),
+    ...(partition !== baseline.partition && { partition }),
+    ...(syncDbOnBuild !== baseline.syncDbOnBuild && { syncDbOnBuild }),
   }
 }
 

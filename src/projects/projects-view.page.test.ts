@@ -101,18 +101,7 @@ test('a refresh keeps closed groups, the focus and unsaved properties', async ()
   expect(await texts(':focus')).toEqual(['Setup ▶ Class'])
   await answer('projects.setProperties', { ok: true })
   await click('.projects-tool-btn', 'Save Properties')
-  expect(await called('projects.setProperties')).toEqual([
-    [
-      PROJECT,
-      {
-        startupObjectType: 'Class',
-        startupObject: 'Setup',
-        company: 'dat',
-        partition: '',
-        syncDbOnBuild: false,
-      },
-    ],
-  ])
+  expect(await called('projects.setProperties')).toEqual([[PROJECT, { company: 'dat' }]])
 })
 
 test('unresolved rows follow the index, which keeps pending folders; a project change drops them', async () => {
