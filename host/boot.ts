@@ -168,6 +168,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     reindexAot,
     lookupElementInfo: aot.lookupElementInfo,
     getCurrentWorkspace,
+    activeProjectPath: () => projects.getActiveProjectContext()?.absPath ?? null,
     enqueueEdit: projects.enqueueEdit,
     forgetFullCompile: build.forgetFullCompile,
     reportFileChanges,

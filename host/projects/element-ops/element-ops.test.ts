@@ -78,6 +78,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
   const ops = createElementOps({
     aotRoot: () => root,
     workspaceRoot: () => workspace,
+    activeProjectPath: () => null,
     lookupElement: async (name, type) =>
       index.find((row) => row.name === name && (!type || row.type === type)) ?? null,
     mutationUnavailable: () => undefined,
@@ -115,6 +116,16 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])
 })
 
+test('the active project is updated in any folder, and only once', async () => {
+  const deep = join(tempFolder({ 'Sol/Deep/Deep.rnrproj': projectText('Foo') }), 'Sol/Deep/Deep.rnrproj')
+  const { ops, read } = setUp({ activeProjectPath: () => deep })
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({ refsUpdated: 3 })
+  expect(read(deep)).toBe(projectText('Bar'))
+
+  const listed = setUp({ activeProjectPath: () => join(listed.workspace, 'A.rnrproj') })
+  expect(await listed.ops.deleteElement(FOO)).toMatchObject({ refsUpdated: 2 })
+})
+
 test('a delete recycles the file and skips projects that cannot be rewritten', async () => {
   const { ops, workspace, bin, read } = setUp()
   const skipped = {
@@ -146,7 +157,9 @@ test.each([
   [{ name: 'Guessed' }, '(publisher (unknown — Application* prefix))'],
   [{ name: 'Gone' }, 'not found on disk'],
   [{ name: 'Locked' }, 'is read-only'],
-  [{ newName: 'a..b' }, 'would escape the AOT root'],
+  [{ newName: 'Fleet Setup 2' }, 'an element name must be an identifier'],
+  [{ name: 'Cust.Fleet', newName: 'Fleet' }, 'must begin with "Cust."'],
+  [{ name: 'Cust.Fleet', newName: 'Cust.a..b' }, 'what follows "Cust." must be an identifier'],
   [{ newName: 'LOCKED' }, `LOCKED.xml already exists in ${CLASSES}`],
   [{ newName: 'Theirs' }, 'a AxClass named Theirs already exists in model "Core"'],
   [{ name: 'Broken' }, 'the XML <Name> rewrite was refused'],

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
-import { sameName } from '@tarn-forge/common/model-rules'
+import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { renameNameAndDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
@@ -176,5 +176,16 @@ function checkRenameRequest(name: string, axType: string, newName: string): Elem
   }
   const invalid = validateName(newName)
   if (invalid) return refuse(`invalid new element name: ${invalid}`)
+  const misnamed = checkNewName(name, newName)
+  if (misnamed) return refuse(`invalid new element name: ${misnamed}`)
   return sameName(name, newName) ? refuse('the new name equals the current name — nothing to do') : undefined
+}
+
+/** An extension such as "CustTable.Fleet" is named after the element that it extends. */
+function checkNewName(name: string, newName: string): string | undefined {
+  const extended = name.slice(0, name.indexOf('.') + 1)
+  if (!extended) return checkIdentifier('an element name', newName)
+  if (!sameName(newName.slice(0, extended.length), extended))
+    return `the name of this extension must begin with "${extended}"`
+  return checkIdentifier(`what follows "${extended}"`, newName.slice(extended.length))
 }

@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { axTypeForStartupType, elementRefKey } from '@tarn-forge/common/project-rules'
 import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
@@ -8,6 +9,8 @@ import { mergeProject, parseProject } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
+  /** It can be in a deeper folder than the scan for projects covers. */
+  activeProjectPath(): string | null
   /** The project service's queue, so that a rewrite doesn't overlap one of its edits. */
   enqueueEdit: EnqueueEdit
   log(line: string): void
@@ -30,6 +33,8 @@ export async function withProjectRewrites<T>(
 ): Promise<T> {
   const root = deps.workspaceRoot()
   const paths = root ? await scanProjectFiles(root) : []
+  const active = deps.activeProjectPath()
+  if (active && !paths.some((path) => sameName(path, active))) paths.push(active)
 
   async function planAndApply() {
     const rewrites: ProjectRewrite[] = []

@@ -6,7 +6,10 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'lookupElementInfo' | 'reindexFiles' | 'reindexAot'>,
-    Pick<ElementOpsDependencies, 'enqueueEdit' | 'forgetFullCompile' | 'reportFileChanges'> {
+    Pick<
+      ElementOpsDependencies,
+      'activeProjectPath' | 'enqueueEdit' | 'forgetFullCompile' | 'reportFileChanges'
+    > {
   getCurrentWorkspace(): { root: string | null }
 }
 
@@ -24,6 +27,7 @@ export function registerElementOps(
       createElementOps({
         aotRoot: deps.getAotRoot,
         workspaceRoot: () => deps.getCurrentWorkspace().root,
+        activeProjectPath: deps.activeProjectPath,
         lookupElement: (name, axType) => deps.lookupElementInfo(name, axType).catch(() => null),
         mutationUnavailable: () =>
           getActiveProfile(settings).kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
