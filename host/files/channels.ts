@@ -12,6 +12,18 @@ export interface UnsavedText {
   diskHash?: string
 }
 
+/** Replaces `length` characters at `offset`. */
+export interface TextReplacement {
+  offset: number
+  length: number
+  text: string
+}
+
+/** Further edits of a text that the page has sent as `UnsavedText`, in the order in which they were made. */
+export interface UnsavedEdits extends Omit<UnsavedText, 'text'> {
+  edits: TextReplacement[]
+}
+
 export interface Recovered {
   /** The latest first. A document that two windows had open may appear twice. */
   texts: UnsavedText[]
@@ -44,7 +56,7 @@ export interface FilesRequests {
 }
 export interface FilesSends {
   /** The page sends this shortly after every edit. */
-  'files:keep-unsaved': (text: UnsavedText) => void
+  'files:keep-unsaved': (unsaved: UnsavedText | UnsavedEdits) => void
   'files:drop-unsaved': (uri: string) => void
 }
 export interface FilesPushes {

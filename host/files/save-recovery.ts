@@ -7,6 +7,7 @@ import { findInterruptedWrites } from '../disk/write-in-place'
 import type { HostContext } from '../host-context'
 import type { DesktopShell, ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
+import type { TextReplacement } from './channels'
 import { createUnsavedTexts, type UnsavedTexts } from './unsaved-texts'
 
 /**
@@ -41,12 +42,11 @@ export function startSaveRecovery(
 
   const unsavedTexts = createUnsavedTexts<ShellWindow>(folder)
   router.on('files:keep-unsaved', (from, document) => {
-    const { uri, text, diskHash } = fieldsOf(document)
-    unsavedTexts.keep(from, {
-      uri: requireString(uri, 'unsaved text needs a URI'),
-      text: requireString(text, 'unsaved text needs its text'),
-      diskHash: optionalString(diskHash),
-    })
+    const { uri: documentUri, text, edits, diskHash: hash } = fieldsOf(document)
+    const uri = requireString(documentUri, 'unsaved text needs a URI')
+    const diskHash = optionalString(hash)
+    if (Array.isArray(edits)) unsavedTexts.edit(from, { uri, edits: edits.map(toReplacement), diskHash })
+    else unsavedTexts.keep(from, { uri, text: requireString(text, 'unsaved text needs its text'), diskHash })
   })
   router.on('files:drop-unsaved', (from, uri) =>
     unsavedTexts.drop(from, requireString(uri, 'a saved document needs its URI')),
@@ -73,6 +73,12 @@ export function startSaveRecovery(
       })
     }
   }
+}
+
+function toReplacement(edit: unknown): TextReplacement {
+  const { offset, length, text } = fieldsOf(edit)
+  if (typeof offset !== 'number' || typeof length !== 'number') throw new Error('an edit needs its range')
+  return { offset, length, text: requireString(text, 'an edit needs its text') }
 }
 
 function useRecoveryFolder({ dataFolder }: Pick<DesktopShell, 'dataFolder'>): string {

@@ -8,8 +8,13 @@ const [foo, bar] = ['foo', 'bar'].map((name) => ({ uri: `file:///${name}`, text:
 test('the next page gets what a lost page had not saved, and so does the next run', async () => {
   const folder = tempFolder()
   const texts = createUnsavedTexts<string>(folder)
-  texts.keep('lost', { ...foo!, text: 'older' })
-  texts.keep('lost', foo!)
+  texts.keep('lost', { ...foo!, text: 'fool' })
+  const edits = [
+    { offset: 3, length: 1, text: '' },
+    { offset: 0, length: 0, text: 'a ' },
+    { offset: 0, length: 2, text: '' },
+  ]
+  texts.edit('lost', { uri: foo!.uri, edits, diskHash: '1-2' })
   texts.keep('lost', bar!)
   texts.drop('lost', bar!.uri)
   texts.keep('open', bar!)

@@ -7,7 +7,7 @@ import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { replaceFile } from '../disk/replace-file'
 import { readTextFile } from '../disk/text-file'
-import type { UnsavedText } from './channels'
+import type { UnsavedEdits, UnsavedText } from './channels'
 
 /**
  * The unsaved text of every page, on disk, so that it survives the end of the page, the browser or the host. A text
@@ -16,6 +16,8 @@ import type { UnsavedText } from './channels'
 export interface UnsavedTexts<Page> {
   /** Stores the latest text in the background. It replaces what the page has stored under the same key. */
   keep(page: Page, text: UnsavedText, key?: string): void
+  /** Applies edits to a text that the page has stored, and stores the result. */
+  edit(page: Page, edits: UnsavedEdits): void
   /** The text was saved, or its edits were discarded. Without another key, a text has its document's URI. */
   drop(page: Page, key: string): void
   /** The user has agreed to lose the edits of this page, which ends next. Whatever it still sends is ignored. */
@@ -33,6 +35,8 @@ interface Entry<Page> {
   /** Unknown until a text that an earlier run left has been read. */
   key?: string
   path: string
+  /** The latest text that its page has sent. */
+  text?: string
 }
 
 const NAME = /^unsaved-.*\.json$/
@@ -79,18 +83,34 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     entries = entries.filter((entry) => !isObsolete(entry))
   }
 
+  const find = (page: Page, key: string) => entries.find((known) => known.page === page && known.key === key)
+
+  function store(entry: Entry<Page>, unsaved: UnsavedText) {
+    entry.text = unsaved.text
+    waiting.set(entry, unsaved)
+    enqueue(() => write(entry))
+  }
+
   return {
     keep(page, text, textKey = text.uri) {
       if (leavingPages.has(page)) return
       const key = canonicalFileUriKey(textKey)
-      let entry = entries.find((known) => known.page === page && known.key === key)
+      let entry = find(page, key)
       if (!entry) {
         entry = { page, key, path: join(folder, `unsaved-${randomUUID()}.json`) }
         entries.push(entry)
       }
-      const kept = entry
-      waiting.set(kept, text)
-      enqueue(() => write(kept))
+      store(entry, text)
+    },
+    edit(page, { edits, ...document }) {
+      if (leavingPages.has(page)) return
+      const entry = find(page, canonicalFileUriKey(document.uri))
+      if (entry?.text === undefined) throw new Error(`edits of ${document.uri} came before its text`)
+      const text = edits.reduce(
+        (text, edit) => text.slice(0, edit.offset) + edit.text + text.slice(edit.offset + edit.length),
+        entry.text,
+      )
+      store(entry, { ...document, text })
     },
     drop(page, textKey) {
       const key = canonicalFileUriKey(textKey)

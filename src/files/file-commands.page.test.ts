@@ -69,6 +69,7 @@ const type = (text: string, ...names: string[]) =>
     text,
     names,
   )
+const KEEP_DELAY_MS = 500
 const { answer, called, push: choose } = fakeHost(page)
 const files = () => page.evaluate(() => disk)
 const toast = () => page.evaluate(() => document.querySelector('.xpp-toast')?.textContent)
@@ -110,6 +111,23 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
   expect([(await files()).cid, await tabs()]).toEqual(['1cid', ['ann bob cid*']])
   await choose('file.onMenuSave')
   expect([(await files()).cid, await tabs()]).toEqual(['21cid', ['ann bob cid']])
+})
+
+test('the host receives an unsaved text once, then its edits', async () => {
+  const keep = async (text: string) => {
+    await type(text, 'cid')
+    await advanceClock(page, KEEP_DELAY_MS)
+  }
+  await keep('1')
+  await keep('2')
+  await choose('file.onMenuSave')
+  await keep('3')
+  const document = { uri: 'file:///cid', diskHash: expect.any(String) }
+  expect(await called('files.keepUnsaved')).toEqual([
+    [{ ...document, text: '1cid' }],
+    [{ ...document, edits: [{ offset: 0, length: 0, text: '2' }] }],
+    [{ ...document, text: '321cid' }],
+  ])
 })
 
 test('Save All continues after a failure and reports the number of saved files to the build', async () => {

@@ -1,6 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { textHash } from '@tarn-forge/common/text-hash'
-import type { UnsavedText } from '../../host/files/channels'
+import type { TextReplacement, UnsavedText } from '../../host/files/channels'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName, fileUriToPath, languageIdForFile, normalizeUri } from '../editor/file-uri'
@@ -13,6 +13,15 @@ import type { SavingHost } from './saving'
 const KEEP_DELAY_MS = 500
 /** Large texts are sent less often: after one second for each million characters. */
 const CHARACTERS_PER_MS = 1000
+/** The host applies each edit to the whole text; from this number on, sending the text again is faster. */
+const MAX_EDITS = 500
+
+/** A text that the host has. */
+interface KeptText {
+  /** The edits that the host doesn't have yet, in the order in which they were made. */
+  edits: TextReplacement[]
+  stopListening(): void
+}
 
 /**
  * Hands every unsaved edit to the host, which keeps it until the document is saved or closed. If this page, its
@@ -21,6 +30,7 @@ const CHARACTERS_PER_MS = 1000
  */
 export function keepUnsavedText(documents: Documents): () => void {
   const waiting = new Map<TextModel, number>()
+  const keptTexts = new Map<string, KeptText>()
 
   documents.onDidEdit((model) => {
     // Not restarted by the next edit, so that steady typing is kept too.
@@ -32,8 +42,15 @@ export function keepUnsavedText(documents: Documents): () => void {
     )
   })
   documents.onDidChangeDirty((uri, dirty) => {
-    if (!dirty) bridge.files.dropUnsaved(uri)
+    if (dirty) return
+    forget(uri)
+    bridge.files.dropUnsaved(uri)
   })
+
+  function forget(uri: string) {
+    keptTexts.get(uri)?.stopListening()
+    keptTexts.delete(uri)
+  }
 
   function send(model: TextModel) {
     clearTimeout(waiting.get(model))
@@ -41,6 +58,18 @@ export function keepUnsavedText(documents: Documents): () => void {
     const uri = model.uri.toString()
     if (model.isDisposed() || !documents.isUriDirty(uri)) return
     const diskHash = hasFile(model) ? documents.diskHash(model) : undefined
+    const kept = keptTexts.get(uri)
+    if (kept && kept.edits.length < MAX_EDITS) {
+      bridge.files.keepUnsaved({ uri, edits: kept.edits.splice(0), diskHash })
+      return
+    }
+    forget(uri)
+    const edits: TextReplacement[] = []
+    const listener = model.onDidChangeContent(({ changes }) => {
+      for (const { rangeOffset, rangeLength, text } of changes)
+        edits.push({ offset: rangeOffset, length: rangeLength, text })
+    })
+    keptTexts.set(uri, { edits, stopListening: () => listener.dispose() })
     bridge.files.keepUnsaved({ uri, text: model.getValue(), diskHash })
   }
 
