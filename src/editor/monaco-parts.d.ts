@@ -70,6 +70,17 @@ declare module 'monaco-editor/editor/common/model/indentationGuesser.js' {
   ): { insertSpaces: boolean; tabSize: number }
 }
 
+declare module 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js' {
+  /** The lenses above one line. */
+  export class CodeLensWidget {
+    private constructor()
+    _viewZone: { afterLineNumber: number }
+    getLineNumber(): number
+    /** Called for every lens of the document after each edit. */
+    update(viewZones: { layoutZone(id: string): void }): void
+  }
+}
+
 declare module 'monaco-editor/editor/contrib/suggest/browser/suggestController.js' {
   import type { editor, IPosition, languages } from 'monaco-editor/editor.js'
 

@@ -1,3 +1,4 @@
+import { CodeLensWidget } from 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeLens, Command, Position } from 'vscode-languageserver'
 import { bridge } from '../bridge'
@@ -14,6 +15,18 @@ interface CodeLensHost {
 /** Keeps the server's original lens, which the resolve request needs. */
 interface EditorLens extends Monaco.languages.CodeLens {
   fromServer?: CodeLens
+}
+
+/**
+ * Makes an edit lay out only the lenses that it has moved. Monaco lays out all of them, which takes longer than the
+ * rest of the edit in a class with hundreds of methods.
+ */
+export function layOutOnlyMovedLenses(): void {
+  const { update } = CodeLensWidget.prototype
+  CodeLensWidget.prototype.update = function (viewZones) {
+    const isMoved = this._viewZone.afterLineNumber !== this.getLineNumber() - 1
+    update.call(this, isMoved ? viewZones : { layoutZone() {} })
+  }
 }
 
 /** Shows a reference count above each method and a run link above each test. */

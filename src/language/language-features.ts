@@ -44,12 +44,19 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     },
   })
 
+  let lastCompletion: Promise<unknown> = Promise.resolve()
   languages.registerCompletionItemProvider(XPP_LANGUAGES, {
     triggerCharacters: ['.'],
-    async provideCompletionItems(model, position) {
-      const reply = await documents
+    async provideCompletionItems(model, position, _context, token) {
+      // Each character requests a shortened list again, and each request makes the server parse the whole text. In a
+      // large class, skip the requests that were superseded while the server was busy with an earlier one.
+      await lastCompletion
+      if (token.isCancellationRequested) return null
+      const completion = documents
         .request('textDocument/completion', model, { position: toPosition(position) })
         .catch(ignoreError)
+      lastCompletion = completion
+      const reply = await completion
       const { items, isIncomplete } = Array.isArray(reply)
         ? { items: reply, isIncomplete: false }
         : (reply ?? { items: [], isIncomplete: false })

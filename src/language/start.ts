@@ -2,7 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
-import { registerCodeLens } from './code-lenses'
+import { layOutOnlyMovedLenses, registerCodeLens } from './code-lenses'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
 import { registerXppLanguageFeatures } from './language-features'
@@ -24,6 +24,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
     isOpen: (uri) => editorGroups.groups().some(({ tabs }) => tabs.uris().includes(uri)),
   })
 
+  layOutOnlyMovedLenses()
   registerCodeLens(monaco, languageDocuments, {
     showReferences(name, { line, character }) {
       const editor = editorGroups.activeEditor()
