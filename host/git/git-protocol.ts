@@ -1,8 +1,9 @@
 import type { GitBranchList, GitLogEntry, GitStatusResult } from './channels'
 
+/** What is missing comes from git's configuration. */
 export interface GitAuthor {
-  name: string
-  email: string
+  name?: string
+  email?: string
 }
 
 /** `top` is the top folder of the repository. */

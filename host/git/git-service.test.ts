@@ -17,17 +17,17 @@ const read = ({ root }: TestRepo, path: string) => readFileSync(join(root, path)
 
 test.each([
   // The content in HEAD, the index and the working tree; then the status in files, staged and unstaged.
-  [null, 'b', null, undefined, 'added', 'deleted'],
+  [null, 'b', null, 'added', 'added', 'deleted'],
   [null, null, 'b', 'untracked', undefined, 'untracked'],
   [null, 'b', 'b', 'added', 'added', undefined],
   [null, 'b', 'c', 'added', 'added', 'modified'],
   ['a', null, null, 'deleted', 'deleted', undefined],
   ['a', 'a', null, 'deleted', undefined, 'deleted'],
   ['a', 'b', null, 'deleted', 'modified', 'deleted'],
-  ['a', null, 'a', undefined, 'deleted', undefined],
+  ['a', null, 'a', 'deleted', 'deleted', 'untracked'],
   ['a', 'a', 'a', undefined, undefined, undefined],
-  ['a', 'b', 'a', undefined, 'modified', undefined],
-  ['a', null, 'b', 'modified', 'deleted', undefined],
+  ['a', 'b', 'a', 'modified', 'modified', 'modified'],
+  ['a', null, 'b', 'modified', 'deleted', 'untracked'],
   ['a', 'a', 'b', 'modified', undefined, 'modified'],
   ['a', 'b', 'b', 'modified', 'modified', undefined],
   ['a', 'b', 'c', 'modified', 'modified', 'modified'],
@@ -53,6 +53,8 @@ test.each([
 test('in a linked work tree with autocrlf and index version 4, only staged text is committed', async () => {
   const main = tempRepo({ 'a.txt': '1\n2\n', 'b.txt': 'b\n' })
   main.git('config', 'core.autocrlf', 'true')
+  main.git('config', 'user.name', 'Dev')
+  main.git('config', 'user.email', 'dev@example.test')
   const repo = repoAt(join(tempFolder(), 'linked'))
   main.git('worktree', 'add', '-b', 'side', repo.root)
   repo.git('update-index', '--index-version', '4')
@@ -62,7 +64,9 @@ test('in a linked work tree with autocrlf and index version 4, only staged text 
   await git.gitStage(['a.txt'], repo.root)
   repo.write({ 'a.txt': 'later\r\n' })
   expect(await git.gitCommitStaged('one line\n\nbody', repo.root)).toMatchObject(OK)
-  expect(repo.git('show', '--numstat', '--format=%an')).toBe('Tarnforge\n\n1\t1\ta.txt\n')
+  expect(repo.git('show', '--numstat', '--format=%an %ae %cn')).toBe(
+    'Dev dev@example.test Dev\n\n1\t1\ta.txt\n',
+  )
   expect(repo.git('fsck')).toBe('')
   expect((await git.gitLog(repo.root)).commits.map(({ message }) => message)).toEqual([
     'one line',
@@ -134,6 +138,16 @@ test('stage all and unstage all round-trip any content without touching the file
   expect(repo.git('diff') + repo.git('ls-files', '--others')).toBe('')
   expect(await git.gitUnstageAll(repo.root)).toEqual(OK)
   expect(repo.git('status', '--porcelain')).toBe(before)
+})
+
+test('staging a file whose staged change was undone takes the change back', async () => {
+  const repo = tempRepo({ edited: 'a', removed: 'a' })
+  repo.write({ edited: 'b' })
+  repo.git('add', '-A')
+  repo.git('rm', '-q', '--cached', 'removed')
+  repo.write({ edited: 'a' })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(repo.git('status', '--porcelain')).toBe('')
 })
 
 test('discard touches only what was named', async () => {
@@ -291,4 +305,39 @@ test('a repository without commits can be staged and unstaged', async () => {
   expect(await git.gitLog(root)).toEqual({ isRepo: true, commits: [] })
   expect([await git.gitStageAll(root), await git.gitUnstageAll(root)]).toEqual([OK, OK])
   expect((await git.gitStatus(root)).unstaged).toEqual([{ path: 'a', status: 'untracked' }])
+})
+
+test('a sparse checkout leaves files out without deleting them', async () => {
+  const files = { top: '1', 'in/a': '1', 'in/sub/a': '1', 'out/a': '1', 'out/b': '1' }
+  const repo = tempRepo(files)
+  repo.git('checkout', '-qb', 'inside')
+  repo.commit({ 'in/a': '2', 'in/new/b': '2' })
+  repo.git('checkout', '-qb', 'outside')
+  repo.commit({ 'out/a': '2' })
+  repo.git('checkout', '-qb', 'added', 'main')
+  repo.commit({ 'other/new': '2' })
+  repo.git('checkout', '-q', 'main')
+  repo.git('sparse-checkout', 'set', '--cone', '--no-sparse-index', 'in')
+  expect(await git.gitStatus(repo.root)).toMatchObject({ files: [], staged: [], unstaged: [] })
+
+  repo.write({ 'in/a': 'edited' })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(repo.git('status', '--porcelain')).toBe('M  in/a\n')
+  expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
+  expect(repo.git('ls-tree', '-r', '--name-only', 'HEAD').split('\n')).toHaveLength(6)
+
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  for (const branch of ['outside', 'added'])
+    expect(await git.gitCheckout(branch, false, repo.root)).toEqual(refused('outside the sparse checkout'))
+  expect(await git.gitCheckout('inside', false, repo.root)).toMatchObject(OK)
+  expect([read(repo, 'in/new/b'), repo.git('status', '--porcelain')]).toEqual(['2', ''])
+
+  // Moving the branch back leaves a staged change of a file that isn't there.
+  repo.git('reset', '-q', '--soft', 'outside')
+  expect(await git.gitStatus(repo.root)).toMatchObject({
+    staged: [{ path: 'out/a', status: 'modified' }],
+    unstaged: [],
+  })
+  expect(await git.gitUnstageAll(repo.root)).toEqual(refused('outside the sparse checkout'))
+  expect(repo.git('status', '--porcelain')).toBe('M  out/a\n')
 })

@@ -10,16 +10,15 @@ import type {
   GitRequest,
   GitStatusResult,
 } from './channels'
+import { gitErrorText } from './error-text'
 import { findRepo } from './find-repo'
 import type { CallGit, GitAuthor } from './git-protocol'
 import { checkRepoPaths } from './repo-paths'
 
 export type GitService = ReturnType<typeof createGitService>
 
-export const AUTHOR: GitAuthor = { name: 'Tarnforge', email: 'tarnforge@localhost' }
-
 /** Local git. `root` is any folder of the repository; requests run one after another, in the order of the calls. */
-export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor = () => AUTHOR) {
+export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor = () => ({})) {
   let queue: Promise<unknown> = Promise.resolve()
   /** Status reads that have not started yet, by top folder. One that has started may already be out of date. */
   const waitingStatus = new Map<string, Promise<GitStatusResult>>()
@@ -111,9 +110,7 @@ async function change<T>(root: string, work: (top: string) => Promise<T>): Promi
   try {
     return { isRepo: true, ok: true, ...(await work(top)) }
   } catch (error) {
-    const message = messageOf(error)
-    const isDiskFull = /ENOSPC|no space left/i.test(message)
-    return { isRepo: true, ok: false, error: isDiskFull ? `the disk is full — ${message}` : message }
+    return { isRepo: true, ok: false, error: gitErrorText(error) }
   }
 }
 

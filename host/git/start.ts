@@ -8,7 +8,7 @@ import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import { findRepo } from './find-repo'
 import type { GitAuthor } from './git-protocol'
-import { AUTHOR, createGitService } from './git-service'
+import { createGitService } from './git-service'
 import { createGitWorkerClient } from './git-worker-client'
 
 interface Dependencies {
@@ -84,8 +84,8 @@ export function startGitService(
   function authorFromSettings(): GitAuthor {
     const stored = settings.load()
     return {
-      name: textSetting(stored, 'gitAuthorName')?.trim() || AUTHOR.name,
-      email: textSetting(stored, 'gitAuthorEmail')?.trim() || AUTHOR.email,
+      name: textSetting(stored, 'gitAuthorName')?.trim(),
+      email: textSetting(stored, 'gitAuthorEmail')?.trim(),
     }
   }
 }

@@ -3,7 +3,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { readTextIfExists } from '../disk/regular-file'
-import { AUTHOR, createGitService } from '../git/git-service'
+import { createGitService } from '../git/git-service'
 import type { RemoteOpResult } from '../git-remote/channels'
 import { resolveGitExe, runGit } from '../git-remote/git-process'
 import { createRemoteOps } from '../git-remote/remote-ops'
@@ -42,13 +42,13 @@ export function runGitLocalSelfTest({ callGit }: LocalGitContext): Promise<void>
   return reportingErrors('git-local', () =>
     withTempFolder('gitlocal', async (top) => {
       const [a, b] = [join(top, 'a.txt'), join(top, 'b.txt')]
-      await callGit('init', { top, seedGitignore: false, initialCommit: false, author: AUTHOR })
+      await callGit('init', { top, seedGitignore: false, initialCommit: false, author: {} })
       // With the usual Windows configuration, the discard would write the file back with CRLF.
       await appendFile(join(top, '.git', 'config'), '[core]\n\tautocrlf = false\n')
       await writeFile(a, 'alpha\n')
       await writeFile(b, 'beta\n')
       await callGit('stageAll', { top })
-      await callGit('commit', { top, message: 'baseline', author: AUTHOR })
+      await callGit('commit', { top, message: 'baseline', author: {} })
       await writeFile(a, 'alpha v2\n')
       await writeFile(b, 'beta v2\n')
 

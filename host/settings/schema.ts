@@ -70,12 +70,16 @@ export const SETTINGS_SCHEMA: readonly SettingsSchemaEntry[] = [
       'Run mutating chat tool calls without the approval prompt. An audit line still lands in the transcript for every auto-approved call. Default OFF.',
   }),
   setting('gitAuthorName', 'git', 'string', 'Commit author name', {
-    default: 'Tarnforge',
-    description: 'Author name stamped on commits made from the Source Control panel.',
+    default: '',
+    blankClears: true,
+    description:
+      'Author name stamped on commits made from the Source Control panel. Blank uses user.name of git.',
   }),
   setting('gitAuthorEmail', 'git', 'string', 'Commit author email', {
-    default: 'tarnforge@localhost',
-    description: 'Author email stamped on commits made from the Source Control panel.',
+    default: '',
+    blankClears: true,
+    description:
+      'Author email stamped on commits made from the Source Control panel. Blank uses user.email of git.',
   }),
   setting('aotRoot', 'environment', 'string', 'AOT metadata root', {
     default: '',

@@ -51,12 +51,17 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     tooltip: 'Unstage',
     send: () => git.unstage([path], root),
   })
-  const discard = ({ path, status }: GitFileChange) => ({
-    glyph: '↩',
-    tooltip: status === 'untracked' ? 'Delete this untracked file' : 'Discard changes',
-    question: status === 'untracked' ? `Permanently delete ${path}?` : `Discard all changes to ${path}?`,
-    send: () => git.discard([path], root),
-  })
+  const stagedPaths = new Set(status.staged.map(({ path }) => path))
+  const discard = ({ path, status }: GitFileChange) => {
+    // A file whose deletion is staged also appears as untracked, and becomes what it was in the last commit.
+    const isNew = status === 'untracked' && !stagedPaths.has(path)
+    return {
+      glyph: '↩',
+      tooltip: isNew ? 'Delete this untracked file' : 'Discard changes',
+      question: isNew ? `Permanently delete ${path}?` : `Discard all changes to ${path}?`,
+      send: () => git.discard([path], root),
+    }
+  }
   const unstageAll = { glyph: '−', tooltip: 'Unstage all', send: () => git.unstageAll(root) }
   const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
 

@@ -12,7 +12,9 @@ import {
   headCommit,
   requireNoOperation,
   requireUnlocked,
+  statInWorkTree,
 } from './repository'
+import { isSkipped, sparseFilter, sparseRefusal } from './sparse-checkout'
 import { undoableSwitch } from './undoable-switch'
 
 const LOG_DEPTH = 20
@@ -90,12 +92,16 @@ function switchFiles(repo: Repository, name: string) {
 /** Returns the paths that differ between HEAD and the other tree. Throws if one of them can't be written. */
 function changedPaths(repo: Repository, target: Tree): Set<string> {
   const paths = new Set<string>()
+  const index = repo.index()
+  const isLeftOut = sparseFilter(repo)
   const deltas = repo.diffTreeToTree(headCommit(repo)?.tree(), target).deltas()
   for (let next = deltas.next(); !next.done; next = deltas.next()) {
     const file = next.value.newFile()
     const path = file.path() ?? ''
     const refusal = filterRefusal(repo, path)
     if (refusal) throw new Error(refusal)
+    const isSparse = index.getByPath(path) ? isSkipped(index, path) : isLeftOut(path)
+    if (isSparse && !statInWorkTree(repo, path)) throw new Error(sparseRefusal(path))
     if (next.value.status() !== 'Deleted' && file.mode() !== 'Commit' && !repo.findObject(file.id()))
       throw new Error(`'${path}' was not downloaded yet (partial clone) — use git in the terminal`)
     paths.add(path)

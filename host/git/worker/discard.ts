@@ -4,6 +4,7 @@ import type { Repository } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { moveFile } from './move-file'
 import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
+import { sparseRefusal } from './sparse-checkout'
 import { readRows } from './status'
 import type { StatusRow } from './status-lists'
 
@@ -71,6 +72,7 @@ const isUntracked = ({ inHead, index }: StatusRow) => !inHead && index === 'abse
 
 function requireDiscardable(repo: Repository, row: StatusRow) {
   const { path } = row
+  if (row.isSparse) throw new Error(sparseRefusal(path))
   if (row.index === 'unmerged') throw new Error(`'${path}' has a conflict — resolve it and stage it`)
   const filter = filterRefusal(repo, path)
   if (filter) throw new Error(filter)

@@ -1,9 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { messageOf } from '@tarn-forge/common/ipc-result'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { initRepository, openRepository } from 'es-git'
 import type { GitStatusResult } from '../channels'
+import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { checkout, deleteBranch, listBranches, readLog } from './branches'
 import { discard } from './discard'
@@ -88,7 +88,7 @@ async function readStatus(top: string): Promise<GitStatusResult> {
       branch,
       ...statusLists([], conflicts),
       merging,
-      error: messageOf(error),
+      error: gitErrorText(error),
     }
   }
 }

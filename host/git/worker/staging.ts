@@ -7,8 +7,12 @@ import {
   requireNoOperation,
   requireUnlocked,
 } from './repository'
+import { sparseRefusal } from './sparse-checkout'
 import { readRows } from './status'
-import { classifyStaged, type StatusRow } from './status-lists'
+import { classifyStaged, classifyUnstaged, type StatusRow } from './status-lists'
+
+/** For commits where neither the settings nor git's configuration have an identity. */
+const DEFAULT_AUTHOR = { name: 'Tarnforge', email: 'tarnforge@localhost' }
 
 /** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
 export function stage(repo: Repository, paths: string[]): void {
@@ -35,9 +39,9 @@ export function stageAll(repo: Repository): string[] {
   const index = currentIndex(repo)
   const refusals: string[] = []
   try {
-    for (const { path, workTree, index: staged } of rows) {
-      const isStaged = workTree === 'absent' ? staged === 'absent' : staged === 'as-work-tree'
-      if (workTree === 'as-head' || isStaged) continue
+    for (const row of rows) {
+      if (!classifyUnstaged(row)) continue
+      const { path, workTree } = row
       const refusal = stageRefusal(repo, path)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
@@ -53,6 +57,16 @@ export function stageAll(repo: Repository): string[] {
 export function unstage(repo: Repository, isSelected: (row: StatusRow) => boolean): void {
   requireUnlocked(repo)
   const rows = readRows(repo).filter((row) => isSelected(row) && classifyStaged(row))
+  resetToHead(
+    repo,
+    rows.filter(({ isSparse }) => !isSparse),
+  )
+  // The new index entry would lack the mark of a sparse checkout, and the file would appear as deleted.
+  const sparse = rows.find(({ isSparse }) => isSparse)
+  if (sparse) throw new Error(sparseRefusal(sparse.path))
+}
+
+function resetToHead(repo: Repository, rows: StatusRow[]) {
   if (rows.length === 0) return
   const index = currentIndex(repo)
   for (const { path, inHead } of rows) if (!inHead) index.removePath(path)
@@ -77,12 +91,21 @@ export function commitStaged(repo: Repository, message: string, author: GitAutho
   const parent = headCommit(repo)
   const treeId = parent || !index.isEmpty() ? index.writeTree() : undefined
   if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
+  const signature = signatureOf(repo, author)
   return repo.commit(repo.getTree(treeId), message, {
     updateRef: 'HEAD',
-    author,
-    committer: author,
+    author: signature,
+    committer: signature,
     parents: parent ? [parent.id()] : [],
   })
+}
+
+function signatureOf(repo: Repository, { name, email }: GitAuthor) {
+  const config = repo.config()
+  return {
+    name: name || config.findString('user.name')?.trim() || DEFAULT_AUTHOR.name,
+    email: email || config.findString('user.email')?.trim() || DEFAULT_AUTHOR.email,
+  }
 }
 
 /** The index was loaded before the scan; another git may have written it since. */

@@ -7,6 +7,10 @@ export interface StatusRow {
   inHead: boolean
   workTree: 'absent' | 'as-head' | 'changed'
   index: 'absent' | 'as-head' | 'as-work-tree' | 'distinct' | 'unmerged'
+  /** Whether the file is there, but neither in the index nor ignored. */
+  isUntracked?: boolean
+  /** Staged, but left out of the working tree by a sparse checkout. */
+  isSparse?: boolean
 }
 
 /** More than anybody reads. Complete lists of tens of thousands of files would block the host at every save. */
@@ -46,15 +50,19 @@ export function classifyStaged({ inHead, index }: StatusRow): GitFileStatus | nu
   return inHead ? 'modified' : 'added'
 }
 
-function classifyUnstaged({ inHead, workTree, index }: StatusRow): GitFileStatus | null {
-  if (index === 'absent') return inHead ? null : 'untracked'
+export function classifyUnstaged({ workTree, index, isUntracked }: StatusRow): GitFileStatus | null {
+  if (index === 'absent') return isUntracked ? 'untracked' : null
   if (workTree === 'absent') return 'deleted'
-  return workTree === 'changed' && index !== 'as-work-tree' ? 'modified' : null
+  // A staged change may have been undone in the file, which is then as in HEAD.
+  const differs = index === 'as-head' ? workTree === 'changed' : index !== 'as-work-tree'
+  return differs ? 'modified' : null
 }
 
-function classifyOverall({ inHead, workTree, index }: StatusRow): GitFileStatus | null {
-  if (workTree === 'as-head') return null
-  if (workTree === 'absent') return inHead ? 'deleted' : null
+function classifyOverall(row: StatusRow): GitFileStatus | null {
+  const { inHead, workTree, index } = row
+  // The next commit would still record what is staged.
+  if (workTree === 'as-head' || (workTree === 'absent' && !inHead)) return classifyStaged(row)
+  if (workTree === 'absent') return 'deleted'
   if (inHead) return 'modified'
   return index === 'absent' ? 'untracked' : 'added'
 }

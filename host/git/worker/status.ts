@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { headCommit, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
+import { isSkipped } from './sparse-checkout'
 import type { StatusRow } from './status-lists'
 
 /** A scan this many times slower than the fastest one was probably hashing files with new timestamps. */
@@ -14,11 +15,18 @@ const fastestScanMs = new Map<string, number>()
 export function readRows(repo: Repository): StatusRow[] {
   const rows: StatusRow[] = []
   const statuses = repo.statuses()
+  const index = repo.index()
   const count = Number(statuses.len())
   for (let position = 0; position < count; position++) {
     const entry = statuses.get(position)!
     const flags = entry.status()
-    if (!flags.ignored || flags.indexDeleted) rows.push(toRow(repo, entry.path(), flags))
+    if (flags.ignored && !flags.indexDeleted) continue
+    const row = toRow(repo, entry.path(), flags)
+    if (flags.wtDeleted && isSkipped(index, row.path)) {
+      if (row.index === 'as-head') continue
+      Object.assign(row, { workTree: 'changed', index: 'as-work-tree', isSparse: true })
+    }
+    rows.push(row)
   }
   compareWithHead(repo, rows)
   return rows
@@ -54,8 +62,10 @@ function toRow(repo: Repository, path: string, flags: Status): StatusRow {
       workTree: statInWorkTree(repo, path) ? 'changed' : 'absent',
       index: 'unmerged',
     }
-  if (flags.indexDeleted) return { path, inHead: true, workTree: 'changed', index: 'absent' }
-  if (flags.wtNew) return { path, inHead: false, workTree: 'changed', index: 'absent' }
+  if (flags.indexDeleted || flags.wtNew) {
+    const inHead = flags.indexDeleted
+    return { path, inHead, workTree: 'changed', index: 'absent', isUntracked: flags.wtNew }
+  }
 
   const isStaged = flags.indexNew || flags.indexModified || flags.indexTypechange
   const differsFromIndex = flags.wtModified || flags.wtTypechange || flags.wtDeleted
