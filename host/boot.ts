@@ -202,6 +202,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     buildRun: build.buildRun,
     cancelBuild: build.cancel,
     reportFileChanges,
+    unsavedTexts,
   })
   const { defaultRoot, onWorkTreeChanged, callGit } = startGitService(host, {
     getAotRoot,

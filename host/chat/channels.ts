@@ -53,7 +53,7 @@ export interface ChatApprovalRequest {
   tool: string
   preview: string
   /** The file that the call writes. Absent if it changes something else. */
-  target?: { path: string; isNew: boolean }
+  target?: { path: string; isNew: boolean; hasUnsavedEdits: boolean }
 }
 
 export interface ChatSessionMeta {

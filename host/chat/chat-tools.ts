@@ -18,7 +18,8 @@ import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 interface Mutation {
   target?: ChatApprovalRequest['target']
   preview(): string
-  run(): Promise<ToolDispatchResult>
+  /** Fails if the file has unsaved edits, unless the user has agreed to change it nevertheless. */
+  run(mayConflictWithEdits: boolean): Promise<ToolDispatchResult>
 }
 
 export type ChatTools = ReturnType<typeof createChatTools>
@@ -28,11 +29,11 @@ export type ChatTools = ReturnType<typeof createChatTools>
  * and its libraries are loaded by the first turn.
  */
 export function createChatTools(
-  deps: ToolContextDeps & Pick<MetadataFilesDeps, 'onWritten'>,
+  deps: ToolContextDeps & Omit<MetadataFilesDeps, 'getAotRoot' | 'signal'>,
   signal: AbortSignal,
 ) {
   const specs = createDefaultTools()
-  const files = createMetadataFiles({ getAotRoot: deps.aot.getAotRoot, onWritten: deps.onWritten, signal })
+  const files = createMetadataFiles({ ...deps, getAotRoot: deps.aot.getAotRoot, signal })
   const context = createDesktopToolContext(deps, files, signal)
   const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
     dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)
@@ -49,14 +50,18 @@ export function createChatTools(
       const { path } = args
       if (spec.name !== WRITE_TOOL || typeof path !== 'string')
         return { preview: () => argumentsPreview(spec, args), run: () => dispatch(call) }
-      const { current, proposed, refusal = '', commit } = await files.prepareWrite(path, args.model)
+      const prepared = await files.prepareWrite(path, args.model)
+      const { current, proposed, refusal = '', hasUnsavedEdits, commit } = prepared
       return {
-        target: { path, isNew: current === null },
+        target: { path, isNew: current === null, hasUnsavedEdits: hasUnsavedEdits() },
         preview: () =>
           proposed === null
             ? refusedWritePreview(spec, path, current !== null, refusal, args.model)
             : writePreview(spec, path, current, proposed),
-        run: () => dispatch(call, { ...files, writeFile: commit }),
+        run: async (mayConflictWithEdits) =>
+          hasUnsavedEdits() && !mayConflictWithEdits
+            ? { ok: false, error: `${path} has unsaved edits; ask the user to save or revert them first` }
+            : dispatch(call, { ...files, writeFile: commit }),
       }
     },
   }

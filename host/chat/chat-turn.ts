@@ -92,10 +92,10 @@ async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDi
   if (turn.isAutoMode()) {
     const detail = `⚙ auto-approved ${call.name}`
     turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
-    return run()
+    return run(false)
   }
   const isApproved = await turn.approve({ tool: call.name, preview: preview(), target })
-  return isApproved && !turn.signal.aborted ? run() : declined
+  return isApproved && !turn.signal.aborted ? run(target?.hasUnsavedEdits === true) : declined
 }
 
 function whenAborted(signal: AbortSignal): Promise<ToolDispatchResult> {

@@ -17,6 +17,7 @@ export interface MetadataFilesDeps {
   getAotRoot(): string
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
+  hasUnsavedEdits(path: string): boolean
   /** Once aborted, no file is written any more. */
   signal: AbortSignal
 }
@@ -29,6 +30,8 @@ export interface PreparedWrite {
   proposed: string | null
   /** Why `proposed` is null. */
   refusal?: string
+  /** Whether the file is open with edits that couldn't be saved after this write. */
+  hasUnsavedEdits(): boolean
   /**
    * Writes exactly `proposed`, or returns false if that changes nothing. Rejects if the write isn't allowed or the
    * file has changed since.
@@ -40,10 +43,14 @@ interface Target {
   root: string
   path: string
   relPath: string
+  /** The name of the type folder, if it has yet to be created with the first element of that type. */
+  newFolder: string | null
 }
 
+const TYPE_FOLDER = /^Ax[A-Z]\w*$/
+
 /** Reads and writes element files for the chat's tools. Paths come from the model and are not trusted. */
-export function createMetadataFiles({ getAotRoot, onWritten, signal }: MetadataFilesDeps) {
+export function createMetadataFiles({ getAotRoot, onWritten, hasUnsavedEdits, signal }: MetadataFilesDeps) {
   async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
     if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
     await assertNotMicrosoft(root, relPath)
@@ -67,9 +74,24 @@ export function createMetadataFiles({ getAotRoot, onWritten, signal }: MetadataF
       const target = await resolveTarget(getAotRoot(), path)
       current = await readIfExists(target.path)
       const proposed = proposeText(current, fields)
-      return { current, proposed, commit: () => write(target, current, proposed) }
+      const { newFolder } = target
+      if (newFolder && /<(\w+)/.exec(proposed)?.[1] !== newFolder)
+        throw new Error(`the folder ${dirname(path)} does not exist, and its name is not the element's type`)
+      const paths = [target.path, join(target.root, target.relPath)]
+      return {
+        current,
+        proposed,
+        hasUnsavedEdits: () => paths.some(hasUnsavedEdits),
+        commit: () => write(target, current, proposed),
+      }
     } catch (error) {
-      return { current, proposed: null, refusal: messageOf(error), commit: () => Promise.reject(error) }
+      return {
+        current,
+        proposed: null,
+        refusal: messageOf(error),
+        hasUnsavedEdits: () => false,
+        commit: () => Promise.reject(error),
+      }
     }
   }
 
@@ -89,12 +111,19 @@ async function resolveTarget(root: string, requested: string): Promise<Target> {
   const outside = new Error(`invalid path: ${requested} is outside the metadata root`)
   const absolute = resolve(root, requested.replaceAll('\\', '/'))
   if (!root || !isInside(root, absolute)) throw outside
-  const folder = await unlessMissing(realpath(dirname(absolute)))
-  if (!folder) throw new Error(`the folder ${dirname(requested)} does not exist`)
+  const noFolder = new Error(`the folder ${dirname(requested)} does not exist`)
+  const existing = await unlessMissing(realpath(dirname(absolute)))
+  const newFolder = existing ? null : basename(dirname(absolute))
+  if (newFolder && !TYPE_FOLDER.test(newFolder)) throw noFolder
+  const parent = newFolder && (await unlessMissing(realpath(dirname(dirname(absolute)))))
+  const folder = existing ?? (parent && join(parent, newFolder))
+  if (!folder) throw noFolder
   const path = (await unlessMissing(realpath(absolute))) ?? join(folder, basename(absolute))
   const relPath = await relativeToMetadataRoot(root, path)
   if (!relPath) throw outside
-  return { root, path, relPath }
+  // Only a model's folder has type folders.
+  if (newFolder && relPath.split(sep).length !== 4) throw noFolder
+  return { root, path, relPath, newFolder }
 }
 
 async function assertNotMicrosoft(root: string, relPath: string) {

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
@@ -26,6 +27,8 @@ const descriptor = (name: string, publisher: string) =>
 const call = (name: string, args: unknown) => ({ name, arguments: args })
 const write = (path = CAR) =>
   call('metadata_write', { path, model: { methods: [{ name: 'park', source: source('park', '4711') }] } })
+const newClass = (path: string) =>
+  call('metadata_write', { path, model: { type: 'AxClass', name: 'Bus', declaration: 'class Bus\n{\n}' } })
 const user = (content: string) => ({ role: 'user', content })
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -45,6 +48,7 @@ async function startChat(settings: object = {}) {
   let project: Partial<ActiveProjectContext> | null = null
   const buildRun = vi.fn<() => Promise<BuildState>>()
   const cancelBuild = vi.fn()
+  let unsavedUri = ''
   const reportFileChanges = vi.fn()
   startChatService(host, {
     aot: {
@@ -61,6 +65,7 @@ async function startChat(settings: object = {}) {
     reportFileChanges,
     buildRun,
     cancelBuild,
+    unsavedTexts: { has: (uri) => uri === unsavedUri },
   })
   const pushed = <T>(channel: string) =>
     host.pushes.filter(([name]) => name === channel).map(([, payload]) => payload as T)
@@ -88,6 +93,9 @@ async function startChat(settings: object = {}) {
     async nextApproval() {
       await expect.poll(approvals, { timeout: 10_000 }).toHaveLength(1)
       return approvals()[0]!
+    },
+    editInWindow(path = CAR) {
+      unsavedUri = fsPathToCanonicalUri(join(root, path))
     },
     activateProject(folder: string) {
       project = { name: 'Trips', absPath: join(folder, 'Trips.rnrproj') }
@@ -146,6 +154,23 @@ test.each(['Stop', 'a reload'])(
   },
 )
 
+test.each([true, false])(
+  'with unsaved edits, a write needs an approval that mentions them (%s)',
+  async (isMentioned) => {
+    const chat = await startChat()
+    if (isMentioned) chat.editInWindow()
+    const results = chat.runTools(write())
+    const { approvalId, target } = await chat.nextApproval()
+    expect(target).toMatchObject({ hasUnsavedEdits: isMentioned })
+    chat.editInWindow()
+    await chat.request('chat:approve', approvalId, true)
+    expect(await results).toEqual([isMentioned ? `wrote ${CAR}` : expect.stringContaining('unsaved edits')])
+
+    await chat.request('chat:setAutoApprove', true)
+    expect(await chat.runTools(write())).toEqual([expect.stringContaining('unsaved edits')])
+  },
+)
+
 test('Stop cancels a compile and does not wait for its end', async () => {
   const chat = await startChat({ chatAutoApprove: true })
   chat.buildRun.mockReturnValue(new Promise(() => {}))
@@ -176,7 +201,10 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write('../Car.xml'), "'..' is not allowed"],
     [write(join(outside, 'Car.xml')), 'outside the metadata root'],
     [write('Fleet/Fleet/Out/Car.xml'), 'outside the metadata root'],
-    [write('Fleet/Fleet/AxMap/Car.xml'), 'does not exist'],
+    [write('Fleet/Other/AxMap/Car.xml'), 'does not exist'],
+    [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
+    [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
+    [newClass('Fleet/Fleet/AxMap/Bus.xml'), "is not the element's type"],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', '{"path":'), 'not a valid JSON object'],
     [call('metadata_find_methods', { name: 1 }), 'arguments.name must be a string'],
@@ -207,6 +235,13 @@ test('the index tools report a cut, and a draft can be written', async () => {
   const path = `Fleet/Fleet/${draft.typeFolder}/${draft.fileName}`
   await chat.runTools(call('metadata_write', { path, model: draft.model }))
   expect(chat.read(path)).toMatch(/ExtensionOf\(classStr\(Cust\)\).*next park\(\)/s)
+
+  // The first element of its type, whose folder doesn't exist yet.
+  const color = 'Fleet/Fleet/AxEnum/Color.xml'
+  await chat.runTools(
+    call('metadata_write', { path: color, model: { type: 'AxEnum', name: 'Color', elements: [] } }),
+  )
+  expect(chat.read(color)).toContain('<Name>Color</Name>')
 })
 
 test('a model that always asks for tools gets eight requests', async () => {

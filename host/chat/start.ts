@@ -1,12 +1,15 @@
 import { dirname, join, resolve } from 'node:path'
+import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { listModels, streamChatCompletion } from '@tarn-forge/kimi-client'
 import type { AotService } from '../aot/aot-service'
 import { optionalString } from '../bridge/arguments'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
+import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
 import { ensureProjectAiFolder, sessionsDirOf } from '../projects/project-ai'
 import type { ProjectService } from '../projects/start'
+import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { createApprovalGate } from './approval-gate'
 import { createChatService } from './chat-service'
@@ -20,12 +23,13 @@ interface Dependencies extends ToolContextDeps {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
   projects: Pick<ProjectService, 'getActiveProjectContext' | 'onChanged'>
   reportFileChanges: ReportFileChanges
+  unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'has'>
 }
 
 /** Serves the AI chat: its settings, turns, approvals and saved sessions. */
 export function startChatService(
   host: HostContext,
-  { aot, projects, buildRun, cancelBuild, reportFileChanges }: Dependencies,
+  { aot, projects, buildRun, cancelBuild, reportFileChanges, unsavedTexts }: Dependencies,
 ): void {
   const { shell, router, log, operations } = host
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
@@ -55,7 +59,16 @@ export function startChatService(
     stream: (request, onEvent) => streamChatCompletion({ ...request, baseUrl }, onEvent),
     listModels: (connection) => listModels({ ...connection, baseUrl }),
     loadTools: async (signal) =>
-      (await import('./chat-tools')).createChatTools({ aot, buildRun, cancelBuild, onWritten }, signal),
+      (await import('./chat-tools')).createChatTools(
+        {
+          aot,
+          buildRun,
+          cancelBuild,
+          onWritten,
+          hasUnsavedEdits: (path) => unsavedTexts.has(fsPathToCanonicalUri(path)),
+        },
+        signal,
+      ),
     beginExchange: sessions.beginExchange,
     onEvent: mergeTokens((event) => router.broadcast('chat:stream', event)),
   })

@@ -18,6 +18,8 @@ export interface UnsavedTexts<Page> {
   keep(page: Page, text: UnsavedText, key?: string): void
   /** Applies edits to a text that the page has stored, and stores the result. */
   edit(page: Page, edits: UnsavedEdits): void
+  /** Returns whether a page has unsaved text for the document with this URI. */
+  has(uri: string): boolean
   /** The text was saved, or its edits were discarded. Without another key, a text has its document's URI. */
   drop(page: Page, key: string): void
   /** The user has agreed to lose the edits of this page, which ends next. Whatever it still sends is ignored. */
@@ -34,6 +36,8 @@ interface Entry<Page> {
   page: Page | null
   /** Unknown until a text that an earlier run left has been read. */
   key?: string
+  /** The canonical URI of the document, which designers store under another key. */
+  uri?: string
   path: string
   /** The latest text that its page has sent. */
   text?: string
@@ -97,7 +101,12 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       const key = canonicalFileUriKey(textKey)
       let entry = find(page, key)
       if (!entry) {
-        entry = { page, key, path: join(folder, `unsaved-${randomUUID()}.json`) }
+        entry = {
+          page,
+          key,
+          uri: canonicalFileUriKey(text.uri),
+          path: join(folder, `unsaved-${randomUUID()}.json`),
+        }
         entries.push(entry)
       }
       store(entry, text)
@@ -111,6 +120,10 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
         entry.text,
       )
       store(entry, { ...document, text })
+    },
+    has(uri) {
+      const key = canonicalFileUriKey(uri)
+      return entries.some((entry) => entry.page !== null && entry.uri === key)
     },
     drop(page, textKey) {
       const key = canonicalFileUriKey(textKey)
@@ -132,7 +145,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       for (const entry of orphans) {
         try {
           const text = parse(await readTextFile(entry.path))
-          entry.key = canonicalFileUriKey(text.uri)
+          entry.key = entry.uri = canonicalFileUriKey(text.uri)
           found.push(text)
         } catch (error) {
           // The file stays where it is, for the user to look at.

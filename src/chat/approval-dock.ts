@@ -12,16 +12,24 @@ const OUTCOME_TEXTS = {
 const CHANGE_CLASSES: Record<string, string> = { '+': 'chat-diff-added', '-': 'chat-diff-removed' }
 /** Unchanged lines that are shown above the first change when the preview opens, if there is room. */
 const CONTEXT_LINES = 3
+const UNSAVED_EDITS =
+  'This file has unsaved edits. Save or revert them first: after an approval, only one of the two versions can be kept.'
 
 interface ApprovalDockOptions {
   addNotice(text: string): void
   /** Called after the user has answered from within the dock. */
   onAnswered(): void
   onPreviewToggled(visible: boolean): void
+  onOpenChanged(isOpen: boolean): void
 }
 
 /** Shows one pending approval at a time. */
-export function createApprovalDock({ addNotice, onAnswered, onPreviewToggled }: ApprovalDockOptions) {
+export function createApprovalDock({
+  addNotice,
+  onAnswered,
+  onPreviewToggled,
+  onOpenChanged,
+}: ApprovalDockOptions) {
   const element = h('div', { className: 'chat-approval-dock', hidden: true })
   let pending: ChatApprovalRequest | undefined
 
@@ -36,6 +44,7 @@ export function createApprovalDock({ addNotice, onAnswered, onPreviewToggled }: 
       pending = request
       element.replaceChildren(renderApproval(request, answer, onPreviewToggled))
       element.hidden = false
+      onOpenChanged(true)
     },
   }
 
@@ -58,6 +67,7 @@ export function createApprovalDock({ addNotice, onAnswered, onPreviewToggled }: 
     element.hidden = true
     element.replaceChildren()
     onPreviewToggled(false)
+    onOpenChanged(false)
   }
 }
 
@@ -119,6 +129,7 @@ function renderApproval(
       review,
       h('div', { className: 'chat-approval-buttons' }, approve, deny),
     ),
+    ...(target?.hasUnsavedEdits ? [h('div', { className: 'chat-approval-conflict' }, UNSAVED_EDITS)] : []),
     pane,
   )
 }

@@ -21,6 +21,7 @@ import { type ParsedSlashCommand, slashHelpText } from './slash-commands'
 export interface ChatPanelHost {
   getEditorContext(): EditorContext | null
   raisePanel(): void
+  setApprovalWaiting(isWaiting: boolean): void
 }
 
 export type ChatView = ReturnType<typeof createChatView>
@@ -63,6 +64,7 @@ export function createChatView(host: ChatPanelHost) {
     setStatus,
   })
   const dock = createApprovalDock({
+    onOpenChanged: host.setApprovalWaiting,
     addNotice: conversation.addNotice,
     onAnswered: composer.focus,
     onPreviewToggled: (visible) => void element.classList.toggle('chat-reviewing', visible),
@@ -109,13 +111,15 @@ export function createChatView(host: ChatPanelHost) {
     loadChatSession,
     handleStreamEvent: conversation.handleStreamEvent,
     showApproval(request: ChatApprovalRequest) {
-      // Taking the focus from the editor would let the next line break approve an unseen change.
-      const mayTakeFocus =
-        document.activeElement === document.body || element.contains(document.activeElement)
-      conversation.followRequest(request.requestId)
-      dock.showApproval(request)
-      makeRoomForApproval()
-      if (mayTakeFocus) dock.focus()
+      keepFocus(() => {
+        conversation.followRequest(request.requestId)
+        dock.showApproval(request)
+        makeRoomForApproval()
+      })
+    },
+    /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
+    offerApproval() {
+      if (document.activeElement === document.body || element.contains(document.activeElement)) dock.focus()
     },
   }
 

@@ -78,7 +78,7 @@ test("shows its own errors after a late Stop, but not another window's", async (
 })
 
 test('an approval is answered by keyboard, but never by typing elsewhere', async () => {
-  const target = { path: 'A.xml', isNew: false }
+  const target = { path: 'A.xml', isNew: false, hasUnsavedEdits: false }
   const preview = `--- current\n+++ proposed\n${' x\n'.repeat(50)}-a\n+b`
   const ask = (approvalId: string) =>
     host.push('chat.onApproval', { approvalId, requestId: 'r', tool: 'write', preview, target })
@@ -104,6 +104,38 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
     'ℹ✗ write — denied',
     'ℹ✗ write — approval expired (denied)',
   ])
+})
+
+test('an approval behind another tab comes to the front once nobody is typing', async () => {
+  const ask = () =>
+    host.push('chat.onApproval', { approvalId: '1', requestId: 'r', tool: 'write', preview: '' })
+  const activeTab = () => page.$eval('.panel-tab.active', (tab) => (tab as HTMLElement).dataset.tabId)
+  await page.evaluate(() => {
+    const element = document.createElement('textarea')
+    workbench.layout.registerPanelTab('other', 'OTHER', { element, focus: () => element.focus() })
+  })
+  await send('a')
+  await page.evaluate(() => workbench.layout.showPanelTab('other'))
+  await page.keyboard.type('typing')
+  await ask()
+  await expect
+    .poll(() => texts('.xpp-toast, [data-count="1"]'))
+    .toEqual(['AI CHAT', 'AI CHAT is waiting for your approval of write'])
+  expect(await activeTab()).toBe('other')
+  await expect.poll(activeTab).toBe('chat')
+  await page.keyboard.press('Enter')
+  expect(await host.called('chat.respond')).toEqual([])
+  await done()
+
+  await send('b')
+  await page.evaluate(() => {
+    workbench.layout.showPanelTab('other')
+    ;(document.activeElement as HTMLElement).blur()
+    performance.now = () => 1e9
+  })
+  await ask()
+  await page.waitForSelector('.chat-approval-approve:focus')
+  await done()
 })
 
 test('renames and loads a session, recalls its prompts, and keeps commands from the model', async () => {

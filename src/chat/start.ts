@@ -1,21 +1,31 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
+import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
+import { isTextField } from '../dom/text-field'
 import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
+import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import type { EditorContext } from './attachment'
 import type { ChatView } from './chat-view'
 
 const TAB_ID = 'chat'
+/** Without a key press for this long, the user isn't typing. */
+const TYPING_PAUSE_MS = 3000
 
 export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
+  let isApprovalWaiting = false
   const view = lazyView(async () =>
     (await import('./chat-view')).createChatView({
       getEditorContext: () => editorContextOf(editorGroups.activeEditor()),
       raisePanel: layout.raisePanel,
+      setApprovalWaiting(isWaiting) {
+        isApprovalWaiting = isWaiting
+        layout.setPanelTabCount(TAB_ID, isWaiting ? 1 : 0)
+      },
     }),
   )
   const withView = (use: (chat: ChatView) => unknown) => void view.load().then(use).catch(reportUnexpected)
@@ -25,11 +35,42 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
 
   // Any window can answer an approval, including one that hasn't opened the panel yet.
   bridge.chat.onStream((event) => withView((chat) => chat.handleStreamEvent(event)))
-  bridge.chat.onApproval((request) => withView((chat) => chat.showApproval(request)))
+  bridge.chat.onApproval((request) =>
+    withView((chat) => {
+      chat.showApproval(request)
+      if (!layout.isVisible(TAB_ID) && typingPause() > 0)
+        showToast(`AI CHAT is waiting for your approval of ${request.tool}`)
+      bringToFront(chat)
+    }),
+  )
+  // A running build brings OUTPUT to the front.
+  bridge.build.onState(({ building }) => {
+    if (isApprovalWaiting && !building) withView(bringToFront)
+  })
+  let lastKeyTime = Number.NEGATIVE_INFINITY
+  listen(window, 'keydown', () => (lastKeyTime = performance.now()), true)
   onPageEvent('xpp:project-chat-new', () => withView((chat) => chat.newChat()))
   onPageEvent('xpp:project-chat-load', (detail) => {
     if (typeof detail?.id === 'string') withView((chat) => chat.loadChatSession(detail.id))
   })
+
+  /** The time in milliseconds after which the user counts as no longer typing. */
+  function typingPause() {
+    return lastKeyTime + TYPING_PAUSE_MS - performance.now()
+  }
+
+  /** Shows the waiting approval as soon as nobody is typing in another view. */
+  function bringToFront(chat: ChatView) {
+    if (!isApprovalWaiting) return
+    if (!layout.isVisible(TAB_ID)) {
+      if (typingPause() > 0) return void setTimeout(bringToFront, typingPause(), chat)
+      const wasInTextField = isTextField(document.activeElement)
+      layout.revealPanelTab(TAB_ID)
+      // The user may go on typing into the field that has just been hidden, such as the terminal.
+      if (wasInTextField) return
+    }
+    chat.offerApproval()
+  }
 }
 
 function editorContextOf(editor: CodeEditor): EditorContext | null {

@@ -18,6 +18,8 @@ export interface WorkbenchLayout {
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
+  /** Like `showPanelTab`, but leaves the focus where it is, unless that tab is no longer shown. */
+  revealPanelTab(id: string): void
   togglePanelTab(id: string): void
   /** Shows a count beside the tab's title; 0 hides it. */
   setPanelTabCount(id: string, count: number): void
@@ -137,6 +139,14 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       if (tabs.has(id)) activate(id, { panelHidden: false })
     },
 
+    revealPanelTab(id) {
+      if (!tabs.has(id)) return
+      reveal(id, { panelHidden: false })
+      const focused = document.activeElement
+      // The browser would only do this with the next frame.
+      if (focused instanceof HTMLElement && !focused.checkVisibility()) focused.blur()
+    },
+
     togglePanelTab(id) {
       if (visibleTabId() === id) update({ panelHidden: true })
       else layout.showPanelTab(id)
@@ -200,12 +210,15 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     if (wasSidebarHidden && !state.sidebarHidden) sidebarShown.emit()
   }
 
-  function activate(id: string, change: Partial<LayoutState> = {}) {
+  function activate(id: string, change?: Partial<LayoutState>) {
+    reveal(id, change)
+    tabs.get(id)?.view.focus?.()
+  }
+
+  function reveal(id: string, change: Partial<LayoutState> = {}) {
     update({ ...change, activeTab: id })
-    const { button, view } = tabs.get(id)!
-    button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    tabs.get(id)?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     notifyVisibleTab()
-    view.focus?.()
   }
 
   /** The stored tab may register late or never; until it does, the leftmost tab is active. */
