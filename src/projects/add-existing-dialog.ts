@@ -28,8 +28,8 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
   const inProject = new Set(elementsOf(project).map(({ axType, name }) => elementKey(axType, name)))
   const latest = createLatest()
   const delayedQuery = createDebounce(query, FILTER_DEBOUNCE_MS)
-  const selected = new Set<Row>()
-  let rows: Row[] = []
+  /** By key. They stay selected while the filter hides them. */
+  const selected = new Map<string, IndexElementRow>()
   let isAdding = false
 
   const filter = textInput({
@@ -67,23 +67,23 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
       .catch(() => null)
     if (!isCurrent()) return
     if (!result) return showMessage('index unavailable')
-    rows = result.elements.filter(({ type }) => type.startsWith('Ax')).map(createRow)
+    const rows = result.elements.filter(({ type }) => type.startsWith('Ax')).map(createRow)
     if (rows.length === 0) return showMessage(result.ready ? 'no elements' : 'index not ready')
     list.show(rows.map((row) => ({ element: row.element, item: row })))
     list.activate(rows.findIndex(({ checkbox }) => !checkbox.disabled))
   }
 
   function showMessage(text: string) {
-    rows = []
-    selected.clear()
     list.show([{ element: h('div', { className: 'quick-open-item quick-open-message' }, text) }])
     updateFooter()
   }
 
   function createRow(indexed: IndexElementRow): Row {
     const { name, type } = indexed
-    const disabled = inProject.has(elementKey(type, name))
-    const checkbox = h('input', { type: 'checkbox', disabled, tabIndex: -1, ariaLabel: name })
+    const key = elementKey(type, name)
+    const disabled = inProject.has(key)
+    const checked = selected.has(key)
+    const checkbox = h('input', { type: 'checkbox', checked, disabled, tabIndex: -1, ariaLabel: name })
     const element = h(
       'div',
       {
@@ -97,10 +97,11 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     return { indexed, checkbox, element }
   }
 
-  function toggle(row: Row) {
-    if (row.checkbox.disabled) return
-    if (!selected.delete(row)) selected.add(row)
-    row.checkbox.checked = selected.has(row)
+  function toggle({ indexed, checkbox }: Row) {
+    if (checkbox.disabled) return
+    const key = elementKey(indexed.type, indexed.name)
+    if (!selected.delete(key)) selected.set(key, indexed)
+    checkbox.checked = selected.has(key)
     updateFooter()
   }
 
@@ -123,9 +124,11 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     if (isAdding) return
     if (selected.size === 0) return dialog.close()
     isAdding = true
-    const elements = rows
-      .filter((row) => selected.has(row))
-      .map(({ indexed }) => ({ name: indexed.name, axType: indexed.type, ...(folder && { folder }) }))
+    const elements = [...selected.values()].map(({ name, type }) => ({
+      name,
+      axType: type,
+      ...(folder && { folder }),
+    }))
     const result = await bridge.projects
       .addElements({ relPath: project.relPath, elements })
       .catch((error) => refuse(messageOf(error)))
