@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
@@ -58,6 +59,7 @@ export function openNewProjectDialog(): void {
       setOptions(
         model.control,
         list.models.map((value) => ({ value, label: value + suffix })),
+        await proposeModel(list.models).catch(() => undefined),
       )
     } else {
       setOptions(model.control, [{ value: '', label: list.reason ?? 'no models available' }])
@@ -103,4 +105,13 @@ export function openNewProjectDialog(): void {
       )
     } else if (result.reason) dialog.showFailure(result.reason)
   }
+}
+
+/** Returns the active model or, without one, the first that isn't Microsoft's. */
+async function proposeModel(names: string[]): Promise<string | undefined> {
+  const [{ activeModel }, { models }] = await Promise.all([bridge.activeModel.get(), bridge.models.list()])
+  const own = models.flatMap(({ name, microsoft }) => (microsoft ? [] : name))
+  return (
+    names.find((name) => sameName(name, activeModel ?? '')) ?? names.find((name) => includesName(own, name))
+  )
 }
