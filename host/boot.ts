@@ -115,6 +115,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getCurrentWorkspace,
     getAotRoot,
     reindexFiles,
+    onSaved: (path) => projects.followFiles({ changed: [path] }),
     repairs,
   })
   const menu = startMenuService(host, {
@@ -138,6 +139,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     reindexFiles,
     reindexAot,
+    onFilesChanged: (changes) => projects.followFiles(changes),
   })
   const startFollowing = () =>
     followDisk(host, {

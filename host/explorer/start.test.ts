@@ -20,6 +20,7 @@ function setUp(files: Record<string, string>) {
     getAotRoot: () => join(root, 'AOT'),
     reindexFiles,
     reindexAot,
+    onFilesChanged() {},
   })
   return { ...host, root, moveToRecycleBin, reveal, reindexFiles, reindexAot }
 }

@@ -2,7 +2,7 @@ import { toErrorResult } from '@tarn-forge/common/ipc-result'
 import { requireString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { createFsOps } from './fs-ops'
-import { createFileChangeReporter, type ReportFileChanges } from './report-file-changes'
+import { createFileChangeReporter, type FileChanges, type ReportFileChanges } from './report-file-changes'
 
 interface Dependencies {
   getCurrentWorkspace(): { root: string | null }
@@ -12,17 +12,23 @@ interface Dependencies {
   reindexFiles(relPaths: string[]): Promise<unknown>
   /** Rescans the metadata root for added, changed and removed files. */
   reindexAot(): Promise<unknown>
+  /** Called with every reported change. */
+  onFilesChanged(changes?: FileChanges): void
 }
 
 /** Serves the explorer views: files of the workspace folder, or of the metadata root while none is open. */
 export function startExplorerService(
   { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot }: Dependencies,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot, onFilesChanged }: Dependencies,
 ): { reportFileChanges: ReportFileChanges } {
   const browseRoot = () => getCurrentWorkspace().root ?? getAotRoot()
-  const reportFileChanges = createFileChangeReporter(browseRoot, (change) =>
+  const notifyWindows = createFileChangeReporter(browseRoot, (change) =>
     router.broadcast('fsops:changed', change),
   )
+  const reportFileChanges: ReportFileChanges = (changes) => {
+    notifyWindows(changes)
+    onFilesChanged(changes)
+  }
   const ops = createFsOps({
     browseRoot,
     aotRoot: getAotRoot,

@@ -17,6 +17,7 @@ function setUp(files: Record<string, string> = {}, shell: Partial<DesktopShell> 
     getCurrentWorkspace: () => ({ root: join(root, 'workspace') }),
     getAotRoot: () => join(root, 'AOT/'),
     reindexFiles,
+    onSaved() {},
   })
   const save = (path: string, ...args: unknown[]) =>
     host.request('file:save', fsPathToCanonicalUri(join(root, path)), ...args)

@@ -20,6 +20,8 @@ interface Dependencies {
   getAotRoot(): string
   /** Paths relative to the metadata root; fails while there is no index. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
+  /** Called after every save, with the absolute path. */
+  onSaved(path: string): void
   /** What the start had to repair, for the first page. */
   repairs?: string[]
 }
@@ -40,7 +42,7 @@ const OPEN_FILTERS = [
 /** Handles reading and saving documents, the file dialogs and Auto Save. */
 export function startFilesService(
   host: HostContext,
-  { getCurrentWorkspace, getAotRoot, reindexFiles, repairs = [] }: Dependencies,
+  { getCurrentWorkspace, getAotRoot, reindexFiles, onSaved, repairs = [] }: Dependencies,
 ): { autoSave: AutoSave; unsavedTexts: UnsavedTexts<ShellWindow> } {
   const { shell, router, status, selfTest } = host
   const autoSave = createAutoSave(host)
@@ -53,6 +55,7 @@ export function startFilesService(
     const fsPath = pathOfFileUri(uri)
     saveText(fsPath, text, optionalString(expectedHash))
     status.logLine('aot', `saved ${fsPath}`)
+    onSaved(fsPath)
     const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS
     return { fsPath, reindexed: await Promise.race([reindex(fsPath), delay(waitMs, 0)]) }
   })

@@ -44,6 +44,8 @@ export interface ActiveProjectDetail extends ProjectIdentity, ProjectSettings {
   /** The number of nodes without a file path. */
   unresolved: number
   indexReady: boolean
+  /** Visual Studio lists elements in the file that are not among these. */
+  hasContentReferences: boolean
 }
 
 /** The active project for other services of the host, read from its file at the time of the call. */
@@ -135,6 +137,8 @@ export type ElementOpResult = Result<
     trashed?: true
     /** The number of project references that were renamed or removed. */
     refsUpdated: number
+    /** The names of the project files in which Visual Studio's own reference keeps the old name. */
+    unchangedIn?: string[]
   },
   { unsupported?: true }
 >
@@ -166,6 +170,8 @@ export interface ProjectsChangedEvent {
     | 'artifact'
     | 'element-rename'
     | 'element-delete'
+    /** Project files have, or may have, changed on disk. */
+    | 'file'
 }
 
 /** The user declined a confirmation. */

@@ -36,7 +36,7 @@ test.each([
 test('a build is refused without a project, without a model and while another one runs', async () => {
   const refusal = (text: string) => ({ ok: false, reason: expect.stringContaining(text) })
   expect(await build(null)).toEqual({ result: refusal('no active project') })
-  expect(await build(' ')).toEqual({ result: refusal('"P" has no Model') })
+  expect(await build(' ')).toEqual({ result: refusal('"P" has no XppModel') })
   expect((await build('Sales', false, true)).result).toEqual(refusal('Cancel Build'))
 })
 

@@ -32,7 +32,7 @@ export async function handleProjectBuild(
     return refuse('no active project — create or select one in the Projects view, then Build Project')
   const { name, model, syncDbOnBuild, elements } = project
   if (!model.trim())
-    return refuse(`project "${name}" has no Model property — set the project's model before building`)
+    return refuse(`project "${name}" has no XppModel property — set the project's model before building`)
 
   const { refused } = await deps.runBuild({
     modules: [packageOfModel(await deps.listPackages(), model.trim()) ?? model],

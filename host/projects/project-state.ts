@@ -69,6 +69,7 @@ async function buildActiveModel(
     folders,
     unresolved: nodes.filter(({ filePath }) => filePath === null).length,
     indexReady: graph.ready,
+    hasContentReferences: project.hasContentReferences,
   }
 }
 

@@ -1,13 +1,15 @@
 import { setImmediate } from 'node:timers/promises'
 import { readTextIfExists } from '../disk/regular-file'
 import { projectNameOfFile, relativeProjectPath, scanProjectFiles } from './project-paths'
-import { type ProjectData, parseProject } from './rnrproj'
+import { contentReferences, type ProjectData, parseProject } from './rnrproj'
 
 export interface ProjectFile {
   absPath: string
   relPath: string
   name: string
   data: ProjectData
+  /** Whether Visual Studio made the file and lists elements in it that the data lacks. */
+  hasContentReferences: boolean
 }
 
 /** Returns the readable projects of the workspace folder. */
@@ -31,5 +33,11 @@ export function readProject(root: string, absPath: string): ProjectFile | null {
   }
   if (text === null) return null
   const relPath = relativeProjectPath(root, absPath)
-  return { absPath, relPath, name: projectNameOfFile(absPath), data: parseProject(text) }
+  return {
+    absPath,
+    relPath,
+    name: projectNameOfFile(absPath),
+    data: parseProject(text),
+    hasContentReferences: contentReferences(text).length > 0,
+  }
 }

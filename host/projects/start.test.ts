@@ -180,6 +180,17 @@ test('a batch adds a table and a form of one name, reports the rest, and notifie
   })
 })
 
+test('a change of a project file on disk notifies every window', async () => {
+  const content = '<ItemGroup><Content Include="AxClass\\Job" /></ItemGroup>'
+  const { followFiles, state, file, root, events } = await setUp()
+  writeFileSync(file, BARE_PROJECT.replace('</Project>', `${content}$&`))
+  for (const changes of [{ changed: [file] }, { removed: [join(root, 'Zoo')] }, undefined])
+    followFiles(changes)
+  followFiles({ changed: [join(root, 'Zoo/notes.txt')] })
+  expect(events()).toEqual(Array(3).fill({ kind: 'file' }))
+  expect((await state()).active).toMatchObject({ rootElements: [], hasContentReferences: true })
+})
+
 test('overlapping edits lose nothing, and keep the byte-order mark and the GUID', async () => {
   const withPublisher = BARE_PROJECT.replace('</XppModel>', '$&<XppModelPublisher />')
   const { call, stored, file } = await setUp({ files: { [PROJECT]: `\uFEFF${withPublisher}` } })

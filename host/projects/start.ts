@@ -1,10 +1,11 @@
-import { resolve } from 'node:path'
+import { extname, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
 import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { Router } from '../bridge/router'
 import { isInside } from '../disk/inside'
+import type { FileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
 import type { WorkspaceService } from '../workspace/start'
@@ -23,6 +24,7 @@ import type { ProjectServiceDeps } from './project-deps'
 import { createProjectDialogs } from './project-dialogs'
 import { deleteProject, openProjectFile, setActive } from './project-lifecycle'
 import { listProjectModels } from './project-models'
+import { isProjectFile } from './project-paths'
 import { setProperties } from './project-properties'
 import { getActiveProjectContext, getState } from './project-state'
 import { getUiState, setUiState } from './project-ui-state'
@@ -35,6 +37,8 @@ export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> 
   /** Null if no project is active or its file can't be read. */
   getActiveProjectContext(): ActiveProjectContext | null
   addElement(request: ElementAddRequest): Promise<ElementAddResult>
+  /** Notifies every window if the changes may concern a project file. */
+  followFiles(changes?: FileChanges): void
   /** Called after every "projects:changed" push. Returns an unsubscribe function. */
   onChanged(listener: () => void): () => void
 }
@@ -105,9 +109,18 @@ export function startProjectService(
   return {
     enqueueEdit: deps.enqueueEdit,
     onChanged: changed.on,
+    followFiles: (changes) => mayAffectProjects(changes) && deps.changed('file'),
     getActiveProjectContext: () => getActiveProjectContext(deps),
     addElement: (request) => addElement(deps, request),
   }
+}
+
+function mayAffectProjects(changes: FileChanges | undefined): boolean {
+  if (!changes) return true
+  const { changed = [], removed = [], renamed } = changes
+  const paths = [...changed, ...removed, ...(renamed ? [renamed.from, renamed.to] : [])]
+  // A path without an extension can be a folder that contains projects.
+  return paths.some((path) => isProjectFile(path) || extname(path) === '')
 }
 
 function handleProjects(router: Router, deps: ProjectServiceDeps) {

@@ -1,7 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { plainType } from '@tarn-forge/common/plain-type'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
-import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
+import type { ActiveProjectDetail, ElementOpResult, ProjectElementNode } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
@@ -64,7 +64,8 @@ async function revealElementFile(filePath: string) {
 async function renameProjectElement(relPath: string, { name, axType }: ProjectElementNode) {
   const newName = await promptText(`Rename ${plainType(axType)} "${name}"`, 'New element name', name)
   if (!newName || newName === name) return
-  await reportProjectResult(
+  await reportElementOp(
+    name,
     bridge.projects
       .renameElement({ relPath, name, axType, newName })
       .catch(() => refuse('element rename is not available in this build yet')),
@@ -80,10 +81,18 @@ async function deleteProjectElement(relPath: string, { name, axType }: ProjectEl
     'Delete',
   )
   if (!isConfirmed) return
-  await reportProjectResult(
+  await reportElementOp(
+    name,
     bridge.projects
       .deleteElement({ relPath, name, axType })
       .catch(() => refuse('element delete is not available in this build yet')),
     `${name} deleted (recycle bin)`,
   )
+}
+
+async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {
+  const result = await request
+  await reportProjectResult(Promise.resolve(result), successText)
+  if (result.ok && result.unchangedIn)
+    showToast(`${result.unchangedIn.join(', ')} still lists ${name} in Visual Studio's own format`)
 }

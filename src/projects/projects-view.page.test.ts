@@ -118,6 +118,20 @@ test('unresolved rows follow the index, which keeps pending folders; a project c
   expect(await rows()).toEqual(['Gone Class'])
 })
 
+test('a change of the file on disk is shown, and keeps folders that are still empty', async () => {
+  await click('.projects-tree', '', 'contextmenu')
+  await choose('New Folder…')
+  await page.keyboard.type('Later\n')
+  const car = projectElement('AxTable', 'Car')
+  await answer('projects.state', projectsState([car], { model: '', hasContentReferences: true }))
+  await push('projects.onChanged', { kind: 'file' })
+  await expect.poll(rows).toEqual(['Car Table', 'Later (0)'])
+  expect(await texts('.projects-format')).toEqual([expect.stringContaining('in its own format')])
+  await answer('projects.state', projectsState([car, projectElement('AxTable', 'Van')]))
+  await page.evaluate(() => void dispatchEvent(new Event('focus')))
+  await expect.poll(rows).toEqual(['Car Table', 'Van Table', 'Later (0)'])
+})
+
 test('elements can be renamed, except those of a Microsoft model', async () => {
   await answer('projects.renameElement', { ok: false, reason: 'name taken' })
   await openMenu('Car')
@@ -137,7 +151,7 @@ test('elements can be renamed, except those of a Microsoft model', async () => {
   ])
 })
 
-test('Add Existing adds the form that shares its name with a table of the project', async () => {
+test('Add Existing adds the form that shares its name with a table, also after the filter has changed', async () => {
   const indexed = (type: string) => ({ name: 'Car', type, model: 'Fleet', file_path: '' })
   await page.evaluate(
     (elements) => {
@@ -150,7 +164,11 @@ test('Add Existing adds the form that shares its name with a table of the projec
   await choose('Add Existing Element…')
   await page.waitForSelector('.projects-add-existing-row')
   await page.keyboard.press('ArrowDown')
-  await page.keyboard.type(' \n')
+  await page.keyboard.type(' ')
+  await answer('aot.elements', { ready: true, elements: [] })
+  await page.keyboard.type('x')
+  await expect.poll(() => texts('.quick-open-message')).toEqual(['no elements'])
+  await page.keyboard.type('\n')
   expect(await called('projects.addElements')).toEqual([
     [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }],
   ])
@@ -176,7 +194,7 @@ test('a declined delete shows nothing, and a missing project leaves only its mes
   expect(await toasts()).toEqual([])
   await change({ ...projectsState([]), active: null, activeMissing: PROJECT })
   expect(await texts('.projects-statusline')).toEqual([
-    `the active project "${PROJECT}" no longer exists on disk`,
+    `the active project "${PROJECT}" is not in this workspace`,
   ])
   expect(await texts('.projects-tool-btn:disabled')).toEqual(['Close', 'Delete', 'Build'])
   expect(
@@ -184,14 +202,22 @@ test('a declined delete shows nothing, and a missing project leaves only its mes
   ).toEqual([])
 })
 
-test('the New Project dialog sends the bare model name and stays open after a refusal', async () => {
-  await answer('projects.listModels', { ok: true, models: ['Fleet'], source: 'disk' })
+test('the New Project dialog proposes the first own model and stays open after a refusal', async () => {
+  await answer('projects.listModels', { ok: true, models: ['Application', 'Fleet'], source: 'disk' })
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await page.evaluate(() => {
+    const models = [{ name: 'Fleet', microsoft: false }]
+    Object.assign(answers, { 'models.list': { ok: true, models } })
+  })
   await answer('workspace.get', { root: 'C:\\ws', name: 'ws' })
   await answer('projects.createAt', { ok: false, reason: 'name taken' })
   await page.evaluate(() => openNewProjectDialog())
+  await page.waitForFunction(
+    () => document.querySelector<HTMLSelectElement>('#project-wizard-model')!.value === 'Fleet',
+  )
   await page.keyboard.type(' Rent \n')
   expect(await called('projects.createAt')).toEqual([
     [{ name: 'Rent', model: 'Fleet', location: 'C:\\ws', seedAi: true }],
   ])
-  expect(await texts('#project-wizard-model, #project-wizard-status')).toEqual(['Fleet (disk)', 'name taken'])
+  expect(await texts('#project-wizard-status')).toEqual(['name taken'])
 })

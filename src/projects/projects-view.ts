@@ -1,8 +1,9 @@
 import './projects-view.css'
 import { createLatest } from '@tarn-forge/common/latest'
-import type { ProjectsState } from '../../host/projects/channels'
+import type { ActiveProjectDetail, ProjectsState } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { View } from '../layout/view'
 import { selectInput, setOptions } from '../widgets/fields'
@@ -23,6 +24,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   let state: ProjectsState | undefined
   /** True from a change of the projects or the workspace until the state after it is shown. */
   let isOutdated = true
+  let shownId = ''
 
   const picker = selectInput(pickerOptions([]), {
     className: 'projects-picker',
@@ -58,6 +60,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     projectButton('⟳', { title: 'Re-scan the workspace for projects', onclick: refreshProjects }),
   )
   const statusLine = h('p', { className: 'projects-statusline note', role: 'status' })
+  const formatNote = h('p', { className: 'projects-format note' })
   const artifacts = createArtifactsNode(host)
   const git = createGitStrip(host.showSourceControl)
   const properties = createProjectProperties()
@@ -79,13 +82,16 @@ export function createProjectsView(host: ProjectsViewHost): View {
     tree.groupingBar,
     toolbar,
     statusLine,
+    formatNote,
     artifacts.element,
     tree.element,
     git.element,
     properties.element,
   )
 
-  bridge.projects.onChanged(refreshProjects)
+  // A change on disk can be the echo of our own edit, so it keeps folders that are still empty.
+  bridge.projects.onChanged(({ kind }) => (kind === 'file' ? void loadState() : refreshProjects()))
+  listen(window, 'focus', () => void loadState())
   bridge.workspace.onChanged(refreshProjects)
   bridge.aot.onIndexed(() => {
     const active = state?.active
@@ -115,8 +121,9 @@ export function createProjectsView(host: ProjectsViewHost): View {
     const { active, workspaceRoot } = state
     // Projects in different workspaces can have the same relative path.
     const projectId = active ? `${workspaceRoot}/${active.relPath}` : ''
-    if (isOutdated) {
+    if (isOutdated || projectId !== shownId) {
       isOutdated = false
+      shownId = projectId
       tree.dropPendingFolders()
       artifacts.show(active, projectId)
       git.show(active && workspaceRoot ? projectFolderPath(workspaceRoot, active.relPath) : null)
@@ -130,6 +137,8 @@ export function createProjectsView(host: ProjectsViewHost): View {
   function renderHeader() {
     setOptions(picker, pickerOptions(state?.projects ?? []), state?.active?.relPath ?? '')
     statusLine.textContent = state ? statusText(state) : ''
+    formatNote.textContent = state?.active?.hasContentReferences ? formatText(state.active) : ''
+    formatNote.hidden = !formatNote.textContent
     // Disabling the focused button would drop the focus to <body>.
     if (!state?.active && activeProjectButtons.some((button) => button === document.activeElement))
       picker.focus()
@@ -174,7 +183,7 @@ function emptyMessage({ workspaceRoot, projects }: ProjectsState): [message: str
 }
 
 function statusText({ active, activeMissing }: ProjectsState): string {
-  if (!active) return activeMissing ? `the active project "${activeMissing}" no longer exists on disk` : ''
+  if (!active) return activeMissing ? `the active project "${activeMissing}" is not in this workspace` : ''
   const parts = [
     active.name,
     `model ${active.model || '(not set)'}`,
@@ -183,4 +192,10 @@ function statusText({ active, activeMissing }: ProjectsState): string {
   if (!active.indexReady) parts.push('index not ready — element files unresolved')
   else if (active.unresolved > 0) parts.push(`${active.unresolved} unresolved reference(s)`)
   return parts.join(' — ')
+}
+
+function formatText({ model }: ActiveProjectDetail): string {
+  const text =
+    "Visual Studio keeps this project's elements in its own format; elements added here are stored beside them."
+  return model ? text : `${text} Adding and building need an XppModel property in the project file.`
 }

@@ -14,4 +14,5 @@ export const projectDetail = (summary: ProjectSummary): ActiveProjectDetail => (
   folders: [],
   unresolved: 0,
   indexReady: true,
+  hasContentReferences: false,
 })

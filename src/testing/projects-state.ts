@@ -34,6 +34,7 @@ export function projectsState(
       folders: paths.map((path) => ({ path, elements: inFolder(path) })),
       unresolved: elements.filter(({ filePath }) => !filePath).length,
       indexReady: true,
+      hasContentReferences: false,
       ...changes,
     },
   }

@@ -116,11 +116,16 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])
 })
 
-test('the active project is updated in any folder, and only once', async () => {
-  const deep = join(tempFolder({ 'Sol/Deep/Deep.rnrproj': projectText('Foo') }), 'Sol/Deep/Deep.rnrproj')
+test('the active project is updated in any folder, once, except for the references of Visual Studio', async () => {
+  const text = (name: string) =>
+    projectText(name).replace('</Project>', '<ItemGroup><Content Include="AxClass\\Foo" /></ItemGroup>$&')
+  const deep = join(tempFolder({ 'Sol/Deep/Deep.rnrproj': text('Foo') }), 'Sol/Deep/Deep.rnrproj')
   const { ops, read } = setUp({ activeProjectPath: () => deep })
-  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({ refsUpdated: 3 })
-  expect(read(deep)).toBe(projectText('Bar'))
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({
+    refsUpdated: 3,
+    unchangedIn: ['Deep.rnrproj'],
+  })
+  expect(read(deep)).toBe(text('Bar'))
 
   const listed = setUp({ activeProjectPath: () => join(listed.workspace, 'A.rnrproj') })
   expect(await listed.ops.deleteElement(FOO)).toMatchObject({ refsUpdated: 2 })

@@ -26,6 +26,8 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   broadcast: Router['broadcast']
 }
 
+type ChangedProjects = Pick<Extract<ElementOpResult, { ok: true }>, 'refsUpdated' | 'unchangedIn'>
+
 /** Neither operation rejects: every failure is a result. */
 export interface ElementOps {
   renameElement(request: ElementRenameRequest): Promise<ElementOpResult>
@@ -86,9 +88,9 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     // same, so an incremental build would keep the old element's compiled output.
     const [packageFolder = ''] = relPath.split('/')
     deps.forgetFullCompile(packageFolder)
-    let refsUpdated: number
+    let projects: ChangedProjects
     try {
-      refsUpdated = await changeWithProjects({ axType, name: element.name }, newName, {
+      projects = await changeWithProjects({ axType, name: element.name }, newName, {
         name: `Renaming ${element.name} to ${newName}`,
         create: [{ path: target, content }],
         decisiveStep: { kind: 'remove', path: absPath },
@@ -115,7 +117,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       throw error
     }
     deps.broadcast('projects:changed', { kind: 'element-rename' })
-    return { ok: true, newPath, refsUpdated }
+    return { ok: true, newPath, ...projects }
   }
 
   async function remove(name: string, axType: string): Promise<ElementOpResult> {
@@ -123,7 +125,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     const gated = await resolveAndGate(deps, name, axType)
     if (!gated.ok) return gated
     const { element, relPath, absPath } = gated
-    const refsUpdated = await changeWithProjects({ axType, name: element.name }, null, {
+    const projects = await changeWithProjects({ axType, name: element.name }, null, {
       name: `Deleting ${element.name}`,
       decisiveStep: { kind: 'recycle', path: absPath },
       onDecided() {
@@ -133,20 +135,21 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       },
     })
     deps.broadcast('projects:changed', { kind: 'element-delete' })
-    return { ok: true, trashed: true, refsUpdated }
+    return { ok: true, trashed: true, ...projects }
   }
 
-  /** Changes the element's file and all projects in one operation. Returns the number of changed references. */
+  /** Changes the element's file and all projects in one operation. */
   function changeWithProjects(
     element: { axType: string; name: string },
     newName: string | null,
     { onDecided, ...operation }: FileOperation & { onDecided(): void },
-  ): Promise<number> {
-    return withProjectRewrites(deps, element, newName, async (rewrites) => {
+  ): Promise<ChangedProjects> {
+    return withProjectRewrites(deps, element, newName, async (rewrites, unchangedIn) => {
       const skipped = await runFileOperation({ ...operation, updates: rewrites }, { recycle, onDecided })
       for (const { path, error } of skipped) logSkippedProject(deps, element.name, path, error)
       const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
-      return written.reduce((total, { references }) => total + references, 0)
+      const refsUpdated = written.reduce((total, { references }) => total + references, 0)
+      return { refsUpdated, ...(unchangedIn.length > 0 && { unchangedIn }) }
     })
   }
 

@@ -1,11 +1,12 @@
+import { basename } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { sameName } from '@tarn-forge/common/model-rules'
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import { axTypeForStartupType, elementRefKey } from '@tarn-forge/common/project-rules'
 import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
 import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
-import { mergeProject, parseProject } from '../rnrproj'
+import { contentReferences, mergeProject, parseProject } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
@@ -24,12 +25,13 @@ export interface ProjectRewrite extends FileUpdate {
 /**
  * Plans the rename of an element's references in every project of the workspace, or their removal if `newName` is
  * null, and calls `apply` with exclusive access to all projects. A project that can't be read or merged is skipped.
+ * `apply` also receives the names of the files in which Visual Studio's own reference to the element remains.
  */
 export async function withProjectRewrites<T>(
   deps: RewriteDependencies,
   element: { axType: string; name: string },
   newName: string | null,
-  apply: (rewrites: ProjectRewrite[]) => Promise<T>,
+  apply: (rewrites: ProjectRewrite[], unchangedIn: string[]) => Promise<T>,
 ): Promise<T> {
   const root = deps.workspaceRoot()
   const paths = root ? await scanProjectFiles(root) : []
@@ -38,15 +40,19 @@ export async function withProjectRewrites<T>(
 
   async function planAndApply() {
     const rewrites: ProjectRewrite[] = []
+    const unchangedIn: string[] = []
+    const contentReference = `${element.axType}\\${element.name}`
     for (const path of paths) {
       try {
-        const rewrite = await planRewrite(path, elementRefKey(element), newName)
+        const text = await readTextFileVerbatim(path)
+        if (includesName(contentReferences(text), contentReference)) unchangedIn.push(basename(path))
+        const rewrite = planRewrite(path, text, elementRefKey(element), newName)
         if (rewrite) rewrites.push(rewrite)
       } catch (error) {
         logSkippedProject(deps, element.name, path, error)
       }
     }
-    return apply(rewrites)
+    return apply(rewrites, unchangedIn)
   }
   // No other edit holds more than one project, so this can't deadlock.
   const lockAll = paths.reduceRight((next, path) => () => deps.enqueueEdit(path, next), planAndApply)
@@ -62,12 +68,12 @@ export function logSkippedProject(
   log(`references to ${name} in ${path} were not updated: ${messageOf(error)}`)
 }
 
-async function planRewrite(
+function planRewrite(
   path: string,
+  oldText: string,
   key: string,
   newName: string | null,
-): Promise<ProjectRewrite | undefined> {
-  const oldText = await readTextFileVerbatim(path)
+): ProjectRewrite | undefined {
   const data = parseProject(oldText)
   const matches = data.elements.filter((ref) => elementRefKey(ref) === key)
   const startup = { axType: axTypeForStartupType(data.startupObjectType) ?? '', name: data.startupObject }

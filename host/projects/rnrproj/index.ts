@@ -1,3 +1,4 @@
+export { contentReferences } from './content-references'
 export { mergeProject } from './merge-project'
 export { parseProject } from './parse-project'
 export { emptyProjectData, type ProjectData } from './project-data'
