@@ -108,7 +108,10 @@ export function createBrowserWindows(
     const { devtools, webApp } = browser
     const origin = webApp?.origin ?? SERVER_ORIGIN
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
-      if (isWindow(targetInfo)) pageCreated.emit(targetInfo)
+      if (!isWindow(targetInfo)) return
+      // A key that was pressed before the first page could block it may have opened a window of the browser.
+      if (isBrowserPage(targetInfo)) closeForeignWindow(browser, targetInfo)
+      else pageCreated.emit(targetInfo)
     })
     devtools.on('Target.targetInfoChanged', ({ targetInfo }) => {
       if (isWindow(targetInfo) && !ownTargets.has(targetInfo.targetId))
@@ -297,6 +300,9 @@ export function createBrowserWindows(
     },
   }
 }
+
+/** A page of the browser itself, such as its new tab. */
+const isBrowserPage = ({ url }: Target) => /^(chrome|edge):/.test(url)
 
 /** The windows of an isolated web app have a type of their own. */
 const isWindow = ({ type }: Target) => type === 'page' || type === 'app'

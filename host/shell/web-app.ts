@@ -7,8 +7,6 @@ import { emptyPageUrl, SERVER_ORIGIN } from './page-server'
 export interface WebApp {
   /** The origin of its pages. */
   readonly origin: string
-  /** The type of its windows in the DevTools protocol. */
-  readonly targetType: 'app' | 'page'
   readonly displayMode: 'unframed' | 'window-controls-overlay'
   readonly features: readonly string[]
 }
@@ -20,7 +18,6 @@ export interface WebApp {
  */
 export const UNFRAMED_APP: WebApp = {
   origin: 'isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac',
-  targetType: 'app',
   displayMode: 'unframed',
   features: ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'UnframedIwa'],
 }
@@ -28,7 +25,6 @@ export const UNFRAMED_APP: WebApp = {
 /** An ordinary web app. The browser adds a menu to its title bar. */
 export const OVERLAY_APP: WebApp = {
   origin: SERVER_ORIGIN,
-  targetType: 'page',
   displayMode: 'window-controls-overlay',
   features: ['DesktopPWAsWindowControlsOverlayWithNoToggle', 'DesktopPWAsElidedExtensionsMenu'],
 }
