@@ -76,3 +76,30 @@ test('the remote block names its repository, and syncs only after confirmation',
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
 })
+
+test('without a repository, the panel shows that of the metadata root, else a single sentence', async () => {
+  const isVisible = (selector: string) =>
+    page.$eval(selector, (element) => element.checkVisibility() && element.textContent !== '')
+  const setUp = (hasMetadataRepo: boolean) =>
+    page.evaluate((hasMetadataRepo) => {
+      const files = [{ path: 'Sales.xml', status: 'modified' as const }]
+      const lists = { files, staged: [], unstaged: files, conflicts: [], merging: false }
+      answers['aot.root'] = '/metadata'
+      answers['git.init'] = { ok: true }
+      answers['fsops.list'] = { ok: true, entries: [{ kind: 'file', name: 'A.rnrproj' }] }
+      answers['git.status'] = (root?: string): GitStatusResult =>
+        root || !hasMetadataRepo
+          ? { isRepo: false, root: root ?? '', branch: null, ...lists, files: [], unstaged: [] }
+          : { isRepo: true, root: '/metadata', branch: 'main', ...lists }
+      push('workspace.onChanged', { root: '/project', name: null })
+    }, hasMetadataRepo)
+  await setUp(true)
+  await expect.poll(() => textOf('#git-repository')).toBe('Metadata root: /metadata')
+  expect([await textOf('.git-path'), await isVisible('#git-init-button')]).toEqual(['Sales.xml', true])
+  await setUp(false)
+  await expect.poll(() => textOf('#git-groups')).toBe('not a git repositoryInitialize Repository')
+  for (const hidden of ['#git-remote-panel', '#git-commit-button', '#git-log-details'])
+    expect(await isVisible(hidden)).toBe(false)
+  await click('#git-init-button')
+  await expect.poll(() => callsOf('git.init')).toEqual([['git.init', '/project']])
+})

@@ -19,6 +19,8 @@ import { commitRow, disclosure, emptyRow } from './panel-parts'
 /** Saves and rescans come in bursts; the status is read once per burst. */
 const FILE_CHANGE_DEBOUNCE_MS = 500
 const NOT_A_REPOSITORY = 'not a git repository'
+/** Leaves only the message and its button visible. */
+const NO_REPOSITORY = 'no-repository'
 const MERGE_NOTE =
   'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
 
@@ -54,6 +56,7 @@ export function createGitPanel(remote: GitRemotePanel): View {
     onclick: () => commitStaged().catch(reportUnexpected),
   })
   const mergeNote = h('p', { id: 'git-merge-note', className: 'note', hidden: true }, MERGE_NOTE)
+  const repositoryNote = h('p', { id: 'git-repository', className: 'note', hidden: true })
   const groups = h('div', { id: 'git-groups' })
   addRowKeys(groups)
   const history = h('ul', { id: 'git-log' })
@@ -66,6 +69,7 @@ export function createGitPanel(remote: GitRemotePanel): View {
   const body = h(
     'div',
     { id: 'git-body' },
+    repositoryNote,
     ...branchBar.elements,
     h('div', { className: 'git-controls' }, messageBox, commitButton),
     mergeNote,
@@ -74,8 +78,9 @@ export function createGitPanel(remote: GitRemotePanel): View {
     statusLine.element,
     remote.element,
   )
-  const element = h('details', { id: 'git-panel', open: true }, heading, body)
+  const element = h('details', { id: 'git-panel', className: NO_REPOSITORY, open: true }, heading, body)
 
+  updateCommitControls()
   // A section that is created open also reports a toggle.
   let wasOpen = true
   element.ontoggle = () => {
@@ -113,27 +118,34 @@ export function createGitPanel(remote: GitRemotePanel): View {
   async function refresh() {
     const isCurrent = latest.begin()
     const root = workspaceRoot
-    remote.refresh(root)
-    const [newStatus, branches, log] = await Promise.all([
-      bridge.git.status(root),
-      // A repository that can't be opened has no branch list, but its status has the reason to show.
-      bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [] })),
-      bridge.git.log(root),
-    ])
-    const canInitialize = !newStatus.isRepo && root !== undefined && (await isProjectFolder())
+    let repository = await readRepository(root)
+    const projectFolder = !repository.status.isRepo && root && (await isProjectFolder()) ? root : undefined
+    let isMetadata = false
+    if (!repository.status.isRepo && root && (await bridge.aot.root())) {
+      const metadata = await readRepository(undefined)
+      isMetadata = metadata.status.isRepo
+      if (isMetadata) repository = metadata
+    }
     if (!isCurrent()) return
-    status = newStatus
-    showChanges(status, canInitialize)
+    const { branches, log } = repository
+    status = repository.status
+    remote.refresh(isMetadata ? undefined : root)
+    element.classList.toggle(NO_REPOSITORY, !status.isRepo)
+    repositoryNote.hidden = !isMetadata
+    repositoryNote.textContent = `Metadata root: ${status.root}`
+    repositoryNote.title = 'The workspace folder has no repository'
+    showChanges(status, projectFolder)
     branchBar.show(status.root, branches, log.commits.length > 0)
     showHistory(log)
     updateCommitControls()
     if (!status.isRepo) statusLine.clear()
   }
 
-  function showChanges(shown: GitStatusResult, canInitialize: boolean) {
+  /** `projectFolder` can get a repository of its own. */
+  function showChanges(shown: GitStatusResult, projectFolder: string | undefined) {
     mergeNote.hidden = !shown.merging
     // Redrawing an unchanged list would replace the row under a click that has just focused the window.
-    const changes = JSON.stringify([shown, canInitialize])
+    const changes = JSON.stringify([shown, projectFolder])
     if (changes === drawnChanges) return
     drawnChanges = changes
 
@@ -141,17 +153,15 @@ export function createGitPanel(remote: GitRemotePanel): View {
     if (shown.error) content.push(h('p', { className: 'empty-message text-error' }, shown.error))
     if (content.length === 0)
       content.push(h('ul', {}, emptyRow(shown.isRepo ? 'no changes' : NOT_A_REPOSITORY)))
-    if (canInitialize) content.push(initButton(shown.root))
+    if (projectFolder) content.push(initButton(projectFolder))
     keepRowFocus(groups, () => groups.replaceChildren(...content))
   }
 
-  function showHistory({ isRepo, commits }: GitLog) {
+  function showHistory({ commits }: GitLog) {
     const rows = commits.map(({ oid, message, author, date }) =>
       commitRow(oid, message, `${oid} — ${author} — ${date}`),
     )
-    history.replaceChildren(
-      ...(rows.length > 0 ? rows : [emptyRow(isRepo ? 'no commits yet' : NOT_A_REPOSITORY)]),
-    )
+    history.replaceChildren(...(rows.length > 0 ? rows : [emptyRow('no commits yet')]))
   }
 
   function updateCommitControls() {
@@ -223,6 +233,16 @@ export function createGitPanel(remote: GitRemotePanel): View {
     if (relPath) dispatch('xpp:open-file', { relPath })
     else showOutcome('file is outside the AOT root', true)
   }
+}
+
+async function readRepository(root: string | undefined) {
+  const [status, branches, log] = await Promise.all([
+    bridge.git.status(root),
+    // A repository that can't be opened has no branch list, but its status has the reason to show.
+    bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [] })),
+    bridge.git.log(root),
+  ])
+  return { status, branches, log }
 }
 
 /** Whether the workspace folder holds exactly one project file. */
