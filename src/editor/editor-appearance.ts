@@ -1,3 +1,4 @@
+import './command-list.css'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeEditor } from './editor-types'
 
@@ -51,7 +52,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   'editorCursor.foreground': ['#d4d4d4', '#1f1f1f'],
   'editorWhitespace.foreground': ['#ffffff29', '#00000033'],
   'editorGutter.background': ['#1e1e1e', '#ffffff'],
-  'editorLineNumber.foreground': ['#757575', '#8a8a8a'],
+  'editorLineNumber.foreground': ['#868686', '#6e6e6e'],
   'editorLineNumber.activeForeground': ['#d0d0d0', '#333333'],
   'editorIndentGuide.background1': ['#ffffff14', '#00000014'],
   'editorIndentGuide.activeBackground1': ['#ffffff3d', '#0000003d'],

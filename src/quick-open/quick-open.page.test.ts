@@ -102,6 +102,21 @@ test('the palette finds a command by a few letters and runs it', async () => {
   expect(await rows()).toHaveLength(20)
 })
 
+test('F1 opens the palette, except in an editor', async () => {
+  await page.evaluate(() => {
+    const editor = document.createElement('div')
+    editor.className = 'monaco-editor'
+    editor.tabIndex = 0
+    document.body.append(editor)
+    editor.focus()
+  })
+  await page.keyboard.press('F1')
+  expect(await isOpen()).toBe(false)
+  await page.evaluate(() => document.querySelector('.monaco-editor')!.remove())
+  await page.keyboard.press('F1')
+  expect(await page.$eval('.quick-open-input', (input) => (input as HTMLInputElement).value)).toBe('>')
+})
+
 test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')

@@ -60,7 +60,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     window,
     'keydown',
     (event) => {
-      if (matchesChord(event, pageKeys.commandPalette)) show('>')
+      if (matchesChord(event, pageKeys.commandPalette) || isF1OutsideEditor(event)) show('>')
       else if (matchesChord(event, pageKeys.quickOpen)) show()
       else if (event.key === 'Escape' && box) box.close()
       else return
@@ -200,6 +200,10 @@ export function installQuickOpen(host: QuickOpenHost): void {
     }
   }
 }
+
+/** In an editor, F1 opens the editor's own command list. */
+const isF1OutsideEditor = (event: KeyboardEvent) =>
+  matchesChord(event, 'F1') && !(event.target instanceof Element && event.target.closest('.monaco-editor'))
 
 async function find(query: string) {
   const hasFieldPrefix = /^[a-z][a-z0-9]*:/i.test(query)

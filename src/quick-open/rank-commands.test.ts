@@ -25,6 +25,7 @@ test.each([
   // The category counts half, the id a quarter.
   ['file', [], ['Browse', 'Close']],
   ['other', [], ['Zoom']],
+  ['file: cl', [], ['Close']],
 ])('"%s" after %o lists %o', (query, recent, titles) => {
   expect(rankCommands(commands, query, recent).map(({ title }) => title)).toEqual(titles)
   expect(rankCommands(commands, query, recent, 2).map(({ title }) => title)).toEqual(titles.slice(0, 2))

@@ -39,6 +39,7 @@ export function rankCommands<T extends Rankable>(
   for (const command of commands) {
     const score = Math.max(
       fuzzyScore(command.title, query) ?? -1,
+      fuzzyScore(command.title, withoutCategory(query, command.category)) ?? -1,
       (fuzzyScore(command.category ?? '', query) ?? -1) * CATEGORY_SCORE_WEIGHT,
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
     )
@@ -51,6 +52,13 @@ export function rankCommands<T extends Rankable>(
     limit,
     (a, b) => b.score - a.score || compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
+}
+
+/** Lets "X++: New" find the commands of the category "X++" whose own title doesn't repeat it. */
+function withoutCategory(query: string, category = ''): string {
+  const prefix = `${category}:`.toLowerCase()
+  const trimmed = query.trimStart()
+  return category && trimmed.toLowerCase().startsWith(prefix) ? trimmed.slice(prefix.length) : query
 }
 
 /** Scores the query as a subsequence of the text. Returns null if it isn't one. */
