@@ -46,7 +46,7 @@ export async function appendUdeOperationLog(drawer: BuildDrawer): Promise<void> 
     h(
       'details',
       { className: 'ude-operation-log' },
-      h('summary', {}, summary),
+      h('summary', { className: 'row' }, h('span', { className: 'chevron' }), summary),
       h('pre', {}, entries.map(formatEntry).join('\n')),
     ),
   )

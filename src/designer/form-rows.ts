@@ -6,6 +6,7 @@ import {
   FORM_DESIGN_NODE_ID,
   OPAQUE_TYPE,
 } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
+import addIcon from '@vscode/codicons/src/icons/add.svg?raw'
 import type { DesignerFormState, DesignerIntent, DesignerPaletteEntry } from '../../host/designer/channels'
 import { displayNameOf, isEditableNode, opaqueTypeOf, provenanceBadge } from './form-node-display'
 import { type NodeRow, nodeActions } from './node-list'
@@ -62,7 +63,7 @@ export function formRows(
   }
 
   function addHeading(key: string, label: string, add?: { tooltip: string; run(): void }) {
-    const actions = add && !readOnly ? [{ icon: { glyph: '＋' }, ...add }] : []
+    const actions = add && !readOnly ? [{ icon: { svg: addIcon }, ...add }] : []
     rows.push({ key: `heading ${key}`, kind: 'heading', level: 0, content: () => ({ label, actions }) })
   }
 

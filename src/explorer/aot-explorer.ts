@@ -61,7 +61,8 @@ export function createAotExplorer(host: ExplorerHost) {
   const searchInput = h('input', {
     id: 'aot-search',
     type: 'search',
-    placeholder: 'Search AOT (name: type: model: property: code:)…',
+    placeholder: 'Search AOT (name: type: …)',
+    title: 'Search AOT (name: type: model: property: code:)',
     spellcheck: false,
     autocomplete: 'off',
     oninput() {

@@ -95,6 +95,9 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   )
   header.addEventListener('wheel', (event) => header.scrollBy(event.deltaY, 0), { passive: true })
   dockBottom.append(header)
+  // Observing the tabs too covers those that register late or become wider.
+  const tabSizes = new ResizeObserver(revealActiveTab)
+  tabSizes.observe(header)
   const addTabButton = orderedChildren(header, PANEL_TAB_ORDER)
   const addRightView = orderedChildren(dockRight, RIGHT_VIEW_ORDER)
 
@@ -131,6 +134,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       button.dataset.tabId = body.dataset.tab = id
       tabs.set(id, { view, button, body })
       addTabButton(id, button)
+      tabSizes.observe(button)
       dockBottom.append(body)
       apply()
     },
@@ -217,8 +221,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
   function reveal(id: string, change: Partial<LayoutState> = {}) {
     update({ ...change, activeTab: id })
-    tabs.get(id)?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    revealActiveTab()
     notifyVisibleTab()
+  }
+
+  function revealActiveTab() {
+    tabs.get(activeTabId() ?? '')?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }
 
   /** The stored tab may register late or never; until it does, the leftmost tab is active. */

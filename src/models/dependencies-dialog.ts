@@ -79,7 +79,12 @@ function renderModelDependencies(view: ModelDepsView, order: Result<BuildOrderRe
       h(
         'details',
         {},
-        h('summary', {}, 'show the full reference closure'),
+        h(
+          'summary',
+          { className: 'row' },
+          h('span', { className: 'chevron' }),
+          'show the full reference closure',
+        ),
         bulletList(closure, 'the closure is empty — the model references nothing'),
       ),
     ),

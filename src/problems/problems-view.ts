@@ -176,7 +176,12 @@ function environmentGroup(problems: Problem[]): HTMLElement {
   return h(
     'details',
     { className: 'problems-environment' },
-    h('summary', { className: 'row', tabIndex: -1, title }, h('span', { className: 'row-text' }, title)),
+    h(
+      'summary',
+      { className: 'row', tabIndex: -1, title },
+      h('span', { className: 'chevron' }),
+      h('span', { className: 'row-text' }, title),
+    ),
     ...rowGroups(problems, (problem) => problemRow(problem), EAGER_ROWS),
   )
 }

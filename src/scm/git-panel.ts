@@ -42,7 +42,8 @@ export function createGitPanel(remote: GitRemotePanel): View {
   const messageBox = h('textarea', {
     id: 'git-commit-message',
     rows: 2,
-    placeholder: 'Commit message (Ctrl+Enter commits staged changes)',
+    placeholder: 'Commit message (Ctrl+Enter)',
+    title: 'Ctrl+Enter commits the staged changes',
     onkeydown(event) {
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
       event.preventDefault()

@@ -46,7 +46,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   const input = h('input', {
     id: 'search-view-input',
     type: 'search',
-    placeholder: 'Search metadata (name: type: model: property: code:)…',
+    placeholder: 'Search metadata (name: type: …)',
+    title: 'Search metadata (name: type: model: property: code:)',
     spellcheck: false,
     autocomplete: 'off',
     ariaLabel: 'Search metadata',

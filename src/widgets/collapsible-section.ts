@@ -6,7 +6,7 @@ export function collapsibleSection(id: string, title: string, ...content: HTMLEl
   return h(
     'details',
     { id, className: 'collapsible-section', open: true },
-    h('summary', {}, title),
+    h('summary', {}, h('span', { className: 'chevron' }), title),
     ...content,
   )
 }

@@ -9,7 +9,7 @@ export function fileRow(uri: string, end: HTMLElement): HTMLElement {
     'div',
     { className: 'row file-row', title: uri },
     h('span', { className: 'row-text' }, label),
-    h('span', { className: 'row-text file-row-folder' }, folder),
+    h('span', { className: 'row-text file-row-folder' }, h('bdi', {}, folder)),
     end,
   )
 }

@@ -1,7 +1,8 @@
+import shieldIcon from '@vscode/codicons/src/icons/shield.svg?raw'
 import type { GeneratedFilePreview } from '../../host/wizard/channels'
 import { h } from '../dom/h'
 import { createCheckboxField } from '../widgets/fields'
-import { createIcon } from '../widgets/icon'
+import { createIcon, type Icon } from '../widgets/icon'
 
 export type OpenAfter = 'editor' | 'designer' | 'nothing'
 
@@ -23,8 +24,12 @@ const FILE_GLYPHS: Record<string, string> = {
   AxMenuItemOutput: '➤',
   AxQuery: '⌕',
   AxView: '◫',
-  AxSecurityPrivilege: '🛡',
-  AxSecurityDuty: '🛡',
+}
+
+// Not a glyph, because common fonts lack the shield.
+const FILE_DRAWINGS: Record<string, Icon> = {
+  AxSecurityPrivilege: { svg: shieldIcon },
+  AxSecurityDuty: { svg: shieldIcon },
 }
 
 /** Returns the list of destinations and the text of each file. */
@@ -90,7 +95,7 @@ function destinationRow({ relPath, fileName, axFolder }: GeneratedFilePreview, e
   const row = h(
     'div',
     { className: 'wizard-dest-row', title: relPath },
-    createIcon({ glyph: FILE_GLYPHS[axFolder] ?? '◈' }),
+    createIcon(FILE_DRAWINGS[axFolder] ?? { glyph: FILE_GLYPHS[axFolder] ?? '◈' }),
     h(
       'span',
       { className: 'row-text' },
