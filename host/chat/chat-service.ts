@@ -16,6 +16,7 @@ import type { ChatTools } from './chat-tools'
 import { runTurn } from './chat-turn'
 import type { SessionRouter } from './session-router'
 import { isMessageList } from './session-store'
+import { createToolMemory } from './tool-memory'
 
 interface ChatServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
   settings: Pick<ChatSettings, 'apiKey' | 'read'>
@@ -36,6 +37,8 @@ export interface ChatService {
    */
   send(messages: unknown, pageGone: AbortSignal): Promise<ChatSendResult>
   cancel(): void
+  /** Records the running turn with what has arrived of its reply. The rest is not recorded any more. */
+  saveReply(): void
 }
 
 const NO_KEY = 'no Kimi API key configured'
@@ -51,13 +54,18 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     onCancel: gate.denyAll,
   })
   const cancel = () => void operation.cancel()
+  const toolMemory = createToolMemory()
   let counter = 0
+  let saveReply = () => {}
 
   async function send(payload: unknown, pageGone: AbortSignal): Promise<ChatSendResult> {
     const requestId = `req-${++counter}`
     const failure = (error: string) => ({ ok: false, requestId, error }) as const
     const apiKey = settings.apiKey()
-    if (!apiKey) return failure(`${NO_KEY} — set one in the AI Chat panel or via ${API_KEY_VARIABLE}`)
+    if (!apiKey)
+      return failure(
+        `${NO_KEY} — set one in the AI Chat panel or via the environment variable ${API_KEY_VARIABLE}`,
+      )
     if (!isMessageList(payload)) return failure('chat:send needs a list of messages')
     const messages = payload.map(({ role, content }): ChatMessage => ({ role, content }))
     const recordExchange = deps.beginExchange()
@@ -66,10 +74,23 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     const { handle } = begun
 
     let reply = ''
+    let isNewRound = false
     function emit(event: ChatTurnEvent) {
-      if (event.type === 'token') reply += event.text
-      deps.onEvent({ requestId, ...event })
+      if (event.type === 'tool') isNewRound = reply !== ''
+      if (event.type === 'token') {
+        // Without a blank line, a heading or a code fence after a tool call would continue the paragraph before it.
+        const text = isNewRound ? `\n\n${event.text}` : event.text
+        isNewRound = false
+        reply += text
+        deps.onEvent({ requestId, type: 'token', text })
+      } else deps.onEvent({ requestId, ...event })
     }
+    saveReply = () => {
+      saveReply = () => {}
+      recordExchange([...messages, { role: 'assistant', content: reply }])
+    }
+    const exchange = toolMemory.expand(messages)
+    const start = exchange.length
 
     pageGone.addEventListener('abort', cancel)
     try {
@@ -83,7 +104,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
           approve: (request) => gate.approveTool({ requestId, ...request }).catch(() => false),
           emit,
         },
-        messages,
+        exchange,
       )
       emit({ type: 'done', finishReason })
       operation.finish(handle, 'succeeded', `${requestId} done (${finishReason ?? 'unknown'})`)
@@ -96,7 +117,8 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
       return failure(message)
     } finally {
       pageGone.removeEventListener('abort', cancel)
-      recordExchange([...messages, { role: 'assistant', content: reply }])
+      saveReply()
+      toolMemory.record({ sent: messages, reply, messages: exchange, start })
       gate.denyAll()
     }
   }
@@ -114,6 +136,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     },
     send,
     cancel,
+    saveReply: () => saveReply(),
   }
 }
 

@@ -5,7 +5,7 @@ import type {
   CompletionMessage,
   CompletionRequest,
 } from '@tarn-forge/kimi-client'
-import type { ChatApprovalRequest, ChatMessage, ChatTurnEvent } from './channels'
+import type { ChatApprovalRequest, ChatTurnEvent } from './channels'
 import type { ChatTools } from './chat-tools'
 
 export interface Turn {
@@ -23,15 +23,20 @@ export interface Turn {
 const MAX_TOOL_ROUNDS = 8
 const CANCELLED = 'the request was cancelled'
 
-/** Alternates between completions and their tool calls until the model has replied. Returns the last finish reason. */
-export async function runTurn(turn: Turn, history: ChatMessage[]): Promise<string | null> {
-  const messages: CompletionMessage[] = [...history]
+/**
+ * Alternates between completions and their tool calls until the model has replied. Appends everything to `messages`,
+ * also when it fails. Returns the last finish reason, which is "tool_calls" if the model wanted to go on.
+ */
+export async function runTurn(turn: Turn, messages: CompletionMessage[]): Promise<string | null> {
   const aborted = whenAborted(turn.signal)
   let finishReason: string | null = null
   for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
     const { text, reasoning, toolCalls, ...completion } = await complete(turn, messages)
     finishReason = completion.finishReason ?? finishReason
-    if (toolCalls.length === 0) return finishReason
+    if (toolCalls.length === 0) {
+      messages.push({ role: 'assistant', content: text })
+      return finishReason
+    }
     messages.push({ role: 'assistant', content: text || null, reasoning, toolCalls })
     for (const call of toolCalls)
       messages.push({ role: 'tool', toolCallId: call.id, content: await runTool(turn, call, aborted) })
@@ -54,7 +59,8 @@ async function complete(
   messages: CompletionMessage[],
 ): Promise<Completion> {
   const completion: Completion = { text: '', reasoning: '', toolCalls: [], finishReason: null }
-  await stream({ messages, signal, systemPrompt: tools.systemPrompt, tools: tools.definitions }, (event) => {
+  const request = { messages, signal, systemPrompt: tools.systemPrompt, tools: tools.definitions }
+  await stream(request, (event) => {
     if (event.type === 'reasoning') completion.reasoning += event.text
     else if (event.type === 'toolCall') completion.toolCalls.push(event.call)
     else if (event.type === 'done') completion.finishReason = event.finishReason
@@ -62,6 +68,9 @@ async function complete(
       completion.text += event.text
       emit(event)
     }
+  }).catch((error: unknown) => {
+    messages.push({ role: 'assistant', content: completion.text })
+    throw error
   })
   return completion
 }

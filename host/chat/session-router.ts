@@ -109,7 +109,7 @@ function transcriptOf(messages: ChatMessage[]): ChatMessage[] {
   return messages.filter(({ role, content }) => content && (role === 'user' || role === 'assistant'))
 }
 
-function startsWith(messages: ChatMessage[], prefix: ChatMessage[]): boolean {
+export function startsWith(messages: ChatMessage[], prefix: ChatMessage[]): boolean {
   return prefix.every(
     ({ role, content }, index) => messages[index]?.role === role && messages[index].content === content,
   )

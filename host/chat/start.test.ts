@@ -255,6 +255,42 @@ test('a model that always asks for tools gets eight requests', async () => {
   ])
 })
 
+test('the next prompt carries the tool results of an unfinished turn, and rounds are separate blocks', async () => {
+  const chat = await startChat()
+  await chat.server.play(
+    { text: 'Reading', toolCalls: [call('metadata_read', '')] },
+    { text: '# Found', end: 'cut' },
+  )
+  await chat.send(user('go'))
+  const content = 'Reading\n\n# Found'
+  expect(await chat.sessions()).toHaveLength(1)
+  await chat.send(user('go'), { role: 'assistant', content }, user('continue'))
+  const { messages } = (await chat.server.requests()).at(-1)!.body
+  expect(messages.slice(1)).toMatchObject([
+    user('go'),
+    { content: 'Reading', tool_calls: [{ function: { arguments: '{}' } }] },
+    { role: 'tool', content: expect.stringContaining('path') },
+    { role: 'assistant', content: '# Found' },
+    user('continue'),
+  ])
+})
+
+test('a quit during a reply keeps the prompt and what has arrived', async () => {
+  const chat = await startChat()
+  await chat.server.play({ text: 'partial', end: 'hang' })
+  const turn = chat.send(user('go'))
+  await expect.poll(chat.events, { timeout: 10_000 }).not.toEqual([])
+  chat.emitWillQuit()
+  const dir = join(chat.shell.dataFolder, 'chat-sessions')
+  const saved = () =>
+    readdirSync(dir).map((name) => JSON.parse(readFileSync(join(dir, name), 'utf8')).messages)
+  const expected = [[user('go'), { role: 'assistant', content: 'partial' }]]
+  expect(saved()).toEqual(expected)
+  chat.unload()
+  await turn
+  expect(saved()).toEqual(expected)
+})
+
 test('an exchange goes into the live session only if it continues it', async () => {
   const chat = await startChat()
   await chat.send(user('one'))

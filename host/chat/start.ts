@@ -49,7 +49,10 @@ export function startChatService(
     onScopeChange: () => service.cancel(),
   })
   projects.onChanged(sessions.syncSessionStore)
-  shell.onWillQuit(sessions.flush)
+  shell.onWillQuit(() => {
+    service.saveReply()
+    sessions.flush()
+  })
 
   const service = createChatService({
     log,

@@ -46,6 +46,13 @@ test('a cut record says so and loses nothing when it is written back', () => {
   expect(proposeText(text, asSent(text))).toBe(text)
 })
 
+test('a rewritten method keeps the line break before its source', () => {
+  const text = (source: string) =>
+    proposeText(null, { type: 'AxClass', name: 'Car', methods: [{ name: 'a', source }] })
+  const methods = [{ name: 'a', source: 'int a()\n{\n}\n' }]
+  expect(proposeText(text('\nvoid a()\n{\n}\n'), { methods })).toBe(text('\nint a()\n{\n}\n'))
+})
+
 test.each([
   [EDT, { label: 'New', sourceText: '<AxEdt/>' }, EDT.replace('Old', 'New')],
   [EDT, { raw: { AxEdt: { ReferenceTable: null } } }, '<AxEdt><Name>Id</Name><Label>Old</Label></AxEdt>'],

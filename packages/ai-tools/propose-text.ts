@@ -69,9 +69,9 @@ export function proposeText(current: string | null, fields: unknown): string {
   const { type: _type, methods, elements, raw, ...texts } = sent
   const record: MetadataRecord = { ...stored, ...texts }
   if (methods)
-    record.methods = overlayEntries<{ name: string; source?: string }>(stored.methods, methods).map(
-      requireSource,
-    )
+    record.methods = overlayEntries<{ name: string; source?: string }>(stored.methods, methods)
+      .map(requireSource)
+      .map((method) => keepFirstLineBreak(method, stored.methods))
   if (elements) record.elements = overlayEntries(stored.elements, elements)
   const root = raw?.[tag]
   if (current !== null && isRecord(root)) record.raw = { [tag]: overlayNode(stored.raw?.[tag], root) }
@@ -146,4 +146,14 @@ function overlayEntries<Entry extends { name: string }>(
 function requireSource({ name, source }: { name: string; source?: string }) {
   if (source === undefined) throw new Error(`the new method "${name}" needs a source`)
   return { name, source }
+}
+
+/** The platform's editor writes a line break before a method's source, which models tend to leave out. */
+function keepFirstLineBreak(
+  method: { name: string; source: string },
+  stored: { name: string; source: string }[] = [],
+) {
+  const old = stored.find(({ name }) => name.toLowerCase() === method.name.toLowerCase())
+  const [lineBreak = ''] = /^\r?\n/.exec(old?.source ?? '') ?? []
+  return /^\s*\n/.test(method.source) ? method : { ...method, source: lineBreak + method.source }
 }

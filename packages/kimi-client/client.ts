@@ -70,6 +70,10 @@ function toWireMessage({ role, content, toolCalls, reasoning, toolCallId }: Comp
     content,
     // The service refuses tool calls without reasoning, but accepts a single space.
     reasoning_content: reasoning || ' ',
-    tool_calls: toolCalls.map(({ id, ...call }) => ({ id, type: 'function', function: call })),
+    tool_calls: toolCalls.map(({ id, name, arguments: args }) => ({
+      id,
+      type: 'function',
+      function: { name, arguments: args.trim() || '{}' },
+    })),
   }
 }

@@ -37,9 +37,9 @@ export function startActivity() {
     addNotice(text: string) {
       trace.entries.push({ kind: 'notice', text, at: Date.now() })
     },
-    finish(failed: boolean) {
+    finish(failed: boolean, finishReason?: string | null) {
       const now = Date.now()
-      finishTrace(trace, now, failed)
+      finishTrace(trace, now, failed, finishReason)
       element.className = 'chat-trace-block'
       element.role = element.ariaLive = null
       element.replaceChildren(...renderTrace(traceSummary(trace, now), traceRows(trace)))

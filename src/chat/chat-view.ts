@@ -5,6 +5,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest, ChatMessage, ChatSessionScope, ChatState } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { isTextField } from '../dom/text-field'
 import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
 import { createApprovalDock } from './approval-dock'
@@ -37,6 +38,7 @@ const APPROVAL_VIEW_HEIGHT = 420
 /** The AI CHAT panel. The caller passes it the host's stream events and approval requests. */
 export function createChatView(host: ChatPanelHost) {
   let state: ChatState | undefined
+  let hasGrown = false
 
   const status = createStatusLine()
   status.element.id = 'chat-status-line'
@@ -50,7 +52,14 @@ export function createChatView(host: ChatPanelHost) {
     list,
     setStatus,
     isConfigured: () => state?.configured === true,
-    onStreamingChanged: (streaming) => composer.setStreaming(streaming),
+    onStreamingChanged(streaming) {
+      composer.setStreaming(streaming)
+      // The default height has no room for a conversation.
+      if (streaming && !hasGrown) {
+        hasGrown = true
+        host.raisePanel()
+      }
+    },
     onRequestEnding: () => keepFocus(dock.expire),
     onRefused: refreshState,
     focusComposer: () => composer.focus(),
@@ -117,9 +126,12 @@ export function createChatView(host: ChatPanelHost) {
         makeRoomForApproval()
       })
     },
-    /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
+    /** Lets Enter and Escape answer the approval, unless the user may be typing, which would answer it unseen. */
     offerApproval() {
-      if (document.activeElement === document.body || element.contains(document.activeElement)) dock.focus()
+      const focused = document.activeElement ?? document.body
+      const isHidden = !focused.checkVisibility()
+      if (isHidden && isTextField(focused)) composer.focus()
+      else if (isHidden || focused === document.body || element.contains(focused)) dock.focus()
     },
   }
 
@@ -164,7 +176,11 @@ export function createChatView(host: ChatPanelHost) {
     composer.setConfigured(next.configured)
     keyControls.show(next)
     modelPicker.show(next)
-    setStatus(next.configured ? `model: ${next.model}` : 'no API key — set one above or via RUD_URIV_UZA_ZER')
+    setStatus(
+      next.configured
+        ? `model: ${next.model}`
+        : 'no API key — set one above or via the environment variable RUD_URIV_UZA_ZER',
+    )
     placeKeyControls()
     if (document.activeElement === composer.element) focus()
   }

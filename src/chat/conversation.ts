@@ -114,18 +114,18 @@ export function createConversation({ list, setStatus, ...options }: Conversation
       reply?.activity.markResponding()
       reply?.bubble.append(event.text)
     } else if (event.type === 'tool') reply?.activity.recordToolEvent(event)
-    else finishRequest(event.type === 'error' ? event : undefined)
+    else finishRequest(event)
   }
 
-  function finishRequest(failure: ChatFailure | undefined) {
-    const failed = failure !== undefined
+  function finishRequest(event: Extract<ChatStreamEvent, { type: 'done' | 'error' }>) {
+    const failed = event.type === 'error'
     options.onRequestEnding()
     if (reply) {
       const content = reply.bubble.finish()
       if (content || !failed) messages.push({ role: 'assistant', content })
       else reply.bubble.element.remove()
-      reply.activity.finish(failed)
-      if (failed && !turn?.cancelRequested) showErrorBubble(failure)
+      reply.activity.finish(failed, failed ? null : event.finishReason)
+      if (failed && !turn?.cancelRequested) showErrorBubble(event)
       list.follow()
     }
     if (turn?.cancelRequested) setStatus(failed ? 'cancelled' : '')

@@ -19,7 +19,9 @@ function createBlockView(block: Block): ItemView<Block> {
         element: renderSpans(h('div', { className: `chat-md-h chat-md-h${block.level}` }), block.spans),
       }
     case 'list': {
-      const element = h(block.ordered ? 'ol' : 'ul', { className: 'chat-md-list' })
+      const { start } = block
+      const className = 'chat-md-list'
+      const element = start === null ? h('ul', { className }) : h('ol', { className, start })
       const showItems = createChildPatcher<Span[]>(element, (spans) => ({
         element: renderSpans(h('li'), spans),
       }))
@@ -27,7 +29,7 @@ function createBlockView(block: Block): ItemView<Block> {
       return {
         element,
         update(next) {
-          if (next.kind !== 'list' || next.ordered !== block.ordered) return false
+          if (next.kind !== 'list' || next.start !== start) return false
           showItems(next.items)
           return true
         },

@@ -20,11 +20,11 @@ test.each([
 })
 
 test('splits blocks, and runs an unclosed fence to the end', () => {
-  expect(parseMarkdownBlocks('## a\n#b\n ```\n1) c\n- d\n  + e\n\n```\nf\n```js\n```x++\n# g')).toEqual([
+  expect(parseMarkdownBlocks('## a\n#b\n ```\n3) c\n- d\n  + e\n\n```\nf\n```js\n```x++\n# g')).toEqual([
     { kind: 'heading', level: 2, spans: plain('a') },
     { kind: 'paragraph', spans: parseMarkdownInline('#b\n ```') },
-    { kind: 'list', ordered: true, items: [plain('c')] },
-    { kind: 'list', ordered: false, items: [plain('d'), plain('e')] },
+    { kind: 'list', start: 3, items: [plain('c')] },
+    { kind: 'list', start: null, items: [plain('d'), plain('e')] },
     { kind: 'code', lang: null, code: 'f' },
     { kind: 'code', lang: 'x++', code: '# g' },
   ])

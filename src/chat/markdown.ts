@@ -6,7 +6,8 @@ export type Span =
 export type Block =
   | { kind: 'code'; lang: string | null; code: string }
   | { kind: 'heading'; level: number; spans: Span[] }
-  | { kind: 'list'; ordered: boolean; items: Span[][] }
+  /** `start` is the first number of an ordered list, which may continue an earlier one; null for bullets. */
+  | { kind: 'list'; start: number | null; items: Span[][] }
   | { kind: 'paragraph'; spans: Span[] }
 
 const FENCE = /^```([\w-]*|x\+\+)\s*$/
@@ -43,8 +44,9 @@ export function parseMarkdownBlocks(text: string): Block[] {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
       const itemLines = [line, ...takeWhile((next) => marker.test(next))]
+      const start = marker === ORDERED_ITEM ? Number(/\d{1,9}/.exec(line)) : null
       const items = itemLines.map((item) => parseMarkdownInline(item.replace(marker, '')))
-      blocks.push({ kind: 'list', ordered: marker === ORDERED_ITEM, items })
+      blocks.push({ kind: 'list', start, items })
     } else {
       const rest = takeWhile((next) => !PARAGRAPH_ENDS.some((end) => end.test(next)))
       blocks.push({ kind: 'paragraph', spans: parseMarkdownInline([line, ...rest].join('\n')) })

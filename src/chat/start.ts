@@ -3,7 +3,6 @@ import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
-import { isTextField } from '../dom/text-field'
 import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
@@ -64,10 +63,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     if (!isApprovalWaiting) return
     if (!layout.isVisible(TAB_ID)) {
       if (typingPause() > 0) return void setTimeout(bringToFront, typingPause(), chat)
-      const wasInTextField = isTextField(document.activeElement)
       layout.revealPanelTab(TAB_ID)
-      // The user may go on typing into the field that has just been hidden, such as the terminal.
-      if (wasInTextField) return
     }
     chat.offerApproval()
   }

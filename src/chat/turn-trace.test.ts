@@ -28,6 +28,15 @@ test('follows the calls of a turn, and fails those still running when it is canc
   ])
 })
 
+test('an unfinished reply does not look finished', () => {
+  const trace = newTurnTrace(0)
+  finishTrace(trace, 4000, false, 'length')
+  expect(traceSummary(trace, 4000)).toEqual({
+    failed: true,
+    text: 'Cut off: the reply reached the length limit · 4s',
+  })
+})
+
 test.each([
   [-5, '0 ms'],
   [999.6, '1s'],

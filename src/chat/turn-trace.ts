@@ -15,6 +15,8 @@ export interface ChatTurnTrace {
   phase: 'thinking' | 'tool' | 'responding' | 'done' | 'error'
   startedAt: number
   endedAt?: number
+  /** Why the reply is incomplete, although the turn has ended without an error. */
+  unfinished?: string
   entries: (CallEntry | { kind: 'notice'; text: string; at: number })[]
   lastStartName?: string
 }
@@ -62,9 +64,22 @@ export function applyToolEvent(trace: ChatTurnTrace, event: ToolEvent): void {
   }
 }
 
-export function finishTrace(trace: ChatTurnTrace, now: number, failed: boolean): void {
+/** The finish reasons of an incomplete reply. With "tool_calls", the turn has reached its limit of tool rounds. */
+const UNFINISHED = new Map([
+  ['length', 'Cut off: the reply reached the length limit'],
+  ['content_filter', "Cut off by the service's content filter"],
+  ['tool_calls', 'Stopped at the limit of tool rounds — ask the model to continue'],
+])
+
+export function finishTrace(
+  trace: ChatTurnTrace,
+  now: number,
+  failed: boolean,
+  finishReason?: string | null,
+): void {
   trace.phase = failed ? 'error' : 'done'
   trace.endedAt = now
+  trace.unfinished = UNFINISHED.get(finishReason ?? '')
   for (const call of callsOf(trace)) {
     if (call.status !== 'running') continue
     call.status = failed ? 'error' : 'ok'
@@ -84,6 +99,7 @@ export function activityLabel({ phase, entries, lastStartName = '' }: ChatTurnTr
 
 export function traceSummary(trace: ChatTurnTrace, now: number): { failed: boolean; text: string } {
   const duration = formatDuration((trace.endedAt ?? now) - trace.startedAt)
+  if (trace.unfinished) return { failed: true, text: `${trace.unfinished} · ${duration}` }
   const calls = callsOf(trace)
   const failures = calls.filter(({ status }) => status === 'error').length
   if (calls.length === 0) {

@@ -16,8 +16,9 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   bridge.layout.onSplitEditor(editorGroups.splitRight)
 
   // Hiding the focused view drops the focus to <body>; move it to the editor instead.
-  listen(document, 'focusout', ({ target }) => {
-    const isHidden = target instanceof Element && !target.checkVisibility()
+  listen(document, 'focusout', ({ target, relatedTarget }) => {
+    // With a related target, the focus is on its way to that element.
+    const isHidden = !relatedTarget && target instanceof Element && !target.checkVisibility()
     if (isHidden && document.activeElement === document.body) editorGroups.activeEditor().focus()
   })
 }

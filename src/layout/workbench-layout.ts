@@ -18,7 +18,7 @@ export interface WorkbenchLayout {
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
-  /** Like `showPanelTab`, but leaves the focus where it is, unless that tab is no longer shown. */
+  /** Like `showPanelTab`, but leaves the focus where it is, even if that is in the tab shown before. */
   revealPanelTab(id: string): void
   togglePanelTab(id: string): void
   /** Shows a count beside the tab's title; 0 hides it. */
@@ -144,11 +144,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     },
 
     revealPanelTab(id) {
-      if (!tabs.has(id)) return
-      reveal(id, { panelHidden: false })
-      const focused = document.activeElement
-      // The browser would only do this with the next frame.
-      if (focused instanceof HTMLElement && !focused.checkVisibility()) focused.blur()
+      if (tabs.has(id)) reveal(id, { panelHidden: false })
     },
 
     togglePanelTab(id) {
