@@ -1,12 +1,12 @@
 import { basename } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { includesName, sameName } from '@tarn-forge/common/model-rules'
-import { axTypeForStartupType, elementRefKey } from '@tarn-forge/common/project-rules'
+import { elementRefKey } from '@tarn-forge/common/project-rules'
 import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
 import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
-import { contentReferences, mergeProject, parseProject } from '../rnrproj'
+import { contentReferences, mergeProject, parseProject, renameStartupObject } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
@@ -76,14 +76,11 @@ function planRewrite(
 ): ProjectRewrite | undefined {
   const data = parseProject(oldText)
   const matches = data.elements.filter((ref) => elementRefKey(ref) === key)
-  const startup = { axType: axTypeForStartupType(data.startupObjectType) ?? '', name: data.startupObject }
-  const renamesStartup = newName !== null && elementRefKey(startup) === key
-  if (matches.length === 0 && !renamesStartup) return undefined
-
   if (newName === null) data.elements = data.elements.filter((ref) => !matches.includes(ref))
   else for (const ref of matches) ref.name = newName
-  if (renamesStartup) data.startupObject = newName
-  const newText = mergeProject(oldText, data)
-  if (newText === null) throw new Error('the file is not a mergeable project')
-  return { path, oldText, newText, references: matches.length }
+
+  const merged = matches.length > 0 ? mergeProject(oldText, data) : oldText
+  if (merged === null) throw new Error('the file is not a mergeable project')
+  const newText = newName === null ? merged : renameStartupObject(merged, key, newName)
+  return newText === oldText ? undefined : { path, oldText, newText, references: matches.length }
 }

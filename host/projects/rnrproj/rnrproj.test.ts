@@ -6,6 +6,7 @@ import {
   mergeProject,
   type ProjectData,
   parseProject,
+  renameStartupObject,
   serializeProject,
 } from '.'
 
@@ -135,6 +136,15 @@ test.each<[string, Edit, string[]]>([
     added || removed ? value.match(/.*\r\n/g)!.map((line) => (added ? '+' : '-') + line.trimEnd()) : [],
   )
   expect(changes).toEqual(expected)
+})
+
+test('a renamed startup object is renamed in every configuration that has it', () => {
+  const group = (type: string, name: string) =>
+    `<PropertyGroup Condition="x">${type}<XppStartupObject>${name}</XppStartupObject></PropertyGroup>`
+  const type = (value: string) => `<XppStartupObjectType>${value}</XppStartupObjectType>`
+  const file = (name: string) =>
+    `<Project>${group(type('class'), name)}${group('', name)}${group(type('Form'), 'Job')}${group('', 'Other')}</Project>`
+  expect(renameStartupObject(file('Job'), 'axclass/job', 'Task')).toBe(file('Task'))
 })
 
 test('removing all elements and adding one again uses the same item group', () => {
