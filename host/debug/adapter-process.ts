@@ -7,8 +7,8 @@ import type { DebugAdapterEvent, DebugRequestResult } from './channels'
 import { createDapTransport } from './dap-transport'
 
 export interface AdapterProcess {
-  /** Never rejects: a timeout or a closed connection is a refusal. */
-  request(command: string, args: unknown, timeoutMs: number): Promise<DebugRequestResult>
+  /** Never rejects: a timeout, a closed connection or the end of the session is a refusal. */
+  request(command: string, args: unknown, timeoutMs?: number): Promise<DebugRequestResult>
   /** Asks the adapter to end the debuggee, and kills it once it has responded or the grace period is over. */
   stop(): void
   kill(): void
@@ -68,7 +68,8 @@ export function startAdapterProcess(
     request(command, args, timeoutMs) {
       const seq = send(command, args)
       return new Promise((resolve) => {
-        const timer = setTimeout(() => settle(refuse(`adapter request '${command}' timed out`)), timeoutMs)
+        const timer =
+          timeoutMs && setTimeout(() => settle(refuse(`adapter request '${command}' timed out`)), timeoutMs)
         const settle = (result: DebugRequestResult) => {
           clearTimeout(timer)
           pending.delete(seq)

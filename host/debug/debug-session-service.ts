@@ -27,14 +27,15 @@ interface Session {
 const REQUEST_TIMEOUT_MS = 30_000
 const INITIALIZE_TIMEOUT_MS = 15_000
 const RESUMING_REQUESTS = ['continue', 'next', 'stepIn', 'stepOut']
+const LAUNCH_REQUESTS = ['launch', 'attach']
+/** They can take minutes, because an AOS may have to start. The user can stop the session meanwhile. */
+const UNLIMITED_REQUESTS = [...LAUNCH_REQUESTS, 'configurationDone']
 const ALLOWED_REQUESTS = [
   ...RESUMING_REQUESTS,
+  ...UNLIMITED_REQUESTS,
   'setBreakpoints',
   'setFunctionBreakpoints',
   'setExceptionBreakpoints',
-  'launch',
-  'attach',
-  'configurationDone',
   'pause',
   'stackTrace',
   'scopes',
@@ -97,7 +98,10 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
       const asked = session
       if (!asked || phase === 'initializing') return refuse('no active debug session')
       const stopsBefore = asked.stops
-      const result = await asked.adapter.request(command, args, REQUEST_TIMEOUT_MS)
+      const timeoutMs = UNLIMITED_REQUESTS.includes(command) ? undefined : REQUEST_TIMEOUT_MS
+      const result = await asked.adapter.request(command, args, timeoutMs)
+      if (!result.ok && LAUNCH_REQUESTS.includes(command) && session === asked)
+        endSession(asked, 'failed', 'the program was not started')
       // An adapter need not send "continued" after these requests, and may report the next stop before it responds.
       const hasResumed = result.ok && RESUMING_REQUESTS.includes(command) && asked.stops === stopsBefore
       if (hasResumed && session === asked && phase === 'paused') setPhase('running')

@@ -3,7 +3,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { TextModel } from '../editor/editor-types'
 import { promptDialog } from '../widgets/dialog-prompts'
 import type { Workbench } from '../workbench/workbench'
-import type { BreakpointManager } from './breakpoint-manager'
+import { type BreakpointManager, canHoldBreakpoint } from './breakpoint-manager'
 
 /** The prompt for each text of a breakpoint, and the texts that it replaces. */
 const PROMPTS = {
@@ -55,11 +55,12 @@ export function installBreakpointCommands(
   function promptAtCursor(field: keyof typeof PROMPTS) {
     const { title, placeholder, cleared } = PROMPTS[field]
     return atCursor((model, line) => {
-      const breakpoint = breakpoints.ensureAt(model, line)
-      if (!breakpoint) return
-      const uri = model.uri.toString()
-      promptDialog({ id: 'breakpoint-prompt', title, input: { placeholder, value: breakpoint[field] ?? '' } })
-        .then((text) => text && breakpoints.update(uri, breakpoint.id, { ...cleared, [field]: text }))
+      if (!canHoldBreakpoint(model, line)) return
+      const value = breakpoints.find(model, line)?.[field] ?? ''
+      // The breakpoint is added only now: without its text it would stop a running program while the user types.
+      // Cancel leaves a plain breakpoint.
+      promptDialog({ id: 'breakpoint-prompt', title, input: { placeholder, value } })
+        .then((text) => breakpoints.update(model, line, text ? { ...cleared, [field]: text } : {}))
         .catch(reportUnexpected)
     })
   }

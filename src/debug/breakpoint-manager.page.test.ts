@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { BreakpointsSnapshot } from '../../host/debug/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
 import type * as start from './start'
@@ -9,7 +10,8 @@ const URI = 'file:///aot/a.xpp'
 const page = await openWorkbenchWith('debug/start')
 const host = fakeHost(page)
 const run = (row: string) => host.push('onMenuCommand', `menu:debug-${row}`, [])
-const lastSync = async () => (await host.called('debug.syncBreakpoints')).at(-1)?.[0]
+const lastSync = async () =>
+  (await host.called('debug.syncBreakpoints')).at(-1)?.[0] as BreakpointsSnapshot | undefined
 const expectSynced = (breakpoints: object[]) =>
   expect.poll(lastSync).toMatchObject({ files: { [URI]: breakpoints } })
 const storeLine = (line: number) =>
@@ -22,6 +24,10 @@ test('a change after a failed load is merged with the stored breakpoints', async
   await page.evaluate((uri) => {
     answers['debug.getBreakpoints'] = () => Promise.reject(new Error('busy'))
     answers['debug.syncBreakpoints'] = { ok: true }
+    answers['debug.state'] = {
+      ok: true,
+      state: { phase: 'idle', adapter: null, threadId: null, reason: null, opId: null },
+    }
     startDebug(workbench)
     workbench.editorGroups.openInActiveGroup(uri, 'a.xpp', 'one\ntwo\nthree', 'plaintext')
   }, URI)
@@ -56,4 +62,27 @@ test("another window's sync is loaded", async () => {
   await expect.poll(() => host.called('debug.getBreakpoints')).toHaveLength(1)
   await run('enable-all')
   await expectSynced([{ id: 'stored', line: 2 }])
+})
+
+test('a logpoint is sent only with its message, and a stop does not end the typing', async () => {
+  const other = 'file:///aot/b.xpp'
+  await host.answer('debug.request', {
+    ok: true,
+    body: { stackFrames: [{ line: 1, source: { path: '/aot/b.xpp' } }] },
+  })
+  await page.evaluate(
+    (uri) => workbench.editorGroups.openInActiveGroup(uri, 'b.xpp', 'one', 'plaintext'),
+    other,
+  )
+  await run('logpoint')
+  await run('enable-all')
+  await page.keyboard.type('x is ')
+  await host.push('debug.onEvent', { event: 'stopped', body: { threadId: 1 } })
+  await page.waitForSelector('.xpp-debug-stop-line')
+  await expectSynced([{ id: 'stored', enabled: true }])
+  expect((await lastSync())?.files[other]).toBeUndefined()
+  await page.keyboard.type('{x}\n')
+  await expect
+    .poll(async () => (await lastSync())?.files[other])
+    .toMatchObject([{ line: 1, logMessage: 'x is {x}' }])
 })

@@ -69,14 +69,13 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
       else add(uri, line)
     },
 
-    /** Returns the line's breakpoint, after adding one if it has none. Only files can have breakpoints. */
-    ensureAt(model: TextModel, line: number): StoredBreakpoint | undefined {
-      if (!canHoldBreakpoint(model, line)) return undefined
-      const uri = model.uri.toString()
-      return breakpointAt(uri, line) ?? add(uri, line)
-    },
+    find: (model: TextModel, line: number) => breakpointAt(model.uri.toString(), line),
 
-    update(uri: string, id: string, patch: Partial<StoredBreakpoint>) {
+    /** Changes the line's breakpoint, after adding one if it has none. */
+    update(model: TextModel, line: number, patch: Partial<StoredBreakpoint>) {
+      if (!canHoldBreakpoint(model, line)) return
+      const uri = model.uri.toString()
+      const { id } = breakpointAt(uri, line) ?? add(uri, line)
       change(uri, (list) => list.map((other) => (other.id === id ? { ...other, ...patch } : other)))
     },
 
@@ -190,6 +189,7 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   }
 }
 
-function canHoldBreakpoint(model: TextModel, line: number) {
-  return model.uri.scheme === 'file' && line >= 1 && line <= model.getLineCount()
+/** Only files can have breakpoints. */
+export function canHoldBreakpoint(model: TextModel, line: number): boolean {
+  return !model.isDisposed() && model.uri.scheme === 'file' && line >= 1 && line <= model.getLineCount()
 }

@@ -11,7 +11,7 @@ export interface CallFrame {
 }
 
 /** Used when the adapter names no thread. */
-const DEFAULT_THREAD_ID = 1
+export const DEFAULT_THREAD_ID = 1
 
 export function dapSetBreakpointsArgs(
   path: string,
@@ -47,10 +47,12 @@ export function firstThreadOf(threadsBody: unknown): number {
   return numberIn(listIn(threadsBody, 'threads')[0], 'id') ?? DEFAULT_THREAD_ID
 }
 
+/** Returns nothing for telemetry. The text can end anywhere in a line. */
 export function outputOf(outputBody: unknown): { text: string; isError: boolean } | undefined {
-  const text = textIn(outputBody, 'output')?.replace(/\r?\n$/, '')
+  const text = textIn(outputBody, 'output')
   const category = textIn(outputBody, 'category')
-  return text === undefined ? undefined : { text, isError: category === 'stderr' || category === 'console' }
+  if (text === undefined || category === 'telemetry') return undefined
+  return { text, isError: category === 'stderr' || category === 'console' }
 }
 
 function fieldOf(record: unknown, key: string): unknown {

@@ -4,7 +4,8 @@ import { createLogView } from '../widgets/log-view'
 /** The debug console. An adapter may send thousands of lines at once, so they are appended once per frame. */
 export function createDebugConsole() {
   const log = createLogView('Debug console')
-  /** Consecutive lines of the same style are joined. */
+  let isAtLineStart = true
+  /** Consecutive texts of the same style are joined. */
   let queued: { text: string; isError: boolean }[] = []
   const flush = oncePerFrame(() => {
     for (const { text, isError } of queued) log.append(text, isError ? 'error' : undefined)
@@ -13,15 +14,22 @@ export function createDebugConsole() {
 
   return {
     element: log.element,
-    write(line: string, isError = false) {
-      const last = queued.at(-1)
-      if (last?.isError === isError) last.text += `${line}\n`
-      else queued.push({ text: `${line}\n`, isError })
-      flush()
+    append,
+    writeLine(line: string, isError = false) {
+      append(`${isAtLineStart ? '' : '\n'}${line}\n`, isError)
     },
     clear() {
+      isAtLineStart = true
       queued = []
       log.clear()
     },
+  }
+
+  function append(text: string, isError: boolean) {
+    const last = queued.at(-1)
+    if (last?.isError === isError) last.text += text
+    else queued.push({ text, isError })
+    isAtLineStart = text.endsWith('\n')
+    flush()
   }
 }

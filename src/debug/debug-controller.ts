@@ -1,18 +1,27 @@
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { DebugAdapterEvent, DebugPhase } from '../../host/debug/channels'
+import type { DebugAdapterEvent, DebugPhase, DebugStateSnapshot } from '../../host/debug/channels'
 import { bridge } from '../bridge'
+import { isTextField } from '../dom/text-field'
 import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import { isDialogOpen } from '../widgets/modal-dialog'
 import type { Workbench } from '../workbench/workbench'
 import type { BreakpointManager } from './breakpoint-manager'
-import { dapSetBreakpointsArgs, firstThreadOf, framesOf, outputOf, stoppedThreadOf } from './dap-messages'
+import {
+  DEFAULT_THREAD_ID,
+  dapSetBreakpointsArgs,
+  firstThreadOf,
+  framesOf,
+  outputOf,
+  stoppedThreadOf,
+} from './dap-messages'
 import type { DebugActions, DebugPanel } from './debug-panel'
 import { launchDebuggee } from './launch-debuggee'
 import { createStopLine } from './stop-line'
 
 const STACK_LEVELS = 50
 
-/** Drives the host's debug session and shows it in the DEBUG panel, which the first start creates. */
+/** Drives the host's debug session and shows it in the DEBUG panel, which the first session creates. */
 export function createDebugController(
   { monaco, layout, opener }: Pick<Workbench, 'monaco' | 'layout' | 'opener'>,
   breakpoints: BreakpointManager,
@@ -23,8 +32,11 @@ export function createDebugController(
   let phase: DebugPhase = 'idle'
   let pausedThread: number | undefined
   let panel: DebugPanel | undefined
+  let panelCreation: Promise<DebugPanel> | undefined
   /** Covers the time between the command and the host's first push. */
   let isStarting = false
+  /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
+  let isFollowing = false
   let onInitialized: (() => void) | undefined
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
@@ -39,12 +51,34 @@ export function createDebugController(
   }
 
   bridge.debug.onEvent(onAdapterEvent)
-  bridge.debug.onState((state) => {
-    if (state.reason) panel?.write(state.reason)
-    setPhase(state.phase)
-  })
+  bridge.debug.onState(onState)
+  joinSession().catch(reportUnexpected)
   breakpoints.onDidSync((uris) => void sendChangedBreakpoints(uris).catch(reportUnexpected))
   return actions
+
+  /** A reloaded page, or a new window, takes control of the session that is already running. */
+  async function joinSession() {
+    const { state } = await bridge.debug.state()
+    if (!isSessionOpen(state.phase)) return
+    isFollowing = true
+    setPhase(state.phase)
+    await ensurePanel()
+    layout.showPanelTab('debug')
+    if (phase !== 'paused') return
+    pausedThread ??= state.threadId ?? DEFAULT_THREAD_ID
+    await showStop(pausedThread)
+  }
+
+  function onState(state: DebugStateSnapshot) {
+    if (state.reason) panel?.writeLine(state.reason)
+    setPhase(state.phase)
+    if (state.phase === 'initializing') isFollowing = isStarting
+    if (isSessionOpen()) ensurePanel().catch(reportUnexpected)
+  }
+
+  function isSessionOpen(current = phase) {
+    return current === 'initializing' || acceptsRequests(current)
+  }
 
   function acceptsRequests(current = phase) {
     return current === 'running' || current === 'paused'
@@ -76,13 +110,13 @@ export function createDebugController(
         return forgetStop()
       case 'output': {
         const output = outputOf(body)
-        if (output) panel?.write(output.text, output.isError)
+        if (output) panel?.appendOutput(output.text, output.isError)
       }
     }
   }
 
   async function startDebugging() {
-    if (isStarting || phase === 'initializing' || acceptsRequests()) return
+    if (isStarting || isSessionOpen()) return
     const isCurrent = starts.begin()
     const initialized = new Promise<void>((resolve) => {
       onInitialized = resolve
@@ -96,6 +130,7 @@ export function createDebugController(
       initialized,
       files: () => Object.keys(breakpoints.snapshot().files),
       sendBreakpoints,
+      onBreakpointFailure: writeError,
       request: (command) => bridge.debug.request(command, {}),
       isSessionOpen: () => isCurrent() && acceptsRequests(),
       onLaunchFailure: (reason) => isCurrent() && writeError(`launch failed: ${reason}`),
@@ -103,14 +138,19 @@ export function createDebugController(
   }
 
   async function startAdapter() {
-    panel ??= await addPanel()
+    const shown = await ensurePanel()
     layout.showPanelTab('debug')
-    panel.clearConsole()
-    panel.write('Starting debug session…')
+    shown.clearConsole()
+    shown.writeLine('Starting debug session…')
     await breakpoints.ensureLoaded()
     const result = await bridge.debug.start(null)
     if (!result.ok) writeError(`Cannot start debugging: ${result.reason}`)
     return result.ok
+  }
+
+  function ensurePanel() {
+    panelCreation ??= addPanel()
+    return panelCreation
   }
 
   async function addPanel() {
@@ -119,32 +159,35 @@ export function createDebugController(
       opener.openLocation(pathToFileUri(path), line, column).catch(reportUnexpected)
     })
     created.showPhase(phase)
+    panel = created
     layout.registerPanelTab('debug', 'DEBUG', created)
     return created
   }
 
   async function sendChangedBreakpoints(uris: string[]) {
-    // A window that was opened during a session has not been told the phase yet.
-    const current = phase === 'idle' ? (await bridge.debug.state()).state.phase : phase
-    if (acceptsRequests(current)) await Promise.all(uris.map(sendBreakpoints))
+    if (!acceptsRequests()) return
+    for (const failure of await Promise.all(uris.map(sendBreakpoints))) if (failure) writeError(failure)
   }
 
-  async function sendBreakpoints(uri: string) {
+  /** Returns the error, if any. */
+  async function sendBreakpoints(uri: string): Promise<string | undefined> {
     const path = fileUriToPath(uri)
-    if (path === null) return
+    if (path === null) return undefined
     const args = dapSetBreakpointsArgs(path, breakpoints.listFor(uri))
     const result = await bridge.debug.request('setBreakpoints', args)
-    if (!result.ok) writeError(`setBreakpoints ${path}: ${result.reason}`)
+    return result.ok ? undefined : `setBreakpoints ${path}: ${result.reason}`
   }
 
   async function resume(command: string) {
     if (pausedThread === undefined) return
+    isFollowing = true
     // Otherwise the program would run past a breakpoint that was set a moment ago.
     breakpoints.flushSync()
     await bridge.debug.request(command, { threadId: pausedThread })
   }
 
   async function pause() {
+    isFollowing = true
     const threads = await bridge.debug.request('threads', {})
     if (phase !== 'running') return
     const result = await bridge.debug.request('pause', {
@@ -154,23 +197,30 @@ export function createDebugController(
   }
 
   async function showStop(threadId: number) {
-    if (!panel) return
     const isCurrent = stops.begin()
+    const { showFrames } = await ensurePanel()
+    if (!isCurrent()) return
     const result = await bridge.debug.request('stackTrace', { threadId, startFrame: 0, levels: STACK_LEVELS })
     if (!isCurrent()) return
     // A fast step goes from one stop to the next without a phase in between that would clear the mark.
     stopLine.clear()
     if (!result.ok) return writeError(`stackTrace failed: ${result.reason}`)
     const frames = framesOf(result.body)
-    panel.showFrames(frames)
+    showFrames(frames)
     const [top] = frames
     if (!top?.path) return
     const uri = pathToFileUri(top.path)
-    await opener.openLocation(uri, top.line, top.column)
+    if (isFollowing) await opener.openLocation(uri, top.line, top.column, undefined, isFocusFree)
     if (isCurrent()) stopLine.show(uri, top.line)
   }
 
   function writeError(text: string) {
-    panel?.write(text, true)
+    panel?.writeLine(text, true)
   }
+}
+
+/** False while the user types in a dialog or a field: the rest of the text would end up in the source. */
+function isFocusFree(): boolean {
+  const focused = document.activeElement
+  return !isDialogOpen() && !isTextField(focused) && !focused?.matches('input, select')
 }

@@ -25,8 +25,10 @@ export interface DebugActions {
 export interface DebugPanel extends View {
   showPhase(phase: DebugPhase): void
   showFrames(frames: CallFrame[]): void
-  /** Appends one line to the console. */
-  write(text: string, isError?: boolean): void
+  /** Appends a message of its own to the console. */
+  writeLine(line: string, isError?: boolean): void
+  /** Appends the program's output as it is. */
+  appendOutput(text: string, isError: boolean): void
   clearConsole(): void
 }
 
@@ -71,7 +73,8 @@ export function createDebugPanel(
       toolbar,
       h('div', { className: 'debug-panel-areas' }, callStack, output.element),
     ),
-    write: output.write,
+    writeLine: output.writeLine,
+    appendOutput: output.append,
     clearConsole: output.clear,
     showFrames: (frames) => showRows(frames.map(frameRow)),
     showPhase(phase) {

@@ -55,6 +55,8 @@ test('a moved breakpoint survives a restart and stops the program, which can be 
 
   await page.evaluate("tarnForge.menuRelay('menu:debug-remove-all')")
   await expect.poll(() => adapter.records('request').at(-1)).toMatchObject({ arguments: { breakpoints: [] } })
+  await page.reload()
+  await page.waitForSelector('.xpp-debug-stop-line')
   await click('Continue')
   await page.waitForSelector('.xpp-debug-stop-line', { hidden: true })
   await click('Pause')

@@ -7,6 +7,7 @@ test.each([
   ['never', 'at once', ['a', 'launch', 'configurationDone']],
   ['at once', 'late', ['a', 'launch', 'configurationDone']],
   ['after launch', 'late', ['a', 'launch', 'a', 'configurationDone']],
+  ['after the response', 'at once', ['a', 'launch', 'a', 'configurationDone']],
   ['never', 'failed', ['a', 'launch', 'no program']],
   ['at once', 'failed late', ['a', 'launch', 'configurationDone', 'no program']],
 ])('initialized: %s, launch: %s', async (initialization, launch, expected) => {
@@ -21,10 +22,15 @@ test.each([
   await launchDebuggee({
     initialized,
     files: () => ['a'],
-    sendBreakpoints: async (uri) => void seen.push(uri),
+    async sendBreakpoints(uri) {
+      seen.push(uri)
+      return initialization.startsWith('after') && seen.length === 1 ? 'not yet' : undefined
+    },
+    onBreakpointFailure: (error) => seen.push(error),
     request(command) {
       seen.push(command)
       if (initialization === 'after launch') initialize()
+      if (initialization === 'after the response') setTimeout(initialize, 20)
       if (command === 'configurationDone' || !launch.includes('late')) respond()
       return launched
     },

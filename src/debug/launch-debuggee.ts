@@ -5,11 +5,16 @@ interface LaunchSteps {
   initialized: Promise<void>
   /** The files that have breakpoints. */
   files(): string[]
-  sendBreakpoints(uri: string): Promise<void>
+  /** Resolves to the error, if any. */
+  sendBreakpoints(uri: string): Promise<string | undefined>
+  onBreakpointFailure(error: string): void
   request(command: 'launch' | 'configurationDone'): Promise<DebugRequestResult>
   isSessionOpen(): boolean
   onLaunchFailure(reason: string): void
 }
+
+/** Some adapters send "initialized" right after the response to "launch"; others never send it. */
+const INITIALIZED_WAIT_MS = 1000
 
 /**
  * Sends the breakpoints, "launch" and "configurationDone". Adapters differ in what they wait for: some respond to
@@ -23,10 +28,14 @@ export async function launchDebuggee(steps: LaunchSteps): Promise<void> {
     isInitialized = true
   })
 
+  let failures: string[] = []
+
   async function sendAllBreakpoints() {
+    failures = []
     for (const uri of steps.files()) {
       if (!steps.isSessionOpen()) return
-      await steps.sendBreakpoints(uri)
+      const failure = await steps.sendBreakpoints(uri)
+      if (failure) failures.push(failure)
       sentTooEarly ||= !isInitialized
     }
   }
@@ -40,7 +49,11 @@ export async function launchDebuggee(steps: LaunchSteps): Promise<void> {
   const configured = initialized.then(() => (sentTooEarly ? sendAllBreakpoints() : undefined))
 
   await Promise.race([launched, configured])
+  if (!isInitialized && !hasLaunchFailed)
+    await Promise.race([initialized, new Promise((resolve) => setTimeout(resolve, INITIALIZED_WAIT_MS))])
   if (isInitialized) await configured
+  // An adapter that refuses breakpoints before "initialized" has accepted them by now.
+  failures.forEach(steps.onBreakpointFailure)
   if (!hasLaunchFailed && steps.isSessionOpen()) await steps.request('configurationDone')
   await launched
 }

@@ -34,7 +34,7 @@ export interface EditorGroups {
   /** Moves the tabs of the second group to the first. */
   closeGroup(id: number): void
   /** A document that is open already keeps its text; `text` is for a new one. */
-  openInActiveGroup(uri: string, label: string, text: string, languageId: string): void
+  openInActiveGroup(uri: string, label: string, text: string, languageId: string, takesFocus?: boolean): void
   /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
@@ -105,9 +105,9 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     },
     beforeUserClose: async () => true,
 
-    openInActiveGroup(...document) {
-      show(addDocument(...document), active)
-      active.editor.focus()
+    openInActiveGroup(uri, label, text, languageId, takesFocus = true) {
+      show(addDocument(uri, label, text, languageId), active)
+      if (takesFocus) active.editor.focus()
       tabsChanged.emit()
     },
 

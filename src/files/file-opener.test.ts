@@ -23,7 +23,7 @@ function createOpener(files: Record<string, string>) {
   const groups = {
     groups: () => [{ tabs }],
     activeEditor: () => editor,
-    openInActiveGroup: (...document: string[]) => log.push(document.join(' ')),
+    openInActiveGroup: (...args: unknown[]) => log.push(args.slice(0, 4).join(' ')),
   }
   const reading = {
     aot: { root: async () => 'C:\\AOT\\', readFile: (relPath: string) => read(`AOT ${relPath}`) },

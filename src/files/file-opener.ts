@@ -21,8 +21,8 @@ export function createFileOpener(
   onOpened: (uri: string, label: string) => void,
 ) {
   const opener = {
-    openInTab(...[uri, label, text, languageId]: Parameters<EditorGroups['openInActiveGroup']>) {
-      editorGroups.openInActiveGroup(uri, label, text, languageId)
+    openInTab(...[uri, label, ...document]: Parameters<EditorGroups['openInActiveGroup']>) {
+      editorGroups.openInActiveGroup(uri, label, ...document)
       onOpened(uri, label)
     },
 
@@ -32,7 +32,7 @@ export function createFileOpener(
     },
 
     /** Activates the URI's tab, or opens the file. Returns false if it can't be read. */
-    async openUri(uri: string, groups = editorGroups.groups()): Promise<boolean> {
+    async openUri(uri: string, groups = editorGroups.groups(), mayTakeFocus = () => true): Promise<boolean> {
       const normalizedUri = normalizeUri(uri)
       const strip = groups.find(({ tabs }) => tabs.uris().includes(normalizedUri))?.tabs
       if (strip) {
@@ -40,7 +40,7 @@ export function createFileOpener(
         return true
       }
       const file = await readUri(uri).catch(() => null)
-      if (file) opener.openInTab(...file)
+      if (file) opener.openInTab(...file, mayTakeFocus())
       return file !== null
     },
 
@@ -54,16 +54,20 @@ export function createFileOpener(
       return { text, languageId }
     },
 
-    /** Opens a document, at a line if one is given, or shows an error if it no longer exists. */
+    /**
+     * Opens a document, at a line if one is given, or shows an error if it no longer exists. `mayTakeFocus` is asked
+     * once the file has been read.
+     */
     async openLocation(
       uri: string,
       line?: number,
       column = 1,
       groups = editorGroups.groups(),
+      mayTakeFocus = () => true,
     ): Promise<void> {
-      if (!(await opener.openUri(uri, groups)))
+      if (!(await opener.openUri(uri, groups, mayTakeFocus)))
         showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
-      else if (line) reveal(line, column)
+      else if (line) reveal(line, column, mayTakeFocus())
     },
 
     async openAtLine(relPath: string, line = 0): Promise<void> {
@@ -115,13 +119,13 @@ export function createFileOpener(
     return toForwardSlashes(await aot.root())
   }
 
-  function reveal(lineNumber: number, column: number) {
+  function reveal(lineNumber: number, column: number, takesFocus = true) {
     const editor = editorGroups.activeEditor()
     // An editor that has just replaced the welcome page has not measured itself yet.
     editor.layout()
     editor.setPosition({ lineNumber, column })
     editor.revealPositionInCenter({ lineNumber, column })
-    editor.focus()
+    if (takesFocus) editor.focus()
   }
 }
 

@@ -157,6 +157,10 @@ export function openModalDialog(options: DialogOptions): Dialog {
   }
 }
 
+export function isDialogOpen(): boolean {
+  return topmostDialog() !== undefined
+}
+
 function topmostDialog(): Dialog | undefined {
   return [...openDialogs.values()].findLast(({ parts }) => parts.overlay.isConnected)
 }
