@@ -210,6 +210,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     reindexAot,
     reportFileChanges,
+    getCurrentWorkspace,
+    onWorkspaceChanged: workspace.onChanged,
   })
   startGitRemoteService(host, { defaultRoot, onWorkTreeChanged, getCurrentWorkspace })
   startOperationsService(host)

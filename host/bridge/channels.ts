@@ -11,7 +11,7 @@ import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests, FilesSends } from '../files/channels'
 import type { FirstRunPushes, FirstRunRequests } from '../first-run/channels'
-import type { GitRequests } from '../git/channels'
+import type { GitPushes, GitRequests } from '../git/channels'
 import type { GitRemotePushes, GitRemoteRequests } from '../git-remote/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
@@ -78,6 +78,7 @@ interface Pushes
     ExplorerPushes,
     FilesPushes,
     FirstRunPushes,
+    GitPushes,
     GitRemotePushes,
     LanguagePushes,
     MenuPushes,

@@ -156,6 +156,7 @@ export const bridgeTable = {
     init: packed('git:init', 'root'),
     metadataPath: request('git:metadata-path'),
     sharesMetadataRepo: request('git:shares-metadata-repo'),
+    onChanged: push('git:changed'),
   },
   gitRemote: {
     state: request('gitremote:state'),

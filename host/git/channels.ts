@@ -71,6 +71,11 @@ export interface GitLog {
 
 export type GitInitResult = Result<{ already?: true; commitOid?: string }, { existingRepoRoot?: string }>
 
+export interface GitPushes {
+  /** Something has changed the state of a repository that the windows show: its index, a branch or the current commit. */
+  'git:changed': () => void
+}
+
 export interface GitRequests {
   'git:status': (request: GitRequest) => GitStatusResult
   'git:commit': (request: GitRequest) => GitCommitResult

@@ -265,6 +265,9 @@ test.each(['merge', 'rebase'])('a %s with conflicts is shown and blocks commits'
     conflicts,
     unstaged: [],
   })
+  expect(await git.gitStage(['a'], repo.root)).toEqual(refused('conflict markers'))
+  expect(await git.gitStageAll(repo.root)).toEqual(refused('2 not staged'))
+  repo.write({ a: 'resolved' })
   rmSync(join(repo.root, 'b'))
   expect(await git.gitStage(['a', 'b'], repo.root)).toEqual(OK)
   expect(repo.git('ls-files', '--unmerged')).toBe('')

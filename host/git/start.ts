@@ -10,24 +10,39 @@ import { findRepo } from './find-repo'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { createGitWorkerClient } from './git-worker-client'
+import { createRepositoryWatcher } from './watch-repositories'
 
 interface Dependencies {
   /** "" while there is no metadata root. */
   getAotRoot(): string
   reindexAot(): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  getCurrentWorkspace(): { root: string | null }
+  onWorkspaceChanged(listener: () => void): void
 }
 
 /** Serves local source control, and returns what the remote half and the self-test share with it. */
 export function startGitService(
-  { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
-  { getAotRoot, reindexAot, reportFileChanges }: Dependencies,
+  { shell, router, settings, rootSwitch }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'rootSwitch'>,
+  { getAotRoot, reindexAot, reportFileChanges, getCurrentWorkspace, onWorkspaceChanged }: Dependencies,
 ) {
   const worker = createGitWorkerClient()
   shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
   const git = createGitService(worker.request, authorFromSettings)
   const defaultRoot = () => getAotRoot() || appFolder
   const rootOf = (request: unknown) => text(fieldsOf(request).root).trim() || defaultRoot()
+
+  const repositories = createRepositoryWatcher(({ isHead }) => {
+    router.broadcast('git:changed')
+    // The files are watched, too, but not those outside the metadata root and the workspace folder.
+    if (isHead) reportFileChanges()
+  })
+  const watchRepositories = () =>
+    repositories.watch([defaultRoot(), getCurrentWorkspace().root].filter((folder) => folder !== null))
+  watchRepositories()
+  rootSwitch.addStep(watchRepositories)
+  onWorkspaceChanged(watchRepositories)
+  shell.onWillQuit(() => repositories.watch([]))
 
   router.handle('git:status', (_from, request) => git.gitStatus(rootOf(request)))
   router.handle('git:branch', (_from, request) => git.gitBranches(rootOf(request)))
@@ -59,7 +74,7 @@ export function startGitService(
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
     const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
-    return git.initRepo(text(root), options, getAotRoot())
+    return git.initRepo(text(root), options, getAotRoot()).finally(watchRepositories)
   })
   router.handle('git:metadata-path', async (_from, path) => {
     const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))

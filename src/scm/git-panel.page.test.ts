@@ -46,7 +46,7 @@ await page.evaluate(
       'gitRemote.state': state,
       'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
     })
-    document.body.append(createGitPanel(createGitRemotePanel()).element)
+    document.body.append(createGitPanel(createGitRemotePanel(), () => ['/last/Last.xml']).element)
   },
   { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
 )
@@ -64,6 +64,27 @@ test('a late status is dropped, and an action goes to the repository that drew i
   await click('#git-confirm .primary')
   await expect.poll(() => textOf('#git-status-line')).toBe('locked')
   expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first']])
+})
+
+test('a git command elsewhere refreshes the panel, and a commit asks about unsaved edits', async () => {
+  await page.evaluate(() => {
+    const staged = [{ path: 'Last.xml', status: 'modified' as const }]
+    const lists = { files: staged, staged, unstaged: [], conflicts: [], merging: false }
+    answers['git.status'] = { isRepo: true, root: '/last', branch: 'main', ...lists }
+    answers['git.commit'] = { isRepo: true, ok: true, oid: '0123456789' }
+    push('git.onChanged')
+  })
+  await expect.poll(() => textOf('.git-group-header')).toContain('Staged Changes (1)')
+  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'x'))
+  for (const button of ['button:not(.primary)', '.primary']) {
+    await click('#git-commit-button')
+    await page.waitForSelector('#git-confirm')
+    expect(await textOf('#git-confirm .dialog-message')).toContain('Last.xml')
+    await click(`#git-confirm ${button}`)
+    await expect.poll(() => page.$('#git-confirm')).toBeNull()
+  }
+  await expect.poll(() => textOf('#git-status-line')).toBe('committed 01234567')
+  expect(await callsOf('git.commit')).toHaveLength(1)
 })
 
 test('the remote block names its repository, and syncs only after confirmation', async () => {

@@ -2,13 +2,14 @@ import './git-panel.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { GitLog, GitOpResult, GitStatusResult } from '../../host/git/channels'
+import type { GitFileChange, GitLog, GitOpResult, GitStatusResult } from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { View } from '../layout/view'
 import { toolButton } from '../widgets/buttons'
+import { confirmDialog } from '../widgets/dialog-prompts'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createStatusLine } from '../widgets/status-line'
 import { createBranchBar } from './branch-bar'
@@ -18,14 +19,19 @@ import { commitRow, disclosure, emptyRow } from './panel-parts'
 
 /** Saves and rescans come in bursts; the status is read once per burst. */
 const FILE_CHANGE_DEBOUNCE_MS = 500
+/** A git command changes several files of the repository, one after another. */
+const GIT_CHANGE_DEBOUNCE_MS = 100
 const NOT_A_REPOSITORY = 'not a git repository'
 /** Leaves only the message and its button visible. */
 const NO_REPOSITORY = 'no-repository'
 const MERGE_NOTE =
   'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
 
-/** The Source Control section. It shows the repository of the workspace folder, else that of the metadata root. */
-export function createGitPanel(remote: GitRemotePanel): View {
+/**
+ * The Source Control section. It shows the repository of the workspace folder, else that of the metadata root.
+ * `unsavedFiles` returns the paths of the files with unsaved edits.
+ */
+export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
   const latest = createLatest()
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
@@ -92,6 +98,7 @@ export function createGitPanel(remote: GitRemotePanel): View {
   const refreshSoon = createDebounce(() => element.open && requestRefresh(), FILE_CHANGE_DEBOUNCE_MS).schedule
   bridge.aot.onIndexed(refreshSoon)
   bridge.fsops.onChanged(refreshSoon)
+  bridge.git.onChanged(createDebounce(refreshAfterChange, GIT_CHANGE_DEBOUNCE_MS).schedule)
   bridge.workspace.onChanged(({ root }) => setWorkspace(root))
   bridge.workspace.get().then(
     ({ root }) => setWorkspace(root),
@@ -193,10 +200,12 @@ export function createGitPanel(remote: GitRemotePanel): View {
     const message = messageBox.value.trim()
     if (!message) return showOutcome('enter a commit message', true)
     if (status.merging) return showOutcome('merge in progress — resolve conflicts and stage them first', true)
+    const { root, staged } = status
     isCommitting = true
     updateCommitControls()
     try {
-      await report<{ oid: string }>(bridge.git.commit(message, status.root), ({ oid }) => {
+      if (!(await mayLeaveOutEdits(root, staged))) return
+      await report<{ oid: string }>(bridge.git.commit(message, root), ({ oid }) => {
         messageBox.value = ''
         return `committed ${oid.slice(0, 8)}`
       })
@@ -204,6 +213,20 @@ export function createGitPanel(remote: GitRemotePanel): View {
       isCommitting = false
       updateCommitControls()
     }
+  }
+
+  /** Asks if staged files have edits that were never saved, which the commit would lack. */
+  async function mayLeaveOutEdits(root: string, staged: GitFileChange[]) {
+    const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase()
+    const unsaved = new Set(unsavedFiles().map(keyOf))
+    const names = staged.map(({ path }) => path).filter((path) => unsaved.has(keyOf(`${root}/${path}`)))
+    if (names.length === 0) return true
+    return confirmDialog({
+      id: 'git-confirm',
+      title: 'Commit without unsaved changes?',
+      message: `The commit will not include the unsaved changes of ${names.join(', ')}.`,
+      okButton: { label: 'Commit' },
+    })
   }
 
   function initButton(folder: string) {

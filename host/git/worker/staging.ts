@@ -1,3 +1,4 @@
+import { lstatSync, readFileSync } from 'node:fs'
 import type { Repository } from 'es-git'
 import type { GitAuthor } from '../git-protocol'
 import {
@@ -6,6 +7,7 @@ import {
   nestedRepoRefusal,
   requireNoOperation,
   requireUnlocked,
+  workTreePath,
 } from './repository'
 import { sparseRefusal } from './sparse-checkout'
 import { readRows } from './status'
@@ -22,7 +24,7 @@ export function stage(repo: Repository, paths: string[]): void {
   try {
     for (const path of paths) {
       const row = rows.get(path) ?? rows.get(`${path}/`)
-      const refusal = stageRefusal(repo, row?.path ?? path)
+      const refusal = stageRefusal(repo, row?.path ?? path, row)
       if (refusal) throw new Error(refusal)
       if (row?.workTree === 'absent') index.removePath(path)
       else index.addPath(path)
@@ -42,7 +44,7 @@ export function stageAll(repo: Repository): string[] {
     for (const row of rows) {
       if (!classifyUnstaged(row)) continue
       const { path, workTree } = row
-      const refusal = stageRefusal(repo, path)
+      const refusal = stageRefusal(repo, path, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
       else index.addPath(path)
@@ -115,6 +117,14 @@ function currentIndex(repo: Repository) {
   return index
 }
 
-function stageRefusal(repo: Repository, path: string): string | null {
+function stageRefusal(repo: Repository, path: string, row?: StatusRow): string | null {
+  if (row?.index === 'unmerged' && row.workTree !== 'absent' && hasConflictMarkers(workTreePath(repo, path)))
+    return `'${path}' still has conflict markers — resolve the conflict first`
   return path.endsWith('/') ? nestedRepoRefusal(path) : filterRefusal(repo, path)
+}
+
+function hasConflictMarkers(file: string): boolean {
+  if (!lstatSync(file).isFile()) return false
+  const text = readFileSync(file, 'latin1')
+  return /^<{7}( |\r?$)/m.test(text) && /^>{7}( |\r?$)/m.test(text)
 }
