@@ -36,10 +36,14 @@ export function limitSuggestionsOnEnter({ editor, KeyCode }: typeof Monaco): voi
 
 /** New classes, base classes of the platform such as `common`, and macros are complete without being suggested. */
 const BEFORE_UNKNOWN_NAME = /#(?:\w+\.)?$|\b(?:class|interface|extends)\s+$/i
+/** A type where a variable or parameter can be declared; the new name follows. Keywords are in lower case. */
+const BEFORE_DECLARED_NAME =
+  /(?:^|[(,])\s*(?:[A-Z]\w*|anytype|boolean|container|date|guid|int|int64|real|str|utcdatetime|var)\s+$/
 
 /** Whether the word is incomplete and the best suggestion, which is the first one, continues it. */
 function completesWord(beforeCursor: string, wordStart: number, suggestions: string[]): boolean {
-  if (BEFORE_UNKNOWN_NAME.test(beforeCursor.slice(0, wordStart))) return false
+  const beforeWord = beforeCursor.slice(0, wordStart)
+  if (BEFORE_UNKNOWN_NAME.test(beforeWord) || BEFORE_DECLARED_NAME.test(beforeWord)) return false
   const word = beforeCursor.slice(wordStart).toLowerCase()
   const names = suggestions.map((name) => name.toLowerCase())
   return names[0]!.startsWith(word) && !names.includes(word)

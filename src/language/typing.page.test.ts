@@ -64,6 +64,7 @@ test.each([
   ['a word that no suggestion continues', 'salesTable', ['MySalesTable'], '', 'salesTable\n'],
   ['an incomplete word', 'custT', ['CustTable'], '', 'CustTable'],
   ['a suggestion that the user selected', 'No', ['No', 'Note'], 'ArrowDown', 'Note'],
+  ['the name of a new variable', 'TransDate _to', ['_total'], '', 'TransDate _to\n'],
   ['a new macro', '#localmacro.List', ['ListHelper'], '', '#localmacro.List\n'],
   [
     'a base class that the server does not know',
