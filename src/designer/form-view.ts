@@ -33,6 +33,7 @@ export function createFormView(
   )
   const search = textInput({
     className: 'designer-search',
+    ariaLabel: 'Search the control tree',
     placeholder: 'Search (c: customized, e: extension)…',
     title:
       'Filter the control tree: free text matches names and types; c: shows only customizations made in this session, e: shows only extension-provided nodes.',

@@ -35,7 +35,7 @@ const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
   [['delimiter.curly', 'delimiter.bracket', 'delimiter.parenthesis'], 'd4d4d4', '1f1f1f'],
   [['identifier.function'], 'dcdcaa', '795e26'],
   // XML markup is muted so that the embedded X++ code stands out.
-  [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '808080', '808080'],
+  [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '8a8a8a', '6e6e6e'],
   [['tag', 'attribute.name'], '7f9fb8', '4a6b85'],
   [['attribute.value.xml'], 'ce9178', 'a31515'],
 ]
@@ -54,6 +54,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   'editorGutter.background': ['#1e1e1e', '#ffffff'],
   'editorLineNumber.foreground': ['#868686', '#6e6e6e'],
   'editorLineNumber.activeForeground': ['#d0d0d0', '#333333'],
+  'editorCodeLens.foreground': ['#999999', '#6e6e6e'],
   'editorIndentGuide.background1': ['#ffffff14', '#00000014'],
   'editorIndentGuide.activeBackground1': ['#ffffff3d', '#0000003d'],
   'editorRuler.foreground': ['#2f2f31', '#e0e0e0'],

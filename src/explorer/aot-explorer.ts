@@ -62,6 +62,7 @@ export function createAotExplorer(host: ExplorerHost) {
     id: 'aot-search',
     type: 'search',
     placeholder: 'Search AOT (name: type: …)',
+    ariaLabel: 'Search AOT',
     title: 'Search AOT (name: type: model: property: code:)',
     spellcheck: false,
     autocomplete: 'off',

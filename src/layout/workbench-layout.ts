@@ -87,9 +87,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     title: 'Hide Panel',
     onclick: () => update({ panelHidden: true }),
   })
+  const tabList = h('div', { className: 'panel-tab-list', role: 'tablist', ariaLabel: 'Panel' })
+  tabList.addEventListener('keydown', moveBetweenTabs)
   const header = h(
     'div',
     { className: 'panel-tabs' },
+    tabList,
     h('span', { className: 'panel-tabs-spacer' }),
     h('div', { className: 'panel-toolbar' }, maximizeButton, hideButton),
   )
@@ -98,7 +101,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   // Observing the tabs too covers those that register late or become wider.
   const tabSizes = new ResizeObserver(revealActiveTab)
   tabSizes.observe(header)
-  const addTabButton = orderedChildren(header, PANEL_TAB_ORDER)
+  const addTabButton = orderedChildren(tabList, PANEL_TAB_ORDER)
   const addRightView = orderedChildren(dockRight, RIGHT_VIEW_ORDER)
 
   bindDockSash(sashLeft, 'x', 1, 'sidebar')
@@ -126,11 +129,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       const button = h('button', {
         type: 'button',
         className: 'panel-tab',
+        role: 'tab',
         textContent: title,
         onclick: () => activate(id),
       })
       view.element.classList.add('dock-panel-body')
-      const body = h('div', { className: 'panel-tab-body' }, view.element)
+      const body = h('div', { className: 'panel-tab-body', role: 'tabpanel', ariaLabel: title }, view.element)
       button.dataset.tabId = body.dataset.tab = id
       tabs.set(id, { view, button, body })
       addTabButton(id, button)
@@ -221,6 +225,14 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     notifyVisibleTab()
   }
 
+  function moveBetweenTabs(event: KeyboardEvent) {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
+    if (!step) return
+    const buttons = [...tabList.children] as HTMLElement[]
+    buttons.at((buttons.indexOf(event.target as HTMLElement) + step) % buttons.length)?.focus()
+    event.preventDefault()
+  }
+
   function revealActiveTab() {
     tabs.get(activeTabId() ?? '')?.button.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }
@@ -270,7 +282,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     for (const [id, { button, body }] of tabs) {
       const active = id === activeId
       button.classList.toggle('active', active)
-      button.ariaPressed = String(active)
+      button.ariaSelected = String(active)
       body.classList.toggle('active', active)
       body.hidden = !active
     }

@@ -29,6 +29,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
   const picker = selectInput(pickerOptions([]), {
     className: 'projects-picker',
     title: 'Active project',
+    ariaLabel: 'Active project',
     onchange: () => activate(picker.value || null),
   })
   const activeProjectButtons = [

@@ -49,6 +49,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     id: 'git-commit-message',
     rows: 2,
     placeholder: 'Commit message (Ctrl+Enter)',
+    ariaLabel: 'Commit message',
     title: 'Ctrl+Enter commits the staged changes',
     onkeydown(event) {
       if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return

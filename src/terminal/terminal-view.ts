@@ -34,7 +34,7 @@ export async function createTerminalView(): Promise<View> {
 
   const profileSelect = selectInput(
     profiles.map(({ id, label }) => ({ value: id, label })),
-    { title: 'Terminal profile', onchange: () => hasOutput() && start() },
+    { title: 'Terminal profile', ariaLabel: 'Terminal profile', onchange: () => hasOutput() && start() },
   )
   const restartButton = iconButton({ glyph: '↻' }, 'Restart Terminal', { onclick: start })
   const killButton = iconButton({ svg: trashSvg }, 'Kill Terminal', { onclick: kill })

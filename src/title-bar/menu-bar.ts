@@ -1,3 +1,4 @@
+import { matchesChord } from '@tarn-forge/common/chord'
 import {
   AUTO_SAVE_ROW,
   buildAppMenuSpecs,
@@ -8,9 +9,11 @@ import {
   type RecentItem,
 } from '@tarn-forge/common/menus'
 import { bridge } from '../bridge'
+import { menuRow } from '../commands/menu-rows'
 import type { Menus } from '../commands/menus'
 import { runMenuRow } from '../commands/run-menu-row'
 import { h } from '../dom/h'
+import { listen } from '../dom/listen'
 import {
   buildMenu,
   focusFirstRow,
@@ -30,6 +33,7 @@ const classes = {
 /**
  * The menu bar. Its drop-downs stay in the DOM while closed. Clicking doesn't move the focus, so that the Edit
  * rows act on the focused field or editor; opening a menu by keyboard does move the focus into it.
+ * Alt, F10 and Alt with a menu's first letter enter the bar from anywhere, and the focus returns when it closes.
  */
 export function createMenuBar(menus: Menus): HTMLElement {
   const element = h('nav', { className: 'titlebar-menu', ariaLabel: 'Application menu' })
@@ -41,6 +45,22 @@ export function createMenuBar(menus: Menus): HTMLElement {
   let opened: HTMLElement | undefined
   let unwatch: (() => void) | undefined
   let autoSave = false
+  /** What had the focus before a key moved it into the bar. */
+  let returnTo: HTMLElement | undefined
+  /** Whether Alt was pressed alone, and not as a modifier. */
+  let isAltAlone = false
+
+  element.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!element.contains(relatedTarget as Node | null)) returnTo = undefined
+  })
+  const watchAlt = (event: KeyboardEvent) => {
+    isAltAlone = event.key === 'Alt' && !event.ctrlKey && !event.shiftKey
+  }
+  listen(window, 'keydown', watchAlt, true)
+  for (const type of ['pointerdown', 'wheel', 'blur'] as const)
+    listen(window, type, () => (isAltAlone = false), { capture: true, passive: true })
+  listen(window, 'keydown', enterByKey)
+  listen(window, 'keyup', enterByKey)
 
   bridge.files.onAutoSaveChanged((on) => setAutoSaveMark(on === true))
   bridge.files.autoSave().then(
@@ -104,8 +124,44 @@ export function createMenuBar(menus: Menus): HTMLElement {
     const item = opened
     opened = undefined
     unwatch?.()
-    if (dropdownOf(item).contains(document.activeElement)) buttonOf(item).focus()
+    if (dropdownOf(item).contains(document.activeElement)) (returnTo ?? buttonOf(item)).focus()
     item.classList.remove('open')
+  }
+
+  /** Runs after the focused view, which may use the key itself, as a terminal uses Alt+F. */
+  function enterByKey(event: KeyboardEvent) {
+    const isBehindDialog = event.target instanceof Element && event.target.closest('[role="dialog"]')
+    if (event.defaultPrevented || isBehindDialog || !element.checkVisibility()) return
+    if (event.type === 'keyup' ? event.key === 'Alt' && isAltAlone : isMenuKey(event)) {
+      if (element.contains(document.activeElement)) leaveBar()
+      else {
+        rememberFocus()
+        buttonOf(items[0]!).focus()
+      }
+    } else {
+      const item = items.find((item) => matchesChord(event, `Alt+${buttonOf(item).textContent[0]}`))
+      if (event.type === 'keyup' || !item) return
+      rememberFocus()
+      openByKeyboard(item)
+    }
+    event.preventDefault()
+  }
+
+  /** While the debugger is paused, F10 is Step Over. */
+  function isMenuKey(event: KeyboardEvent) {
+    return matchesChord(event, 'F10') && !menus.stateOf(menuRow('menu:debug-step-over')).enabled
+  }
+
+  function rememberFocus() {
+    const focused = document.activeElement
+    if (focused instanceof HTMLElement && !element.contains(focused)) returnTo = focused
+  }
+
+  function leaveBar() {
+    const target = returnTo
+    close()
+    if (target) target.focus()
+    else (document.activeElement as HTMLElement).blur()
   }
 
   /** Moves between the menus. An open drop-down handles its own keys before they reach this listener. */
@@ -120,6 +176,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
       buttonOf(next).focus()
       if (wasOpen) openByKeyboard(next)
     } else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openByKeyboard(item)
+    else if (isOnButton && event.key === 'Escape') leaveBar()
     else return
     event.preventDefault()
   }

@@ -61,6 +61,21 @@ test('hovering switches the open menu; a second click, Escape or a click outside
 })
 
 test.each([
+  [['Alt'], [], 'File'],
+  [['F10'], [], 'File'],
+  [['Alt', 'v'], ['view'], 'Toggle Primary Side Bar'],
+] as const)('%j enters the menu bar, and Escape returns to the field', async (keys, open, label) => {
+  await page.focus('#editor input')
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.toReversed()) await page.keyboard.up(key)
+  expect(await openMenus()).toEqual(open)
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain(label)
+  await page.keyboard.press('Escape')
+  expect(await openMenus()).toEqual([])
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
+})
+
+test.each([
   ['file', 'Save All', ['menuRelay', 'menu:save-all']],
   ['file', 'New Form (Wizard)…', ['menuRelay', 'menu:new-object', 'wizard:form']],
   ['file', 'Open Folder…', ['workspace.choose']],

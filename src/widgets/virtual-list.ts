@@ -138,11 +138,12 @@ export function createVirtualList<Item extends VirtualItem>(
       itemElement.style.bottom = `${below}px`
     } else itemElement.style.top = `${item.top}px`
     itemElement.classList.toggle('selected', item === selected)
+    // Also for headings and messages: a tree may hold only items, and headings have buttons.
+    itemElement.role = 'treeitem'
     if (!item.selectable) {
       itemElement.removeAttribute('tabindex')
       return
     }
-    itemElement.role = 'treeitem'
     itemElement.ariaSelected = `${item === selected}`
     itemElement.tabIndex = item === current ? 0 : -1
   }
