@@ -4,11 +4,12 @@ import { parseConsoleTestLine, parseTestResultsXml } from './parse-results'
 test.each<[string, string, unknown[][]]>([
   [
     "the runner's own format, in milliseconds",
-    `<test-suite name="A" success="false"><results><test-case name="A.a" success="true" time="140.5" /><test-case name="A.b" time="4"><failure><message> 1 &lt; 2 <![CDATA[</test-case> &amp;]]></message></failure></test-case><test-case name="A.c" success="true" skipped="true"/></results></test-suite>`,
+    `<test-suite name="A" success="false"><results><test-case name="A.a" success="true" time="140.5" /><test-case name="A.b" time="4"><failure><message> 1 &lt; 2 <![CDATA[</test-case> &amp;]]></message></failure></test-case><test-case name="A.c" success="true" skipped="true"/><test-case name="A.d" success="false"><infolog><error>No rate</error></infolog></test-case></results></test-suite>`,
     [
       ['A', 'a', 'passed', 141, null],
       ['A', 'b', 'failed', 4, '1 < 2 </test-case> &amp;'],
       ['A', 'c', 'skipped', null, null],
+      ['A', 'd', 'failed', null, 'No rate'],
     ],
   ],
   [

@@ -14,6 +14,8 @@ const CLOCK_DURATION = /^(?:(\d+):)?(\d+):([\d.]+)$/
 const sysTestCases = elementScanner('test-case')
 const sysTestFailures = elementScanner('failure')
 const sysTestMessages = elementScanner('message')
+const sysTestInfologs = elementScanner('infolog')
+const sysTestErrors = elementScanner('error')
 const trxResults = elementScanner('UnitTestResult')
 const trxMessages = elementScanner('Message')
 const genericCases = elementScanner('testcase|test|unittest', { ignoreCase: true })
@@ -43,13 +45,18 @@ function readSysTestCase({ attributes, content }: ResultElement) {
   if (attributes.get('execution') === 'pending') return null
   const [failure] = sysTestFailures(content)
   const [message] = sysTestMessages(failure?.content ?? '')
+  // A thrown error is reported only in the infolog.
+  const [infolog] = sysTestInfologs(content)
+  const errors = Array.from(sysTestErrors(infolog?.content ?? ''), textOf)
+  const texts = [message && textOf(message), ...errors].filter(Boolean)
   const outcome =
     attributes.get('skipped') === 'true'
       ? 'skipped'
-      : (normalizeOutcome(attributes.get('success')) ?? (message ? 'failed' : null))
+      : (normalizeOutcome(attributes.get('success')) ?? (texts.length > 0 ? 'failed' : null))
   // In this format `time` is in milliseconds.
   const durationMs = roundOrNull(Number.parseFloat(attributes.get('time') ?? ''))
-  return toResult(attributes.get('name'), outcome, durationMs, (message && textOf(message)) || null)
+  const isFailure = outcome === 'failed'
+  return toResult(attributes.get('name'), outcome, durationMs, (isFailure && texts.join('\n')) || null)
 }
 
 function readTrxResult({ attributes, content }: ResultElement) {

@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
+import { describeTestEnd } from '../xpp-tests/describe-test-end'
 import { layOutOnlyMovedLenses, registerCodeLens } from './code-lenses'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
@@ -40,9 +41,10 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   })
 }
 
-/** Reports only a refusal: a run that starts is shown in the Testing view. */
-async function runTest(request: object) {
+/** Ends with a toast: the test has passed, or the reason why not. */
+async function runTest(request: { classes: string[]; method: string }) {
   const result = await bridge.tests.start(request)
-  if (result.ok) return
-  showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
+  if (!result.ok) return showToast(`could not run the test: ${result.detail ?? result.reason}`, 'error')
+  const { text, kind } = describeTestEnd(await bridge.tests.state(), request.method)
+  showToast(text, kind)
 }

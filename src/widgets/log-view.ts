@@ -8,6 +8,8 @@ export interface LogView {
   readonly element: HTMLElement
   /** Appends the text exactly as given, and scrolls to the end. It need not end with a line feed. */
   append(text: string, tone?: Tone): void
+  /** Appends a text without line feeds that can be clicked. */
+  appendLink(text: string, onclick: () => void): void
   clear(): void
 }
 
@@ -32,12 +34,17 @@ export function createLogView(label: string): LogView {
     element.scrollTop = 0
   })
 
+  function currentBlock() {
+    if (!openBlock) {
+      openBlock = blocks.appendChild(h('div'))
+      freeLines = BLOCK_LINES
+    }
+    return openBlock
+  }
+
   function append(text: string, tone?: Tone) {
     for (let start = 0; start < text.length; ) {
-      if (!openBlock) {
-        openBlock = blocks.appendChild(h('div'))
-        freeLines = BLOCK_LINES
-      }
+      const block = currentBlock()
       let end = start
       while (freeLines > 0 && end < text.length) {
         const lineFeed = text.indexOf('\n', end)
@@ -45,7 +52,7 @@ export function createLogView(label: string): LogView {
         if (lineFeed >= 0) freeLines--
       }
       const part = text.slice(start, end)
-      openBlock.append(tone ? h('span', { className: `text-${tone}` }, part) : part)
+      block.append(tone ? h('span', { className: `text-${tone}` }, part) : part)
       if (freeLines === 0) openBlock = undefined
       start = end
     }
@@ -56,6 +63,10 @@ export function createLogView(label: string): LogView {
   return {
     element,
     append,
+    appendLink(text, onclick) {
+      currentBlock().append(h('button', { type: 'button', className: 'log-link', onclick }, text))
+      scrollToEnd()
+    },
     clear() {
       blocks.replaceChildren()
       openBlock = undefined

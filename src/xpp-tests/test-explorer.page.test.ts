@@ -44,7 +44,14 @@ test("shows an earlier run, starts one by keyboard, and keeps the user's place",
     exitCode: 2,
     problem: null,
   }
-  await host.answer('tests.state', { ...idle, summary, nodeStates: { A: 'fail', 'A/a': 'fail' } })
+  await host.answer('tests.state', {
+    ...idle,
+    summary,
+    nodeStates: { A: 'fail', 'A/a': 'fail' },
+    results: [
+      { className: 'A', method: 'a', outcome: 'failed', durationMs: 1, message: '2 > 1  Call stack: a' },
+    ],
+  })
   await host.answer('tests.discover', discovery('a'))
   await host.answer('tests.start', { ok: true })
   await page.evaluate(() => {
@@ -52,7 +59,7 @@ test("shows an earlier run, starts one by keyboard, and keeps the user's place",
     element.style.height = '400px'
     document.body.replaceChildren(element)
   })
-  await expect.poll(rows).toEqual(['M (2)', '✗A', '✗a', 'B', 'a'])
+  await expect.poll(rows).toEqual(['M (2)', '✗A', '✗a', '2 > 1', 'B', 'a'])
   expect(await page.$eval('.status-line', (line) => line.textContent)).toBe(
     'last run: 0 passed, 1 failed (2s)',
   )

@@ -100,6 +100,7 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   function showRun(state: TestRunState) {
     running = state.running
     treeView.showStates(state.nodeStates)
+    treeView.showFailures(state.results)
     showStatus(describeLastRun(state))
     updateToolbar()
   }

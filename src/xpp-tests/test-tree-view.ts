@@ -1,8 +1,15 @@
 import { methodKey } from '@tarn-forge/common/test-node-key'
-import type { TestClass, TestNodeState, TestNodeStates, TestTree } from '../../host/xpp-tests/channels'
+import type {
+  TestCaseResult,
+  TestClass,
+  TestNodeState,
+  TestNodeStates,
+  TestTree,
+} from '../../host/xpp-tests/channels'
 import { oncePerFrame } from '../dom/once-per-frame'
 import type { Icon } from '../widgets/icon'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
+import { shortMessage } from './describe-test-end'
 
 interface TestTreeActions {
   run(classes: TestClass[], method?: string): void
@@ -34,6 +41,10 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
   let shownJson = ''
   let nodeStates: TestNodeStates = {}
   let glyphRows: GlyphRow[] = []
+  /** The messages of failed tests, by method key. */
+  let messages = new Map<string, string>()
+  /** The rows of each class name, which several models can use. */
+  const classPaths = new Map<string, string[][]>()
 
   const updateGlyphsSoon = oncePerFrame(() => {
     const deadline = performance.now() + FRAME_BUDGET_MS
@@ -55,12 +66,25 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
       if (json === shownJson) return
       shownJson = json
       glyphRows = []
+      classPaths.clear()
       const empty = messageNode('No X++ tests discovered (classes extending SysTestCase).')
       tree.show('tests', models.length > 0 ? models.map(modelNode) : [empty])
     },
     showStates(states: TestNodeStates) {
       nodeStates = states
       updateGlyphsSoon()
+    },
+    /** Shows the message of each failed test below its row. */
+    showFailures(results: TestCaseResult[]) {
+      const before = messages
+      messages = new Map()
+      for (const result of results)
+        if (result.outcome === 'failed' && result.message) messages.set(methodKey(result), result.message)
+      const changed = [...before.keys(), ...messages.keys()].filter(
+        (key) => before.get(key) !== messages.get(key),
+      )
+      for (const className of new Set(changed.map((key) => key.slice(0, key.indexOf('/')))))
+        for (const path of classPaths.get(className) ?? []) tree.refresh(path)
     },
   }
 
@@ -88,24 +112,45 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
 
   function classNode(model: string, testClass: TestClass) {
     const { name: className, filePath } = testClass
-    const children = testClass.methods.map(({ name: method, line }) =>
-      withGlyph(methodKey({ className, method }), [model, filePath], {
+    classPaths.set(className, [...(classPaths.get(className) ?? []), [model, filePath]])
+    const children = testClass.methods.map(({ name: method, line }) => {
+      const key = methodKey({ className, method })
+      const activate = () => open(filePath, line ?? undefined)
+      const createRow = withGlyph(key, [model, filePath], {
         key: method,
         label: method,
-        tooltip: line ? `${filePath}:${line}` : filePath,
+        keepsLabelEnd: true,
+        tooltip: `${method}\n${line ? `${filePath}:${line}` : filePath}`,
         leadingAction: runAction(`Run ${className} (results focused on ${method})`, [testClass], method),
-        activate: () => open(filePath, line ?? undefined),
-      }),
-    )
+        activate,
+      })
+      return () => [createRow(), ...failureNodes(key, activate)]
+    })
     return withGlyph(className, [model], {
       key: filePath,
       label: className,
+      keepsLabelEnd: true,
+      tooltip: `${className}\n${filePath}`,
       leadingAction: runAction(`Run ${className}`, [testClass]),
       startsOpen: true,
-      children: () => children.map((create) => create()),
+      children: () => children.flatMap((create) => create()),
       onDoubleClick: () => open(filePath),
       keys: { Enter: () => open(filePath) },
     })
+  }
+
+  function failureNodes(key: string, activate: () => void): TreeNode[] {
+    const message = messages.get(key)
+    if (!message) return []
+    return [
+      {
+        key: `${key} message`,
+        label: shortMessage(message),
+        tooltip: message,
+        rowClass: 'tree-message test-message',
+        activate,
+      },
+    ]
   }
 
   function runAction(tooltip: string, classes: TestClass[], method?: string) {

@@ -1,0 +1,33 @@
+import type { TestRunState } from '../../host/xpp-tests/channels'
+import type { ToastKind } from '../toast/toast'
+
+const MESSAGE_LENGTH = 300
+
+/** Describes the end of a run that the user started for one method. */
+export function describeTestEnd(
+  { results, summary, error }: Pick<TestRunState, 'results' | 'summary' | 'error'>,
+  method: string,
+): { text: string; kind: ToastKind } {
+  const result = results.find((other) => isSameName(other.method, method))
+  if (result?.outcome === 'failed')
+    return {
+      text: `${method} failed${result.message ? `: ${shortMessage(result.message)}` : ''}`,
+      kind: 'error',
+    }
+  const problem = summary?.problem ?? error
+  if (problem) return { text: `${method}: ${problem}`, kind: problem === 'cancelled' ? 'info' : 'error' }
+  if (!result) return { text: `${method} has no result`, kind: 'error' }
+  return { text: `${method} ${result.outcome}`, kind: 'info' }
+}
+
+/** Leaves out the call stack, which can be kilobytes long. */
+export function shortMessage(message: string): string {
+  const [reason = ''] = message.split(/\s*Call stack:/i)
+  const text = reason.trim() || message
+  return text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH)}…` : text
+}
+
+/** X++ names are case-insensitive. */
+export function isSameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
+}
