@@ -49,7 +49,7 @@ export function firstThreadOf(threadsBody: unknown): number {
 
 /** Returns nothing for telemetry. The text can end anywhere in a line. */
 export function outputOf(outputBody: unknown): { text: string; isError: boolean } | undefined {
-  const text = textIn(outputBody, 'output')
+  const text = textIn(outputBody, 'output')?.replaceAll('\r\n', '\n')
   const category = textIn(outputBody, 'category')
   if (text === undefined || category === 'telemetry') return undefined
   return { text, isError: category === 'stderr' || category === 'console' }

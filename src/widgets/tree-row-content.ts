@@ -26,7 +26,7 @@ export interface RowAction {
   run(): void
 }
 
-const LABEL_END_LENGTH = 12
+const LABEL_END_LENGTH = 10
 
 /** False for a row with only a label, which is rendered as a bare text node for speed. */
 export const isDecorated = ({ icon, leadingAction, marker, detail, actions }: RowContent) =>
