@@ -12,6 +12,7 @@ const definition = {
   hoverOnTtsBegin: { contents: 'tts_statement' },
   directLspResult: { uri: TABLE },
   landedModel: TABLE,
+  isOnName: true,
 }
 
 test.each([
@@ -20,6 +21,7 @@ test.each([
   [{ hoverOnTtsBegin: null }, 'hover on ttsBegin returned ""'],
   [{ directLspResult: { uri: EDT } }, 'provider chain did not resolve SalesTable'],
   [{ landedModel: EDT }, 'editor did not navigate (xpp.goToDefinition)'],
+  [{ isOnName: false }, 'editor did not navigate (xpp.goToDefinition)'],
 ])('a definition record with %j fails that check alone', (change, text) => {
   expect(failures(judgeDefinition({ ...definition, ...change }))).toEqual([text])
 })
@@ -30,6 +32,7 @@ const cdata = {
   markerCount: 1,
   hasAction: true,
   landed: TABLE,
+  isOnName: true,
   edtMarkers: 0,
 }
 

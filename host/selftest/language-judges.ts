@@ -32,7 +32,7 @@ export function judgeDefinition(record: Observed<DefinitionRecord>): Verdict[] {
       'provider chain did not resolve SalesTable',
     ),
     check(
-      record.landedModel?.includes(TABLE_FILE),
+      record.landedModel?.includes(TABLE_FILE) && record.isOnName,
       `xpp.goToDefinition action navigated the editor to ${TABLE_FILE}`,
       'editor did not navigate (xpp.goToDefinition)',
     ),
@@ -40,7 +40,15 @@ export function judgeDefinition(record: Observed<DefinitionRecord>): Verdict[] {
 }
 
 export function judgeCdata(record: Observed<CdataRecord>): Verdict[] {
-  const { languageFeatures = null, marker = null, markerCount, hasAction, landed, edtMarkers } = record
+  const {
+    languageFeatures = null,
+    marker = null,
+    markerCount,
+    hasAction,
+    landed,
+    isOnName,
+    edtMarkers,
+  } = record
   return [
     check(
       languageFeatures === 'full',
@@ -53,7 +61,7 @@ export function judgeCdata(record: Observed<CdataRecord>): Verdict[] {
       `no CDATA diagnostic at XML line ${BROKEN_CDATA_LINES.join('/')} (marker=${JSON.stringify(marker)}, count=${markerCount})`,
     ),
     check(
-      hasAction && landed?.includes(TABLE_FILE),
+      hasAction && landed?.includes(TABLE_FILE) && isOnName,
       `F12 on a SalesTable reference inside CDATA navigated to ${TABLE_FILE} (S4)`,
       `definition inside CDATA (hasAction=${hasAction}, landed=${landed})`,
     ),

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
+import { DIRTY_BUILD_TEXT, SAVE_TEST_TEXT } from './records/save'
 import { judgeSave, judgeSaveBeforeBuild } from './save-judges'
 
 test.each([
-  [{ dirtyBefore: true, dirtyAfter: false }, 'info(1);', 'PASS'],
-  [{ dirtyBefore: true, dirtyAfter: false }, '', 'FAIL'],
-  [{ dirtyBefore: false, dirtyAfter: false }, 'info(1);', 'FAIL'],
-  [{ dirtyBefore: true, dirtyAfter: true }, 'info(1);', 'FAIL'],
-  [{ dirtyBefore: true }, 'info(1);', 'FAIL'],
+  [{ dirtyBefore: true, dirtyAfter: false }, SAVE_TEST_TEXT, 'PASS'],
+  [{ dirtyBefore: true, dirtyAfter: false }, SAVE_TEST_TEXT.slice(0, -1), 'FAIL'],
+  [{ dirtyBefore: false, dirtyAfter: false }, SAVE_TEST_TEXT, 'FAIL'],
+  [{ dirtyBefore: true, dirtyAfter: true }, SAVE_TEST_TEXT, 'FAIL'],
+  [{ dirtyBefore: true }, SAVE_TEST_TEXT, 'FAIL'],
 ])('saving with %j and "%s" on disk gives %s', (record, text, outcome) => {
   expect(judgeSave(record, { path: 'a.xpp', text }).outcome).toBe(outcome)
 })
@@ -35,7 +36,7 @@ test.each([
 ])('a build record with %j gives %s', (change, outcomes) => {
   const verdicts = judgeSaveBeforeBuild(
     { ...noCompiler, ...change },
-    { path: 'a.xpp', text: 'info(424242);' },
+    { path: 'a.xpp', text: DIRTY_BUILD_TEXT },
   )
   expect(verdicts.map(({ outcome }) => outcome).join(' ')).toBe(outcomes)
 })

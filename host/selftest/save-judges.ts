@@ -1,5 +1,5 @@
 import type { Observed } from './probe-types'
-import type { SaveBeforeBuildRecord } from './records/save'
+import { DIRTY_BUILD_TEXT, SAVE_TEST_TEXT, type SaveBeforeBuildRecord } from './records/save'
 import { check, type Verdict } from './verdict'
 
 interface FileOnDisk {
@@ -12,7 +12,7 @@ export function judgeSave(
   { dirtyBefore, dirtyAfter }: { dirtyBefore?: boolean; dirtyAfter?: boolean },
   { path, text }: FileOnDisk,
 ): Verdict {
-  const written = text?.includes('info(1);') ?? false
+  const written = text === SAVE_TEST_TEXT
   return check(
     dirtyBefore && dirtyAfter === false && written,
     `save flow wrote ${path} (dirty -> saved, content on disk)`,
@@ -32,7 +32,7 @@ export function judgeSaveBeforeBuild(
       `save-before-build flush (dirtyBefore=${dirtyBefore}, output=${JSON.stringify(output.slice(0, 300))})`,
     ),
     check(
-      text?.includes('info(424242);'),
+      text === DIRTY_BUILD_TEXT,
       `dirty buffer landed on disk at ${path} before the compile (S2)`,
       `dirty buffer NOT on disk at ${path} (S2)`,
     ),

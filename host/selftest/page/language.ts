@@ -51,6 +51,7 @@ export const definitionProbe: Probe<LanguageProbes['definitionProbe']> = async (
     invokedOn: `SalesTable inside ${tag} of ${EDT_FILE}`,
     directLspResult,
     landedModel: shownUri(),
+    isOnName: isOnElementName(),
     landedPosition: String(editor.getPosition()),
   }
 }
@@ -70,6 +71,7 @@ export const cdataProbe: Probe<LanguageProbes['cdataProbe']> = async (fixture, b
   await sleep(500)
   const hasAction = await goToDefinition(1000)
   const landed = hasAction ? shownUri() : null
+  const isOnName = isOnElementName()
 
   let edt = findModel(await uriUnderRoot(EDT_FILE))
   if (!edt) {
@@ -86,8 +88,17 @@ export const cdataProbe: Probe<LanguageProbes['cdataProbe']> = async (fixture, b
     markerCount: markersOf(model).length,
     hasAction,
     landed,
+    isOnName,
     edtMarkers: markersOf(edt).length,
   }
+}
+
+/** The element's own name is in the first `<Name>` of its file. */
+function isOnElementName(): boolean {
+  const { editor } = hook()
+  const [model, position] = [editor.getModel(), editor.getPosition()]
+  const [name] = model?.findMatches('(?<=<Name>)[^<]+', false, true, true, null, false, 1) ?? []
+  return Boolean(name && position && name.range.containsPosition(position))
 }
 
 async function openElementFile(relPath: string) {

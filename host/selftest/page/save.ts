@@ -1,22 +1,11 @@
 import type { Probe } from '../probe-types'
-import type { SaveProbes } from '../records/save'
+import { DIRTY_BUILD_TEXT, SAVE_TEST_TEXT, type SaveProbes } from '../records/save'
 import { findOrCreateModel, isTitleDirty, uriUnderRoot } from './editor-models'
 import { hook, settle, sleep } from './page-access'
 import { buildOutput } from './workbench-access'
 
-const DIRTY_BUILD_TEXT = `class S2DirtyBuild {
-    void run() {
-        info(424242);
-    }
-}
-`
-
 export const saveTestProbe: Probe<SaveProbes['saveTestProbe']> = (fileName) =>
-  editDocument(
-    fileName,
-    'class SaveTest { void run() { } }\n',
-    'class SaveTest { void run() { info(1); } }\n',
-  )
+  editDocument(fileName, 'class SaveTest { void run() { } }\n', SAVE_TEST_TEXT)
 
 export const saveVerifyProbe: Probe<SaveProbes['saveVerifyProbe']> = async () => {
   await settle(0, () => !isTitleDirty())

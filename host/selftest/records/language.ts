@@ -5,6 +5,8 @@ export interface DefinitionRecord {
   invokedOn: string
   directLspResult: unknown
   landedModel: string | null
+  /** Whether the cursor is on the element's own name. */
+  isOnName: boolean
   landedPosition: string
 }
 
@@ -14,6 +16,7 @@ export interface CdataRecord {
   markerCount: number
   hasAction: boolean
   landed: string | null
+  isOnName: boolean
   edtMarkers: number
 }
 

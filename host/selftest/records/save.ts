@@ -1,3 +1,13 @@
+/** What the save check types into its document, and expects in the file. */
+export const SAVE_TEST_TEXT = 'class SaveTest { void run() { info(1); } }\n'
+/** The same for the check of a build's save. */
+export const DIRTY_BUILD_TEXT = `class S2DirtyBuild {
+    void run() {
+        info(424242);
+    }
+}
+`
+
 export interface SaveBeforeBuildRecord {
   dirtyBefore: boolean
   titleAfter: string
