@@ -101,14 +101,16 @@ export function spawnHost(
 }
 
 /** Puppeteer doesn't count the windows of an isolated web app among the browser's pages. */
-export function openPages(browser: Browser): Promise<Page[]> {
+export async function openPages(browser: Browser): Promise<Page[]> {
   const isWindow = (url: string) => /^(http|isolated-app):/.test(url)
-  return Promise.all(
+  const pages = await Promise.all(
     browser
       .targets()
       .filter((target) => isWindow(target.url()))
-      .map((target) => target.asPage()),
+      // A window that is opening or closing also has targets that aren't pages.
+      .map((target) => target.asPage().catch(() => undefined)),
   )
+  return pages.filter((page) => page !== undefined)
 }
 
 /** Environment variables that make the browser open a debugging port, which it normally does not. */
