@@ -28,8 +28,8 @@ interface Copy {
 }
 
 const WRITE_DEBOUNCE_MS = 500
-/** A page loads in a fraction of a second, but takes many times longer on a busy machine. */
-const PAGE_TIMEOUT_MS = 20_000
+/** The start waits for this, and falls back to a plain window. */
+const PAGE_TIMEOUT_MS = 5_000
 
 export function createPageStorage(folder: string): PageStorage {
   const file = createStateFile(join(folder, 'page-storage.json'))
