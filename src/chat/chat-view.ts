@@ -5,7 +5,6 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest, ChatMessage, ChatSessionScope, ChatState } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
-import { isTextField } from '../dom/text-field'
 import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
 import { createApprovalDock } from './approval-dock'
@@ -126,12 +125,10 @@ export function createChatView(host: ChatPanelHost) {
         makeRoomForApproval()
       })
     },
-    /** Lets Enter and Escape answer the approval, unless the user may be typing, which would answer it unseen. */
+    /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
     offerApproval() {
-      const focused = document.activeElement ?? document.body
-      const isHidden = !focused.checkVisibility()
-      if (isHidden && isTextField(focused)) composer.focus()
-      else if (isHidden || focused === document.body || element.contains(focused)) dock.focus()
+      const focused = document.activeElement
+      if (focused?.contains(element) || element.contains(focused)) dock.focus()
     },
   }
 

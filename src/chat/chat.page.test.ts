@@ -129,9 +129,9 @@ test('an approval behind another tab comes to the front once nobody is typing', 
 
   await send('b')
   await page.evaluate(() => {
-    workbench.layout.showPanelTab('other')
-    ;(document.activeElement as HTMLElement).blur()
-    performance.now = () => 1e9
+    // Like OUTPUT, which a compile brings to the front.
+    workbench.layout.registerPanelTab('log', 'LOG', { element: document.createElement('div') })
+    workbench.layout.showPanelTab('log')
   })
   await ask()
   await page.waitForSelector('.chat-approval-approve:focus')

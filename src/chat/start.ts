@@ -3,6 +3,7 @@ import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
+import { isTextField } from '../dom/text-field'
 import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
@@ -12,7 +13,7 @@ import type { EditorContext } from './attachment'
 import type { ChatView } from './chat-view'
 
 const TAB_ID = 'chat'
-/** Without a key press for this long, the user isn't typing. */
+/** Without a key press in another view for this long, nobody is typing there. */
 const TYPING_PAUSE_MS = 3000
 
 export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
@@ -47,7 +48,10 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     if (isApprovalWaiting && !building) withView(bringToFront)
   })
   let lastKeyTime = Number.NEGATIVE_INFINITY
-  listen(window, 'keydown', () => (lastKeyTime = performance.now()), true)
+  const noteTyping = ({ target }: Event) => {
+    if (!view.element.contains(target as Node)) lastKeyTime = performance.now()
+  }
+  listen(window, 'keydown', noteTyping, true)
   onPageEvent('xpp:project-chat-new', () => withView((chat) => chat.newChat()))
   onPageEvent('xpp:project-chat-load', (detail) => {
     if (typeof detail?.id === 'string') withView((chat) => chat.loadChatSession(detail.id))
@@ -63,7 +67,10 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     if (!isApprovalWaiting) return
     if (!layout.isVisible(TAB_ID)) {
       if (typingPause() > 0) return void setTimeout(bringToFront, typingPause(), chat)
+      const wasInTextField = isTextField(document.activeElement)
       layout.revealPanelTab(TAB_ID)
+      // The user may go on typing into the field that has just been hidden, such as the terminal.
+      if (wasInTextField) return
     }
     chat.offerApproval()
   }

@@ -18,7 +18,7 @@ export interface WorkbenchLayout {
   registerPanelTab(id: string, title: string, view: View): void
   /** Shows the panel with this tab active, and focuses the tab's view. */
   showPanelTab(id: string): void
-  /** Like `showPanelTab`, but leaves the focus where it is, even if that is in the tab shown before. */
+  /** Like `showPanelTab`, but doesn't focus the view. If another tab had the focus, this one gets it. */
   revealPanelTab(id: string): void
   togglePanelTab(id: string): void
   /** Shows a count beside the tab's title; 0 hides it. */
@@ -134,7 +134,8 @@ export function createWorkbenchLayout(): WorkbenchLayout {
         onclick: () => activate(id),
       })
       view.element.classList.add('dock-panel-body')
-      const body = h('div', { className: 'panel-tab-body', role: 'tabpanel', ariaLabel: title }, view.element)
+      const props = { className: 'panel-tab-body', role: 'tabpanel', ariaLabel: title, tabIndex: -1 }
+      const body = h('div', props, view.element)
       button.dataset.tabId = body.dataset.tab = id
       tabs.set(id, { view, button, body })
       addTabButton(id, button)
@@ -220,7 +221,11 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   }
 
   function reveal(id: string, change: Partial<LayoutState> = {}) {
+    const focusedBody = document.activeElement?.closest('.panel-tab-body')
+    const body = tabs.get(id)?.body
     update({ ...change, activeTab: id })
+    // The focus of a hidden view would move to the editor, and the next words into the open source file.
+    if (focusedBody && focusedBody !== body) body?.focus()
     revealActiveTab()
     notifyVisibleTab()
   }
