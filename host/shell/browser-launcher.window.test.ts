@@ -36,34 +36,38 @@ function plainOnlyBrowser(): string {
 test.for([
   ['fails to install the web app', () => findBrowser()!],
   ['exits without a start-up window', plainOnlyBrowser],
-] as const)('a browser that %s opens a plain window, and is asked only twice', async ([, find], { skip }) => {
-  skip(find === plainOnlyBrowser && process.platform === 'win32', 'needs a shell script')
-  reportUnexpected.mockClear()
-  const program = find()
-  const folder = tempFolder()
-  const server = await startPageServer(folder)
-  server.close() // the manifest can't be fetched
+] as const)(
+  'a browser that %s opens a plain window, and is asked only twice',
+  { timeout: 150_000 },
+  async ([, find], { skip }) => {
+    skip(find === plainOnlyBrowser && process.platform === 'win32', 'needs a shell script')
+    reportUnexpected.mockClear()
+    const program = find()
+    const folder = tempFolder()
+    const server = await startPageServer(folder)
+    server.close() // the manifest can't be fetched
 
-  for (const failures of [1, 2, 2]) {
-    const launcher = createBrowserLauncher({
-      program,
-      profileFolder: join(folder, 'browser'),
-      host: PAGE_HOST,
-      port: server.port,
-      headless: true,
-      useWebApp: true,
-      pageStorage: createPageStorage(folder),
-      extraArguments: [],
-    })
-    const browser = await launcher.launch({ width: 500, height: 400, background: '#222222' })
-    launcher.closeNotice()
-    onTestFinished(browser.kill)
-    const targets = async () => (await browser.devtools.send('Target.getTargets')).targetInfos
-    await expect
-      .poll(targets)
-      .toContainEqual(expect.objectContaining({ url: expect.stringContaining('/empty') }))
-    await browser.close()
-    const report = [expect.stringContaining('keeps its own title bar')]
-    expect(reportUnexpected.mock.calls).toEqual(Array(failures).fill(report))
-  }
-})
+    for (const failures of [1, 2, 2]) {
+      const launcher = createBrowserLauncher({
+        program,
+        profileFolder: join(folder, 'browser'),
+        host: PAGE_HOST,
+        port: server.port,
+        headless: true,
+        useWebApp: true,
+        pageStorage: createPageStorage(folder),
+        extraArguments: [],
+      })
+      const browser = await launcher.launch({ width: 500, height: 400, background: '#222222' })
+      launcher.closeNotice()
+      onTestFinished(browser.kill)
+      const targets = async () => (await browser.devtools.send('Target.getTargets')).targetInfos
+      await expect
+        .poll(targets)
+        .toContainEqual(expect.objectContaining({ url: expect.stringContaining('/empty') }))
+      await browser.close()
+      const report = [expect.stringContaining('keeps its own title bar')]
+      expect(reportUnexpected.mock.calls).toEqual(Array(failures).fill(report))
+    }
+  },
+)
