@@ -10,6 +10,8 @@ import { confirmAction, promptText, SEPARATOR } from './overlays'
 import { guardedBridgeCall, reportProjectResult } from './project-requests'
 import type { ProjectsViewHost } from './projects-view-host'
 
+const MAX_NAMED_PROJECTS = 3
+
 export function elementMenuRows(
   host: ProjectsViewHost,
   { relPath, model, publisher }: ActiveProjectDetail,
@@ -90,9 +92,11 @@ async function deleteProjectElement(relPath: string, { name, axType }: ProjectEl
   )
 }
 
+/** The message also names the projects in which Visual Studio's own reference to the element remains. */
 async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {
   const result = await request
-  await reportProjectResult(Promise.resolve(result), successText)
-  if (result.ok && result.unchangedIn)
-    showToast(`${result.unchangedIn.join(', ')} still lists ${name} in Visual Studio's own format`)
+  const files = (result.ok && result.unchangedIn) || []
+  const where = files.length > MAX_NAMED_PROJECTS ? `${files.length} projects` : files.join(', ')
+  const text = where ? `${successText}; Visual Studio still lists ${name} in ${where}` : successText
+  await reportProjectResult(Promise.resolve(result), text)
 }

@@ -83,7 +83,7 @@ export function createProjectTree(
     if (nodes.length > 0) tree.show(`${mode} ${project.relPath}`, nodes)
     else
       showMessage(
-        'This project has no elements yet.',
+        project.hasContentReferences ? 'No elements added here yet.' : 'This project has no elements yet.',
         'Right-click the tree background → New X++ Object… / Add Existing Element…, ' +
           'or right-click an element in the AOT explorer → Add to Project.',
       )

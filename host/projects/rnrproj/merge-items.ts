@@ -103,8 +103,18 @@ function insertionAfter({ segment, found }: Item, lines: string[], newline: stri
   BLANKS_AND_COMMENTS.lastIndex = found.end
   const endsLine = BLANKS_AND_COMMENTS.test(text)
   const at = endsLine ? BLANKS_AND_COMMENTS.lastIndex : found.end
-  const added = lines.map((line) => newline + line).join('')
+  const added = indentLike(text.slice(0, found.start), lines)
+    .map((line) => newline + line)
+    .join('')
   return { segment, start: at, end: at, text: endsLine ? added : `${added}${newline}  ` }
+}
+
+/** Indents the lines of an item like the one that follows `before`, if that begins a line. */
+function indentLike(before: string, lines: string[]): string[] {
+  const indent = /\n([ \t]*)$/.exec(before)?.[1]
+  if (indent === undefined) return lines
+  const step = indent.includes('\t') ? '\t' : '  '
+  return lines.map((line) => line.replace(/^ {6}( {2})?/, (_, isNested) => indent + (isNested ? step : '')))
 }
 
 /** Creates a group only if there is no empty one. A group with attributes may apply to one configuration only. */

@@ -13,9 +13,11 @@ export function parseProject(text: string): ProjectData {
   const groups = (splitProjectDocument(text)?.segments ?? [])
     .flatMap((segment) => (segment.tag === 'propertygroup' ? segment.text : []))
     .join('')
-  const read = (tag: PropertyTag, fallback = '') =>
-    readProperty(groups, tag) ?? readProperty(text, tag) ?? fallback
-  const unlessBlank = (value: string) => (value.trim() ? value : null)
+  function read(tag: PropertyTag, fallback = '') {
+    const value = readProperty(groups, tag) ?? readProperty(text, tag) ?? fallback
+    // MSBuild writes an empty property with a line break between its tags.
+    return value.trim() && value
+  }
   return {
     guid: read('ProjectGuid'),
     targetFrameworkVersion: read('TargetFrameworkVersion', DEFAULT_FRAMEWORK_VERSION),
@@ -25,8 +27,8 @@ export function parseProject(text: string): ProjectData {
     company: read('XppCompany'),
     partition: read('XppPartition'),
     syncDbOnBuild: read('XppSynchronizeDatabaseOnBuild').trim().toLowerCase() === 'true',
-    publisher: unlessBlank(read('XppModelPublisher')),
-    layer: unlessBlank(read('XppModelLayer')),
+    publisher: read('XppModelPublisher') || null,
+    layer: read('XppModelLayer') || null,
     elements: parseXppElements(text),
   }
 }

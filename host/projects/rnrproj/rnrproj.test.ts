@@ -29,7 +29,8 @@ test('a new file reads back and is rewritten unchanged', () => {
 
 test('hand-written values are read leniently', () => {
   const text = `<Project><!-- <XppModel>Old</XppModel>${item('Old')} --><![CDATA[${item('Data')}]]>
-    <XppModelLayer> </XppModelLayer><XppModel Label="a>b">M<!-- c -->&#x41;&#66;&nope;&</XppModel >
+    <XppModelLayer> </XppModelLayer><XppPartition>
+    </XppPartition><XppModel Label="a>b">M<!-- c -->&#x41;&#66;&nope;&</XppModel >
     <XppCompany><![CDATA[a&amp;<b]]></XppCompany><XppStartupObject/>
     <XppStartupObjectType>output_menu-item</XppStartupObjectType>
     <XppSynchronizeDatabaseOnBuild> TRUE </XppSynchronizeDatabaseOnBuild>
@@ -97,10 +98,10 @@ test.each<[string, Edit, string[]]>([
     'an added element',
     ({ elements }) => ({ elements: [...elements, added] }),
     [
-      '+      <XppElement Include="New">',
-      '+        <AxType>AxTable</AxType>',
-      '+        <Folder>A\\B</Folder>',
-      '+      </XppElement>',
+      '+    <XppElement Include="New">',
+      '+      <AxType>AxTable</AxType>',
+      '+      <Folder>A\\B</Folder>',
+      '+    </XppElement>',
     ],
   ],
   [
