@@ -5,7 +5,8 @@
 // --program <file>   the file to walk through; by default the first one that is sent breakpoints
 // --loop             start over at the last line instead of ending
 // --burst <count>    print this many lines at the start
-// --late-initialized send "initialized" only after "launch", and ignore breakpoints until then
+// --late-initialized send "initialized" only after "launch"; a file's breakpoints are ignored for good if they were
+//                    sent before
 // --late-launch      respond to "launch" only after "configurationDone"
 // --silent <command> never respond to this request
 // --crash <command>  exit on this request, with --exit-code or 3
@@ -28,6 +29,7 @@ const { values: options } = parseArgs({
 })
 
 const breakpointsByPath = new Map()
+const ignoredPaths = new Set()
 let program = options.program
 let lines = []
 let line = 0
@@ -43,7 +45,8 @@ const handlers = {
   },
   setBreakpoints({ source, breakpoints }, respond) {
     program ??= source.path
-    if (isInitialized) breakpointsByPath.set(source.path, breakpoints)
+    if (!isInitialized) ignoredPaths.add(source.path)
+    if (!ignoredPaths.has(source.path)) breakpointsByPath.set(source.path, breakpoints)
     respond({ breakpoints: breakpoints.map(({ line }) => ({ line, verified: isInitialized })) })
   },
   launch(_args, respond) {

@@ -47,8 +47,11 @@ export interface DebugAdapterEvent {
 }
 
 export interface DebugRequests {
-  /** Null starts the adapter that the environment names. */
-  'debug:start': (spec: DebugAdapterSpec | null) => DebugRequestResult
+  /**
+   * Null starts the adapter that the environment names. With `launches`, the host then sends the stored breakpoints
+   * and starts the program; otherwise the caller does.
+   */
+  'debug:start': (spec: DebugAdapterSpec | null, launches?: boolean) => DebugRequestResult
   'debug:request': (command: string, args: unknown) => DebugRequestResult
   'debug:stop': () => DebugRequestResult
   'debug:state': () => { ok: true; state: DebugStateSnapshot }

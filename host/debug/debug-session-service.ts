@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ProcessExit } from '@tarn-forge/process-runner'
 import type { DebugProtocol } from '@vscode/debugprotocol'
 import { fieldsOf } from '../bridge/arguments'
@@ -7,10 +8,19 @@ import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import { type AdapterProcess, startAdapterProcess } from './adapter-process'
 import type { ResolvedAdapter } from './adapter-spec'
-import type { DebugAdapterEvent, DebugPhase, DebugRequestResult, DebugStateSnapshot } from './channels'
+import { createBreakpointSender } from './breakpoint-sender'
+import type {
+  BreakpointsSnapshot,
+  DebugAdapterEvent,
+  DebugPhase,
+  DebugRequestResult,
+  DebugStateSnapshot,
+} from './channels'
+import { launchDebuggee } from './launch-debuggee'
 
 interface Dependencies extends Pick<HostContext, 'log' | 'operations'> {
   logLine(line: string): void
+  storedBreakpoints(): BreakpointsSnapshot['files']
   onState(state: DebugStateSnapshot): void
   onEvent(event: DebugAdapterEvent): void
 }
@@ -20,6 +30,9 @@ interface Session {
   adapter: AdapterProcess
   /** The number of "stopped" events so far. */
   stops: number
+  onInitialized?: () => void
+  /** Set once the adapter accepts breakpoints. */
+  sendBreakpoints?: () => Promise<void>
   /** Set if the adapter's process could not be started. */
   spawnFailure?: string
 }
@@ -47,8 +60,18 @@ const STOPPED_BY_USER = 'session stopped by the user'
 const NO_ADAPTER =
   'no DAP adapter configured — pass an adapter command or set XPP_DAP_ADAPTER (X++ debugging needs a DAP-speaking adapter for the local D365 runtime)'
 
-/** Runs one debug adapter at a time. It performs the handshake and tracks the phase; the page does the rest. */
-export function createDebugSessionService({ log, operations, logLine, onState, onEvent }: Dependencies) {
+/**
+ * Runs one debug adapter at a time: it starts the program, keeps the breakpoints up to date and tracks the phase.
+ * The start doesn't depend on the page, which may be reloaded meanwhile.
+ */
+export function createDebugSessionService({
+  log,
+  operations,
+  logLine,
+  storedBreakpoints,
+  onState,
+  onEvent,
+}: Dependencies) {
   const quit = new AbortController()
   let session: Session | undefined
   let adapterLabel: string | null = null
@@ -68,8 +91,8 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
   return {
     state,
 
-    /** Resolves when the adapter is ready for "launch" or "attach". */
-    async start(spec: ResolvedAdapter | null): Promise<DebugRequestResult> {
+    /** Resolves when the adapter is ready for "launch" or "attach". With `launches`, the program is then started. */
+    async start(spec: ResolvedAdapter | null, launches: boolean): Promise<DebugRequestResult> {
       const begun = operation.begin(spec?.command)
       if (!begun.ok) return refuse(`a debug session is already running (${begun.activeOpId})`)
       if (!spec) {
@@ -79,6 +102,9 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
       }
       adapterLabel = [spec.command, ...spec.args].join(' ').trim()
       const started = startSession(begun.handle, spec)
+      const initialized = new Promise<void>((resolve) => {
+        started.onInitialized = resolve
+      })
       session = started
       setPhase('initializing')
 
@@ -89,23 +115,20 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
       // Events that arrived together with the response may already have paused or ended the session.
       if (session === started && phase === 'initializing') setPhase('running')
       logLine(`[dap] adapter initialized (${adapterLabel})`)
+      if (launches) launch(started, initialized).catch(reportUnexpected)
       return { ok: true }
     },
 
     async request(command: unknown, args: unknown): Promise<DebugRequestResult> {
       if (typeof command !== 'string' || !ALLOWED_REQUESTS.includes(command))
         return refuse(`dap request '${command}' is not allowed (U10: no evaluate/Immediate window)`)
-      const asked = session
-      if (!asked || phase === 'initializing') return refuse('no active debug session')
-      const stopsBefore = asked.stops
-      const timeoutMs = UNLIMITED_REQUESTS.includes(command) ? undefined : REQUEST_TIMEOUT_MS
-      const result = await asked.adapter.request(command, args, timeoutMs)
-      if (!result.ok && LAUNCH_REQUESTS.includes(command) && session === asked)
-        endSession(asked, 'failed', 'the program was not started')
-      // An adapter need not send "continued" after these requests, and may report the next stop before it responds.
-      const hasResumed = result.ok && RESUMING_REQUESTS.includes(command) && asked.stops === stopsBefore
-      if (hasResumed && session === asked && phase === 'paused') setPhase('running')
-      return result
+      if (!session || phase === 'initializing') return refuse('no active debug session')
+      return forward(session, command, args)
+    },
+
+    /** Sends the adapter what has changed in the stored breakpoints. */
+    async updateBreakpoints(): Promise<void> {
+      await session?.sendBreakpoints?.()
     },
 
     /** Returns at once; the session ends when the adapter has gone. */
@@ -145,6 +168,44 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
     return started
   }
 
+  async function launch(started: Session, initialized: Promise<void>) {
+    const request = async (command: string, args = {}) =>
+      session === started ? forward(started, command, args) : refuse('debug session ended')
+    const sendBreakpoints = createBreakpointSender({
+      storedFiles: storedBreakpoints,
+      request: (args) => request('setBreakpoints', args),
+      onFailure: (error) => session === started && reportError(error),
+    })
+    await launchDebuggee({
+      initialized,
+      request,
+      sendBreakpoints() {
+        started.sendBreakpoints = sendBreakpoints
+        return sendBreakpoints()
+      },
+    })
+  }
+
+  async function forward(to: Session, command: string, args: unknown): Promise<DebugRequestResult> {
+    const stopsBefore = to.stops
+    const timeoutMs = UNLIMITED_REQUESTS.includes(command) ? undefined : REQUEST_TIMEOUT_MS
+    const result = await to.adapter.request(command, args, timeoutMs)
+    if (session !== to) return result
+    if (!result.ok && LAUNCH_REQUESTS.includes(command)) {
+      reportError(`${command} failed: ${result.reason}`)
+      endSession(to, 'failed', 'the program was not started')
+    }
+    // An adapter need not send "continued" after these requests, and may report the next stop before it responds.
+    const hasResumed = result.ok && RESUMING_REQUESTS.includes(command) && to.stops === stopsBefore
+    if (hasResumed && phase === 'paused') setPhase('running')
+    return result
+  }
+
+  /** Shows an error in the debug console of every window. */
+  function reportError(text: string) {
+    onEvent({ event: 'output', body: { category: 'stderr', output: `${text}\n` } })
+  }
+
   function failStart(failed: Session, handshakeFailure: string) {
     const why = failed.spawnFailure ?? `adapter initialize failed: ${handshakeFailure}`
     if (session === failed) {
@@ -157,7 +218,8 @@ export function createDebugSessionService({ log, operations, logLine, onState, o
 
   function onAdapterEvent(from: Session, { event, body }: DebugAdapterEvent) {
     onEvent({ event, body })
-    if (event === 'stopped') {
+    if (event === 'initialized') from.onInitialized?.()
+    else if (event === 'stopped') {
       const thread = fieldsOf(body).threadId
       from.stops++
       threadId = typeof thread === 'number' ? thread : null

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
@@ -17,11 +18,12 @@ function setUp() {
   const states: DebugStateSnapshot[] = []
   startDebugService(host, { updateDebugMenuState: (state) => states.push(state) })
   onTeardown(host.emitWillQuit)
+  const spec = (args: string[]) => ({ command: adapter.path, args: ['--program', program, ...args] })
   return {
     host,
     program,
-    start: (...args: string[]) =>
-      host.request('debug:start', { command: adapter.path, args: ['--program', program, ...args] }),
+    start: (...args: string[]) => host.request('debug:start', spec(args)),
+    launch: (...args: string[]) => host.request('debug:start', spec(args), true),
     ask: (command: string, args = {}) => host.request('debug:request', command, args),
     expectState: (state: Partial<DebugStateSnapshot>) =>
       expect.poll(() => states.at(-1)).toMatchObject(state),
@@ -71,6 +73,27 @@ test('a session pauses, resumes without "continued", and refuses a second start 
   await ask('continue', { threadId: 7 })
   await expectState({ phase: 'running', threadId: null })
 })
+
+test.each([[['--late-launch']], [['--late-initialized']], [['--late-initialized', '--late-launch']]])(
+  'a program launched with %j stops at breakpoints set before, during and after the launch',
+  async (args) => {
+    const { host, program, launch, ask, expectState } = setUp()
+    const uri = pathToFileURL(program).href
+    const setLine = (line: number) =>
+      host.request('breakpoints:replaceAll', { files: { [uri]: [{ line }, { line: 1, enabled: false }] } })
+    const expectStopAt = async (line: number) => {
+      await expectState({ phase: 'paused' })
+      expect(await ask('stackTrace')).toMatchObject({ body: { stackFrames: [{ line }, {}] } })
+    }
+    await setLine(2)
+    await launch('--loop', ...args)
+    await setLine(3)
+    await expectStopAt(3)
+    await setLine(2)
+    await ask('continue', { threadId: 7 })
+    await expectStopAt(2)
+  },
+)
 
 test.each([
   [['--crash', 'threads'], 'adapter exited with code 3', 'failed'],

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostContext } from '../host-context'
 import { resolveAdapterSpec } from './adapter-spec'
 import { createBreakpointStore } from './breakpoint-store'
@@ -14,19 +15,26 @@ export function startDebugService(
 
   const breakpoints = createBreakpointStore(join(shell.dataFolder, 'breakpoints.json'), logLine)
   router.handle('breakpoints:getAll', () => ({ ok: true, snapshot: breakpoints.snapshot() }))
-  router.handle('breakpoints:replaceAll', (_from, snapshot) => breakpoints.replaceAll(snapshot))
+  router.handle('breakpoints:replaceAll', (_from, snapshot) => {
+    const result = breakpoints.replaceAll(snapshot)
+    service.updateBreakpoints().catch(reportUnexpected)
+    return result
+  })
 
   const service = createDebugSessionService({
     log,
     operations,
     logLine,
+    storedBreakpoints: () => breakpoints.snapshot().files,
     onEvent: (event) => router.broadcast('debug:event', event),
     onState(state) {
       router.broadcast('debug:state', state)
       updateDebugMenuState(state)
     },
   })
-  router.handle('debug:start', (_from, spec) => service.start(resolveAdapterSpec(spec, process.env)))
+  router.handle('debug:start', (_from, spec, launches) =>
+    service.start(resolveAdapterSpec(spec, process.env), launches === true),
+  )
   router.handle('debug:request', (_from, command, args) => service.request(command, args))
   router.handle('debug:stop', () => service.stop())
   router.handle('debug:state', () => ({ ok: true, state: service.state() }))

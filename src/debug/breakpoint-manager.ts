@@ -1,5 +1,4 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
-import { createEmitter } from '@tarn-forge/common/emitter'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BreakpointsSnapshot, StoredBreakpoint } from '../../host/debug/channels'
@@ -31,7 +30,6 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   const changedFiles = new Set<string>()
   /** The lines in the saved file, by id, of breakpoints that unsaved edits may have moved. */
   const savedLines = new Map<string, number>()
-  const synced = createEmitter<[changedUris: string[]]>()
   const loads = createLatest()
   const delayedSync = createDebounce(() => void sync().catch(reportUnexpected), BREAKPOINT_SYNC_DELAY_MS)
   const otherWindows = new BroadcastChannel('tarn-forge.breakpoints')
@@ -52,12 +50,8 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   void load()
 
   return {
-    /** Returns the file's breakpoints, at the lines where their glyphs are now. */
-    listFor: currentList,
-    snapshot,
-    /** Retries the load if it has not succeeded yet. */
-    ensureLoaded: async () => isLoaded || load(),
-    onDidSync: synced.on,
+    /** Sends the breakpoints to the host, at the lines where their glyphs are now. */
+    sync,
     /** Syncs now if a change is waiting for the delay. */
     flushSync: delayedSync.flush,
 
@@ -180,10 +174,8 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
   async function sync() {
     while (!isLoaded) if (!(await load())) return
     const sent = snapshot()
-    const saving = bridge.debug.syncBreakpoints(sent)
-    synced.emit([...changedFiles])
     changedFiles.clear()
-    if (!(await saving).ok) return
+    if (!(await bridge.debug.syncBreakpoints(sent)).ok) return
     stored = sent.files
     otherWindows.postMessage(null)
   }

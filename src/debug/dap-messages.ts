@@ -1,7 +1,5 @@
-// Builds the arguments of requests to the debug adapter, and checks the bodies that it sends.
+// Reads the bodies of the debug adapter's messages, which are unchecked.
 import { isRecord } from '@tarn-forge/common/is-record'
-import type { DebugProtocol } from '@vscode/debugprotocol'
-import type { StoredBreakpoint } from '../../host/debug/channels'
 
 export interface CallFrame {
   name: string
@@ -12,23 +10,6 @@ export interface CallFrame {
 
 /** Used when the adapter names no thread. */
 export const DEFAULT_THREAD_ID = 1
-
-export function dapSetBreakpointsArgs(
-  path: string,
-  breakpoints: readonly StoredBreakpoint[],
-): DebugProtocol.SetBreakpointsArguments {
-  return {
-    source: { path },
-    breakpoints: breakpoints
-      .filter(({ enabled }) => enabled)
-      .map(({ line, condition, hitCondition, logMessage }) => ({
-        line,
-        condition,
-        hitCondition,
-        logMessage,
-      })),
-  }
-}
 
 export function framesOf(stackTraceBody: unknown): CallFrame[] {
   return listIn(stackTraceBody, 'stackFrames').map((frame) => ({

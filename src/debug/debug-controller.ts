@@ -3,20 +3,12 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DebugAdapterEvent, DebugPhase, DebugStateSnapshot } from '../../host/debug/channels'
 import { bridge } from '../bridge'
 import { isTextField } from '../dom/text-field'
-import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
+import { pathToFileUri } from '../editor/file-uri'
 import { isDialogOpen } from '../widgets/modal-dialog'
 import type { Workbench } from '../workbench/workbench'
 import type { BreakpointManager } from './breakpoint-manager'
-import {
-  DEFAULT_THREAD_ID,
-  dapSetBreakpointsArgs,
-  firstThreadOf,
-  framesOf,
-  outputOf,
-  stoppedThreadOf,
-} from './dap-messages'
+import { DEFAULT_THREAD_ID, firstThreadOf, framesOf, outputOf, stoppedThreadOf } from './dap-messages'
 import type { DebugActions, DebugPanel } from './debug-panel'
-import { launchDebuggee } from './launch-debuggee'
 import { createStopLine } from './stop-line'
 
 const STACK_LEVELS = 50
@@ -27,7 +19,6 @@ export function createDebugController(
   breakpoints: BreakpointManager,
 ): DebugActions {
   const stopLine = createStopLine(monaco)
-  const starts = createLatest()
   const stops = createLatest()
   let phase: DebugPhase = 'idle'
   let pausedThread: number | undefined
@@ -37,7 +28,6 @@ export function createDebugController(
   let isStarting = false
   /** Whether a stop opens its file here, instead of pulling the user of another window out of theirs. */
   let isFollowing = false
-  let onInitialized: (() => void) | undefined
 
   const action = (run: () => Promise<unknown>) => () => void run().catch(reportUnexpected)
   const actions: DebugActions = {
@@ -53,7 +43,6 @@ export function createDebugController(
   bridge.debug.onEvent(onAdapterEvent)
   bridge.debug.onState(onState)
   joinSession().catch(reportUnexpected)
-  breakpoints.onDidSync((uris) => void sendChangedBreakpoints(uris).catch(reportUnexpected))
   return actions
 
   /** A reloaded page, or a new window, takes control of the session that is already running. */
@@ -98,8 +87,6 @@ export function createDebugController(
 
   function onAdapterEvent({ event, body }: DebugAdapterEvent) {
     switch (event) {
-      case 'initialized':
-        return onInitialized?.()
       case 'stopped':
         pausedThread = stoppedThreadOf(body)
         setPhase('paused')
@@ -117,35 +104,20 @@ export function createDebugController(
 
   async function startDebugging() {
     if (isStarting || isSessionOpen()) return
-    const isCurrent = starts.begin()
-    const initialized = new Promise<void>((resolve) => {
-      onInitialized = resolve
-    })
     isStarting = true
-    const hasStarted = await startAdapter().finally(() => {
+    await startSession().finally(() => {
       isStarting = false
-    })
-    if (!hasStarted) return
-    await launchDebuggee({
-      initialized,
-      files: () => Object.keys(breakpoints.snapshot().files),
-      sendBreakpoints,
-      onBreakpointFailure: writeError,
-      request: (command) => bridge.debug.request(command, {}),
-      isSessionOpen: () => isCurrent() && acceptsRequests(),
-      onLaunchFailure: (reason) => isCurrent() && writeError(`launch failed: ${reason}`),
     })
   }
 
-  async function startAdapter() {
+  async function startSession() {
     const shown = await ensurePanel()
     layout.showPanelTab('debug')
     shown.clearConsole()
     shown.writeLine('Starting debug session…')
-    await breakpoints.ensureLoaded()
-    const result = await bridge.debug.start(null)
+    await breakpoints.sync()
+    const result = await bridge.debug.start(null, true)
     if (!result.ok) writeError(`Cannot start debugging: ${result.reason}`)
-    return result.ok
   }
 
   function ensurePanel() {
@@ -162,20 +134,6 @@ export function createDebugController(
     panel = created
     layout.registerPanelTab('debug', 'DEBUG', created)
     return created
-  }
-
-  async function sendChangedBreakpoints(uris: string[]) {
-    if (!acceptsRequests()) return
-    for (const failure of await Promise.all(uris.map(sendBreakpoints))) if (failure) writeError(failure)
-  }
-
-  /** Returns the error, if any. */
-  async function sendBreakpoints(uri: string): Promise<string | undefined> {
-    const path = fileUriToPath(uri)
-    if (path === null) return undefined
-    const args = dapSetBreakpointsArgs(path, breakpoints.listFor(uri))
-    const result = await bridge.debug.request('setBreakpoints', args)
-    return result.ok ? undefined : `setBreakpoints ${path}: ${result.reason}`
   }
 
   async function resume(command: string) {

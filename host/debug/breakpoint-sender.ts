@@ -1,0 +1,38 @@
+import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import type { DebugProtocol } from '@vscode/debugprotocol'
+import type { BreakpointsSnapshot, DebugRequestResult, StoredBreakpoint } from './channels'
+
+interface Dependencies {
+  storedFiles(): BreakpointsSnapshot['files']
+  request(args: DebugProtocol.SetBreakpointsArguments): Promise<DebugRequestResult>
+  onFailure(error: string): void
+}
+
+/**
+ * Returns a function that sends a debug adapter the breakpoints of every file that have changed since its last call.
+ * All requests are written at once, so that a request made after the call reaches the adapter after them.
+ */
+export function createBreakpointSender({ storedFiles, request, onFailure }: Dependencies) {
+  const sent = new Map<string, string>()
+
+  return async function sendChanges(): Promise<void> {
+    const files = storedFiles()
+    await Promise.all(
+      [...new Set([...Object.keys(files), ...sent.keys()])].map((uri) => send(uri, files[uri])),
+    )
+  }
+
+  async function send(uri: string, stored: StoredBreakpoint[] = []) {
+    const path = canonicalUriToFsPath(uri)
+    const breakpoints = stored.filter(({ enabled }) => enabled).map(toSourceBreakpoint)
+    const content = JSON.stringify(breakpoints)
+    if (path === null || sent.get(uri) === content) return
+    sent.set(uri, content)
+    const result = await request({ source: { path }, breakpoints })
+    if (!result.ok) onFailure(`setBreakpoints ${path}: ${result.reason}`)
+  }
+}
+
+function toSourceBreakpoint({ line, condition, hitCondition, logMessage }: StoredBreakpoint) {
+  return { line, condition, hitCondition, logMessage }
+}
