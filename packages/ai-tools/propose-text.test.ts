@@ -46,11 +46,21 @@ test('a cut record says so and loses nothing when it is written back', () => {
   expect(proposeText(text, asSent(text))).toBe(text)
 })
 
-test('a rewritten method keeps the line break before its source', () => {
-  const text = (source: string) =>
-    proposeText(null, { type: 'AxClass', name: 'Car', methods: [{ name: 'a', source }] })
-  const methods = [{ name: 'a', source: 'int a()\n{\n}\n' }]
-  expect(proposeText(text('\nvoid a()\n{\n}\n'), { methods })).toBe(text('\nint a()\n{\n}\n'))
+test('X++ without its outer line breaks gets those of the old source, or else of the platform', () => {
+  const text = (declaration: string, ...sources: string[]) => {
+    const methods = sources.map((source, index) => ({ name: 'ab'.charAt(index), source }))
+    return proposeText(null, { type: 'AxClass', name: 'Car', declaration, methods })
+  }
+  const methods = [
+    { name: 'a', source: 'int a()\n{\n}' },
+    { name: 'b', source: 'void b()\n{\n}' },
+  ]
+  expect(
+    proposeText(text('\nclass Car\n{\n}\n', '\nvoid a()\n{\n}\n'), {
+      declaration: 'class Car\n{\n}',
+      methods,
+    }),
+  ).toBe(text('\nclass Car\n{\n}\n', '\nint a()\n{\n}\n', '\nvoid b()\n{\n}\n\n'))
 })
 
 test.each([

@@ -68,10 +68,15 @@ export function proposeText(current: string | null, fields: unknown): string {
 
   const { type: _type, methods, elements, raw, ...texts } = sent
   const record: MetadataRecord = { ...stored, ...texts }
+  if (texts.declaration)
+    record.declaration = withOuterLineBreaks(texts.declaration, stored.declaration || '\n')
   if (methods)
     record.methods = overlayEntries<{ name: string; source?: string }>(stored.methods, methods)
       .map(requireSource)
-      .map((method) => keepFirstLineBreak(method, stored.methods))
+      .map(({ name, source }) => {
+        const old = stored.methods?.find((method) => method.name.toLowerCase() === name.toLowerCase())
+        return { name, source: withOuterLineBreaks(source, old?.source || '\n\n') }
+      })
   if (elements) record.elements = overlayEntries(stored.elements, elements)
   const root = raw?.[tag]
   if (current !== null && isRecord(root)) record.raw = { [tag]: overlayNode(stored.raw?.[tag], root) }
@@ -148,12 +153,9 @@ function requireSource({ name, source }: { name: string; source?: string }) {
   return { name, source }
 }
 
-/** The platform's editor writes a line break before a method's source, which models tend to leave out. */
-function keepFirstLineBreak(
-  method: { name: string; source: string },
-  stored: { name: string; source: string }[] = [],
-) {
-  const old = stored.find(({ name }) => name.toLowerCase() === method.name.toLowerCase())
-  const [lineBreak = ''] = /^\r?\n/.exec(old?.source ?? '') ?? []
-  return /^\s*\n/.test(method.source) ? method : { ...method, source: lineBreak + method.source }
+/** The platform writes line breaks around X++, which models tend to leave out. Takes missing ones from `stored`. */
+function withOuterLineBreaks(source: string, stored: string) {
+  const [before = ''] = /^\r?\n/.exec(stored) ?? []
+  const [after = ''] = /(\r?\n)+$/.exec(stored) ?? []
+  return (/^\s*\n/.test(source) ? '' : before) + source + (/\n\s*$/.test(source) ? '' : after)
 }

@@ -126,9 +126,9 @@ export function createChatView(host: ChatPanelHost) {
       })
     },
     /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
-    offerApproval() {
+    offerFocus() {
       const focused = document.activeElement
-      if (focused?.contains(element) || element.contains(focused)) dock.focus()
+      if (focused?.contains(element) || element.contains(focused)) focus()
     },
   }
 

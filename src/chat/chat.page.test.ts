@@ -130,12 +130,25 @@ test('an approval behind another tab comes to the front once nobody is typing', 
   await send('b')
   await page.evaluate(() => {
     // Like OUTPUT, which a compile brings to the front.
-    workbench.layout.registerPanelTab('log', 'LOG', { element: document.createElement('div') })
-    workbench.layout.showPanelTab('log')
+    workbench.layout.registerPanelTab('output', 'OUTPUT', { element: document.createElement('div') })
+    workbench.layout.showPanelTab('output')
   })
   await ask()
   await page.waitForSelector('.chat-approval-approve:focus')
   await done()
+})
+
+test('the panel comes back after a compile has shown OUTPUT', async () => {
+  await page.evaluate(() =>
+    workbench.layout.registerPanelTab('output', 'OUTPUT', { element: document.createElement('div') }),
+  )
+  const compile = { type: 'tool', name: 'compile_model' } as const
+  await send('a')
+  await stream({ ...compile, status: 'start' })
+  await page.evaluate(() => workbench.layout.showPanelTab('output'))
+  await stream({ ...compile, status: 'ok' })
+  await done()
+  await page.waitForSelector('#chat-input:focus')
 })
 
 test('renames and loads a session, recalls its prompts, and keeps commands from the model', async () => {

@@ -18,12 +18,15 @@ const TYPING_PAUSE_MS = 3000
 
 export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   let isApprovalWaiting = false
+  /** Whether this tab was visible when the model's latest tool started. */
+  let wasVisible = false
   const view = lazyView(async () =>
     (await import('./chat-view')).createChatView({
       getEditorContext: () => editorContextOf(editorGroups.activeEditor()),
       raisePanel: layout.raisePanel,
       setApprovalWaiting(isWaiting) {
         isApprovalWaiting = isWaiting
+        wasVisible = layout.isVisible(TAB_ID)
         layout.setPanelTabCount(TAB_ID, isWaiting ? 1 : 0)
       },
     }),
@@ -34,7 +37,18 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   sideBar.addAction(activities.chat, () => layout.togglePanelTab(TAB_ID))
 
   // Any window can answer an approval, including one that hasn't opened the panel yet.
-  bridge.chat.onStream((event) => withView((chat) => chat.handleStreamEvent(event)))
+  bridge.chat.onStream((event) =>
+    withView((chat) => {
+      chat.handleStreamEvent(event)
+      if (event.type !== 'tool' || event.name !== 'compile_model') return
+      if (event.status === 'start') wasVisible = layout.isVisible(TAB_ID)
+      else if (wasVisible && layout.isVisible('output')) {
+        // The compile has brought OUTPUT to the front, but the reply goes on here.
+        layout.revealPanelTab(TAB_ID)
+        chat.offerFocus()
+      }
+    }),
+  )
   bridge.chat.onApproval((request) =>
     withView((chat) => {
       chat.showApproval(request)
@@ -72,7 +86,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
       // The user may go on typing into the field that has just been hidden, such as the terminal.
       if (wasInTextField) return
     }
-    chat.offerApproval()
+    chat.offerFocus()
   }
 }
 
