@@ -7,27 +7,34 @@ import type * as terminalView from './terminal-view'
 declare const { createTerminalView }: typeof terminalView
 
 /** Opens a visible view. Its sessions are numbered from 1, unless `refusal` gives a reason to refuse them. */
-async function openTerminal(refusal?: Omit<Refusal<'no-pty'>, 'ok'>) {
+async function openTerminal(refusal?: Omit<Refusal<'no-pty'>, 'ok'>, focused = true) {
   const page = await openPageWith('terminal/terminal-view')
-  await page.evaluate(async (refused) => {
-    let sessions = 0
-    answers['term.profiles'] = (['pwsh', 'cmd'] as const).map((id) => ({
-      id,
-      label: id,
-      program: id,
-      args: [],
-    }))
-    answers['term.create'] = () => {
-      if (refused) return { ok: false, ...refused }
-      const sessionId = `term-${++sessions}`
-      push('term.onData', sessionId, `prompt ${sessions}>`)
-      return { ok: true, sessionId }
-    }
-    answers['term.write'] = answers['term.resize'] = answers['term.dispose'] = { ok: true }
-    const { element } = await createTerminalView()
-    element.style.height = '300px'
-    document.body.replaceChildren(element)
-  }, refusal)
+  await page.evaluate(
+    async (refused, focused) => {
+      let sessions = 0
+      answers['term.profiles'] = (['pwsh', 'cmd'] as const).map((id) => ({
+        id,
+        label: id,
+        program: id,
+        args: [],
+      }))
+      answers['term.create'] = () => {
+        if (refused) return { ok: false, ...refused }
+        const sessionId = `term-${++sessions}`
+        push('term.onData', sessionId, `prompt ${sessions}>`)
+        return { ok: true, sessionId }
+      }
+      answers['term.write'] = answers['term.resize'] = answers['term.dispose'] = { ok: true }
+      const { element, focus } = await createTerminalView()
+      element.style.height = '300px'
+      const editor = Object.assign(document.createElement('input'), { id: 'editor' })
+      document.body.replaceChildren(editor, element)
+      editor.focus()
+      if (focused) focus?.()
+    },
+    refusal,
+    focused,
+  )
   return {
     page,
     host: fakeHost(page),
@@ -63,6 +70,18 @@ test('a session shows only its own output, from the first prompt to its exit, re
   expect(await host.called('term.dispose')).toEqual([['term-2']])
   expect(await text()).toBe('No active terminal session + New Terminal')
   expect(await usableControls()).toEqual(['Terminal profile', 'Restart Terminal', '+ New Terminal'])
+})
+
+test('a terminal that the user did not ask for leaves the focus in the editor', async () => {
+  const { page, host, text } = await openTerminal(undefined, false)
+  await expect.poll(text).toBe('prompt 1>')
+  await page.keyboard.type('a')
+  expect(await page.$eval('#editor', (editor) => (editor as HTMLInputElement).value)).toBe('a')
+
+  await page.click('[title="Kill Terminal"]')
+  await page.$eval('.terminal-view', (view) => (view as HTMLElement).style.setProperty('width', '400px'))
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))))
+  expect(await host.called('term.create')).toHaveLength(1)
 })
 
 test('a flood of output is acknowledged in full, and its last lines are shown', async () => {

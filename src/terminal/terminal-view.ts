@@ -29,16 +29,23 @@ export async function createTerminalView(): Promise<View> {
   let state: ViewState = 'idle'
   let emulator: Emulator | undefined
   let sessionId: string | undefined
+  /** What had the focus when the user asked for a terminal that isn't ready yet. */
+  let focusedBefore: Element | null | undefined
+  let wasVisible = false
   /** Pushes that arrive while a session is starting, possibly before its id is known. */
   const deferredPushes: (() => void)[] = []
 
   const profileSelect = selectInput(
     profiles.map(({ id, label }) => ({ value: id, label })),
-    { title: 'Terminal profile', ariaLabel: 'Terminal profile', onchange: () => hasOutput() && start() },
+    {
+      title: 'Terminal profile',
+      ariaLabel: 'Terminal profile',
+      onchange: () => hasOutput() && startForUser(),
+    },
   )
-  const restartButton = iconButton({ glyph: '↻' }, 'Restart Terminal', { onclick: start })
+  const restartButton = iconButton({ glyph: '↻' }, 'Restart Terminal', { onclick: startForUser })
   const killButton = iconButton({ svg: trashSvg }, 'Kill Terminal', { onclick: kill })
-  const newButton = toolButton('+ New Terminal', { onclick: start })
+  const newButton = toolButton('+ New Terminal', { onclick: startForUser })
   const label = h('p', { className: 'note', role: 'status' })
   const overlay = h('div', { className: 'terminal-overlay' }, label, newButton)
   const host = h('div', { className: 'terminal-host' })
@@ -60,13 +67,26 @@ export async function createTerminalView(): Promise<View> {
     }),
   )
   new ResizeObserver(() => {
-    if (!isVisible()) return
-    if (state === 'idle') start()
+    const hasAppeared = isVisible() && !wasVisible
+    wasVisible = isVisible()
+    // After Kill Terminal, a resize must not start a new session.
+    if (hasAppeared && state === 'idle') start()
     else fit()
   }).observe(host)
 
   setState('idle')
-  return { element, focus: () => emulator?.focus() }
+  return { element, focus }
+
+  function focus() {
+    if (state === 'idle' && wasVisible) newButton.focus()
+    else if (state === 'idle' || state === 'starting') focusedBefore = document.activeElement
+    else emulator?.focus()
+  }
+
+  function startForUser() {
+    start()
+    focus()
+  }
 
   function setState(next: ViewState, message = 'No active terminal session') {
     state = next
@@ -108,7 +128,9 @@ export async function createTerminalView(): Promise<View> {
       sessionId = result.sessionId
       setState('running')
       fit()
-      emulator.focus()
+      // The user may have gone on working elsewhere meanwhile.
+      const focused = document.activeElement
+      if (focusedBefore && (focused === focusedBefore || focused === document.body)) emulator.focus()
     } else {
       const { code, reason = 'unknown error' } = result
       setState(
@@ -116,6 +138,7 @@ export async function createTerminalView(): Promise<View> {
         code === 'no-pty' ? terminalUnavailableText : `Terminal failed to start — ${reason}`,
       )
     }
+    focusedBefore = undefined
     for (const handlePush of deferredPushes.splice(0)) handlePush()
   }
 
