@@ -58,6 +58,23 @@ async function drag(from: string, to: string, fraction: number) {
   await page.mouse.up()
 }
 
+test('documents of one name show their folder until only one of them is open', async () => {
+  const labels = () => page.$$eval('.editor-tab-label', (all) => all.map(({ textContent }) => textContent))
+  await page.evaluate(() => {
+    for (const folder of ['M/AxTable', 'M/AxForm', 'N/AxForm'])
+      groups.openInActiveGroup(`file:///${folder}/bob.xpp`, 'Fleet.xml', '', 'xml')
+  })
+  expect((await labels()).slice(3)).toEqual([
+    'Fleet.xml (AxTable)',
+    'Fleet.xml (M/AxForm)',
+    'Fleet.xml (N/AxForm)',
+  ])
+  await page.evaluate(() => {
+    for (const folder of ['M', 'N']) groups.activeGroup().tabs.close(`file:///${folder}/AxForm/bob.xpp`)
+  })
+  expect((await labels()).slice(3)).toEqual(['Fleet.xml'])
+})
+
 test('a document that is open already keeps its text, whatever the spelling of its URI', async () => {
   await page.evaluate(() => groups.openInActiveGroup('file:///%61nn.xpp', 'ann', 'other', 'xpp'))
   expect(await shown()).toEqual(['ANN bob cid | // ann'])

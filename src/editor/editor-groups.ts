@@ -7,6 +7,7 @@ import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
 import { createTabStrip, type TabStrip } from './tab-strip'
+import { distinguishingFolder, uriLabelParts } from './uri-label'
 
 export interface EditorGroup {
   id: 1 | 2
@@ -38,6 +39,8 @@ export interface EditorGroups {
   /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
+  /** Returns the file name of a document, with its folder if another open document has the same name. */
+  labelOf(uri: string): string
   /** Shows or hides the unsaved marker on the document's tabs. */
   setDirty(uri: string, dirty: boolean): void
   /** Marks the document's tabs to show that its file was deleted. */
@@ -150,7 +153,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       for (const { tabs, editor } of groups) {
         const isShown = tabs.activeUri() === oldUri
         const view = editor.saveViewState()
-        tabs.replace(oldUri, uri, labels.get(uri)!)
+        tabs.replace(oldUri, uri, labelOf(uri))
         updateTabState(uri, tabs)
         if (isShown && tabs.activeUri() === uri) editor.restoreViewState(view)
       }
@@ -168,6 +171,8 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       makeActive(target)
       target.editor.focus()
     },
+
+    labelOf,
 
     setDirty(uri, isDirty) {
       if (isDirty) dirty.add(uri)
@@ -191,6 +196,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   function addDocument(givenUri: string, label: string, text: string, languageId: string) {
     const uri = normalizeUri(givenUri)
     labels.set(uri, label)
+    updateLabels()
     if (!models.has(uri)) {
       const resource = monaco.Uri.parse(uri)
       const model = monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
@@ -202,8 +208,22 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
   /** Opens or activates the tab of a known document. */
   function show(uri: string, group: EditorGroup) {
-    group.tabs.open(uri, labels.get(uri) ?? uri)
+    group.tabs.open(uri, labelOf(uri))
     updateTabState(uri, group.tabs)
+  }
+
+  function labelOf(uri: string) {
+    const label = labels.get(uri) ?? uriLabelParts(uri).label
+    const namesakes = [...labels].filter(([other, name]) => other !== uri && name === label)
+    const folder = distinguishingFolder(
+      uri,
+      namesakes.map(([other]) => other),
+    )
+    return folder ? `${label} (${folder})` : label
+  }
+
+  function updateLabels() {
+    for (const { tabs } of groups) for (const uri of tabs.uris()) tabs.setLabel(uri, labelOf(uri))
   }
 
   function updateTabState(uri: string, tabs: TabStrip) {
@@ -279,6 +299,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     models.get(uri)?.dispose()
     models.delete(uri)
     labels.delete(uri)
+    updateLabels()
     dirty.delete(uri)
     deleted.delete(uri)
   }

@@ -4,6 +4,11 @@ import { URI } from 'monaco-editor/base/common/uri.js'
 /** Returns null for a URI that is not a file URI. */
 export { canonicalUriToFsPath as fileUriToPath } from '@tarn-forge/common/canonical-file-uri'
 
+/** Uses backslashes for Windows drive and UNC paths. */
+export function withNativeSeparators(path: string): string {
+  return /^([a-z]:|[\\/]{2})/i.test(path) ? path.replaceAll('/', '\\') : path
+}
+
 // File URIs are compared as strings, so always create and normalize them with these functions.
 
 /** Returns Monaco's canonical form of a URI. Invalid URIs are returned unchanged. */

@@ -2,7 +2,9 @@ import './tab-strip.css'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
+import { copyText } from '../toast/copy-text'
 import { openContextMenu } from '../widgets/context-menu'
+import { fileUriToPath, withNativeSeparators } from './file-uri'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
 export interface TabStrip {
@@ -218,8 +220,7 @@ export function createTabStrip(
         },
         { label: 'Close All', enabled: uris.length > 0, run: () => closeAsUser(uris) },
         { separator: true },
-        // A denied clipboard write isn't worth an error message.
-        { label: 'Copy Path', run: () => void navigator.clipboard.writeText(uri).catch(() => {}) },
+        { label: 'Copy Path', run: () => copyText(withNativeSeparators(fileUriToPath(uri) ?? uri)) },
       ],
     })
     strip.addEventListener('scroll', () => close(), { once: true })

@@ -3,7 +3,7 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { FsEntry } from '../../host/explorer/channels'
 import { bridge } from '../bridge'
-import { fileBaseName } from '../editor/file-uri'
+import { fileBaseName, withNativeSeparators } from '../editor/file-uri'
 import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
@@ -173,11 +173,6 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
 
 /** Returns the tree keys from the root to a folder's node. The root's key is "". */
 const pathOf = (folder: string) => (folder ? ['', ...folder.split('/')] : [''])
-
-/** Uses backslashes for Windows drive and UNC paths. */
-function withNativeSeparators(path: string): string {
-  return /^([a-z]:|[\\/]{2})/i.test(path) ? path.replaceAll('/', '\\') : path
-}
 
 async function confirm(message: string, detail: string): Promise<boolean> {
   return (await bridge.files.confirm({ message, detail, buttons: ['Delete', 'Cancel'] })) === 0

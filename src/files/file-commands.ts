@@ -33,6 +33,7 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   editorGroups.forEachEditor(trackEditor)
   editorGroups.onDidChangeActiveEditor(showTitle)
+  editorGroups.onDidChangeTabs(showTitle)
   documents.onDidChangeDirty((uri, dirty) => {
     editorGroups.setDirty(uri, dirty)
     showTitle()
@@ -82,7 +83,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   function showTitle() {
     const model = editorGroups.activeEditor().getModel()
     const mark = model && documents.isUriDirty(model.uri.toString()) ? '● ' : ''
-    document.title = model ? `${mark}${fileBaseName(model.uri.path)} — Tarnforge` : 'Tarnforge'
+    document.title = model ? `${mark}${editorGroups.labelOf(model.uri.toString())} — Tarnforge` : 'Tarnforge'
   }
 
   /** The documents of a renamed file or folder keep their tabs and their unsaved text. */
@@ -170,7 +171,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     if (!hasFile(model)) return
     if (documents.isUriDirty(model.uri.toString())) {
       const pressed = await bridge.files.confirm({
-        message: `Are you sure you want to revert '${fileBaseName(model.uri.path)}'?`,
+        message: `Are you sure you want to revert '${editorGroups.labelOf(model.uri.toString())}'?`,
         detail: 'Your changes will be lost.',
         buttons: ['Revert', 'Cancel'],
       })

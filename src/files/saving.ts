@@ -68,7 +68,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       await documents.waitForWrites() // a pending save may make the prompt unnecessary
       const model = monaco.editor.getModel(monaco.Uri.parse(uri))
       if (!model || !documents.isUriDirty(uri)) return true
-      const answer = await askAboutChanges(fileBaseName(model.uri.path))
+      const answer = await askAboutChanges(editorGroups.labelOf(uri))
       if (answer !== 'save') return answer === 'discard'
       if (!hasFile(model)) return saveAs(model, { closing: tabStripsOf(uri).length < 2 })
       do {
@@ -104,7 +104,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
 
   function unsavedNames() {
     return [
-      ...documents.dirtyModels().map(({ uri }) => fileBaseName(uri.path)),
+      ...documents.dirtyModels().map(({ uri }) => editorGroups.labelOf(uri.toString())),
       ...otherUnsavedWork().map(({ name }) => name),
     ]
   }
@@ -114,7 +114,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       await documents.saveEditorModel(model, options)
       return true
     } catch (error) {
-      showSaveFailure(fileBaseName(model.uri.path), error)
+      showSaveFailure(editorGroups.labelOf(model.uri.toString()), error)
       return false
     }
   }

@@ -18,6 +18,7 @@ await page.evaluate(() => {
     groups: () => [group],
     activeGroup: () => group,
     onDidCreateGroup: () => () => {},
+    labelOf: (uri: string) => uri.slice('file:///x/'.length),
   } as unknown as EditorGroups)
 })
 

@@ -44,7 +44,7 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
     const cleanup = createCleanup()
     let selected = 0
     const rows = uris.map((uri, index) => {
-      const row = buildRow(uri)
+      const row = buildRow(uri, editorGroups.labelOf(uri))
       row.onmousemove = () => select(index)
       row.onclick = () => {
         select(index)
@@ -96,8 +96,8 @@ export function initTabSwitcher(editorGroups: EditorGroups): void {
   }
 }
 
-function buildRow(uri: string) {
-  const { label, folder } = uriLabelParts(uri)
+function buildRow(uri: string, label: string) {
+  const { folder } = uriLabelParts(uri)
   return h(
     'div',
     { className: 'tab-switcher-row', role: 'option' },
