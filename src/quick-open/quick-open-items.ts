@@ -64,7 +64,8 @@ export function searchItems({ hits, partial, error }: MetadataSearchReply): Quic
     label: searchHitLabel(hit),
     detail: hit.aotPath,
     relPath: hit.filePath,
-    line: hit.line,
+    // The element itself has no line of its own, so an open document keeps its cursor position.
+    line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,
   }))
   return withNotices(rows, partial, error)
 }

@@ -172,7 +172,8 @@ test('Enter during the debounce waits for the results', async () => {
   await openFiles('custtable')
   await page.keyboard.press('Enter')
   await settle(page)
-  expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', 3]]])
+  // Without a line, a document that is open already keeps its cursor position.
+  expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', null]]])
 })
 
 test.each([
