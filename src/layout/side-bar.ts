@@ -62,11 +62,12 @@ export function createSideBar(layout: WorkbenchLayout): SideBar {
   }
 
   function select(id: string) {
-    // Settings opens a dialog, so its item doesn't take the active mark.
-    if (id === activities.settings.id) activityBar.setActive(currentId)
     const action = actions.get(id)
-    if (action) action()
-    else if (id === currentId && layout.isVisible('sidebar')) layout.toggleSidebar()
+    if (action) {
+      // The click has marked the item, but the side bar still shows the same view.
+      activityBar.setActive(currentId)
+      action()
+    } else if (id === currentId && layout.isVisible('sidebar')) layout.toggleSidebar()
     else showView(id)
   }
 
