@@ -27,6 +27,8 @@ export interface WorkbenchLayout {
   togglePanel(): void
   /** Makes the panel at least half as high as the editor column, until the user resizes it. This isn't stored. */
   raisePanel(): void
+  /** Ends the maximized state of the panel, which hides the editors. */
+  showEditors(): void
   registerRightView(id: string, title: string, element: HTMLElement): void
   toggleRightSidebar(): void
   isPanelVisible(): boolean
@@ -168,6 +170,12 @@ export function createWorkbenchLayout(): WorkbenchLayout {
 
     raisePanel() {
       raised = true
+      apply()
+    },
+
+    showEditors() {
+      if (!maximized) return
+      maximized = false
       apply()
     },
 

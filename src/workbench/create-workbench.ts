@@ -5,7 +5,7 @@ import { createCommandRegistry } from '../commands/command-registry'
 import { createKeyChords } from '../commands/key-chords'
 import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
-import { createEditorGroups } from '../editor/editor-groups'
+import { createEditorGroups, type EditorGroup } from '../editor/editor-groups'
 import { createDocuments } from '../files/documents'
 import { createFileOpener } from '../files/file-opener'
 import { createSaving } from '../files/saving'
@@ -32,6 +32,9 @@ export function createWorkbench(): Workbench {
   const statusBar = createStatusBar()
   const keyChords = createKeyChords()
   const editorGroups = createEditorGroups(layout.center, monaco)
+  const showEditorsForTabs = ({ tabs }: EditorGroup) => tabs.onActivate(layout.showEditors)
+  editorGroups.groups().forEach(showEditorsForTabs)
+  editorGroups.onDidCreateGroup(showEditorsForTabs)
 
   const recentFiles = createRecentFiles()
   const opener = createFileOpener(editorGroups, bridge, recentFiles.recordRecentFile)
