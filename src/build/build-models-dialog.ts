@@ -87,7 +87,6 @@ export async function openBuildModelsDialog(onBuild: (request: BuildRequest) => 
     title: 'Build Models',
     content: [models.element, optionGroup],
     buttons: [buildButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
-    closeOn: [],
     submitOnEnter: true,
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },

@@ -1,5 +1,5 @@
 import './cheat-sheet.css'
-import { type ShortcutRow, shortcutTable } from '../commands/shortcut-table'
+import { pageKeys, type ShortcutRow, shortcutTable } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { filterShortcuts, groupShortcutsByArea } from './filter-shortcuts'
@@ -34,7 +34,8 @@ export function createCheatSheet(): CheatSheet {
       id: 'cheat-sheet',
       title: 'Keyboard Shortcuts',
       content: [sheet],
-      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasCloseButton: true,
+      toggleKeys: pageKeys.cheatSheet,
       hasStatusLine: false,
       onClose: () => {
         close = undefined

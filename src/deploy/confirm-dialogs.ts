@@ -70,7 +70,6 @@ function pipelineConfirmDialog(title: string, okLabel: string, content: HTMLElem
       formButton(okLabel, { id: 'scaffold-ok', primary: true, onclick: confirm }),
       formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
     ],
-    closeOn: [],
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
   })

@@ -19,7 +19,6 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     title: 'Acquire UDE Metadata',
     content: [source.element],
     buttons: [runButton, formButton('Cancel', { onclick: () => dialog.close() })],
-    closeOn: ['backdrop'],
     submitOnEnter: true,
   })
   const { dataset } = dialog.status.element

@@ -43,7 +43,6 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
       acquireButton,
       formButton('Close', { onclick: () => dialog.close() }),
     ],
-    closeOn: ['backdrop'],
   })
   void load()
 

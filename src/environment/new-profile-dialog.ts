@@ -43,7 +43,6 @@ export function openNewProfileDialog(onSaved: () => void): void {
       ...principalFields,
     ],
     buttons: [saveButton, formButton('Cancel', { onclick: () => dialog.close() })],
-    closeOn: ['backdrop'],
     submitOnEnter: true,
   })
   dialog.parts.body.oninput = () => {

@@ -38,7 +38,10 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
   await press('Ctrl+k', 'Ctrl+s')
   await page.keyboard.type('bookmark')
   await waitForText('#cheat-sheet', 'Ctrl+0…9')
-  await press('Escape', 'F1')
+  // Shortcuts don't act on the editor behind the dialog, except the one that closes the dialog again.
+  await press('Ctrl+w', 'Ctrl+k', 'Ctrl+s')
+  await page.waitForSelector('#cheat-sheet', { hidden: true })
+  await press('F1')
   await page.keyboard.type('next problem')
   await waitForText('.quick-input-list', 'F8')
   await press('Escape')

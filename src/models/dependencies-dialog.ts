@@ -21,7 +21,7 @@ export async function showModelDependencies(preselected: string): Promise<void> 
     id: 'modeldeps-overlay',
     title: 'Model Dependencies',
     content: [emptyLine('loading…')],
-    closeOn: ['backdrop', 'closeButton'],
+    hasCloseButton: true,
     hasStatusLine: false,
     ids: {
       box: 'modeldeps-dialog',

@@ -14,7 +14,6 @@ export function openModelDialog(
   return openModalDialog({
     id: 'model-tarnforge-overlay',
     ids: { box: boxId },
-    closeOn: ['backdrop'],
     ...options,
   })
 }

@@ -13,7 +13,7 @@ export function showWhatsNew(version: string, markdown: string): Promise<void> {
       id: 'ux6-whatsnew-overlay',
       title: `What's New — v${version}`,
       content: [notes],
-      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasCloseButton: true,
       hasStatusLine: false,
       classes: { box: 'whats-new' },
       onClose,

@@ -52,7 +52,6 @@ function openDialog(checklist: Checklist, drawer: BuildDrawer) {
     title: 'Create Deployable Package',
     content: [fieldColumns(name.element, version.element), checklist.element],
     buttons: [createButton, formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() })],
-    closeOn: [],
     submitOnEnter: true,
     hasStatusLine: false,
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },

@@ -48,8 +48,8 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     title: 'Add Existing Elements',
     classes: OVERLAY_CLASSES,
     content: [filter, list.element, footer],
-    closeOn: ['escape', 'backdrop'],
     hasStatusLine: false,
+    isBusy: () => isAdding,
     onClose: delayedQuery.cancel,
   })
   // The filter handles all keys, so a click must not take the focus from it.
@@ -102,6 +102,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     const key = elementKey(indexed.type, indexed.name)
     if (!selected.delete(key)) selected.set(key, indexed)
     checkbox.checked = selected.has(key)
+    checkbox.dispatchEvent(new Event('change', { bubbles: true }))
     updateFooter()
   }
 

@@ -46,7 +46,6 @@ export function openNewProjectDialog(): void {
       createButton,
       formButton('Cancel', { id: 'project-wizard-cancel', onclick: () => dialog.close() }),
     ],
-    closeOn: ['backdrop'],
     submitOnEnter: true,
   })
   void loadModels()

@@ -18,5 +18,5 @@ export function promptText(title: string, placeholder: string, value = ''): Prom
 }
 
 export function confirmAction(title: string, message: string, label: string): Promise<boolean> {
-  return confirmDialog({ ...QUESTION, title, message, okButton: { label }, closeOn: ['backdrop'] })
+  return confirmDialog({ ...QUESTION, title, message, okButton: { label } })
 }

@@ -46,7 +46,6 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
       title: 'Model reference required',
       content: explanation(input),
       buttons: [accept, proceed, cancel],
-      closeOn: ['escape', 'backdrop'],
       hasStatusLine: false,
       initialFocus: input.addable ? accept : cancel,
       onClose: () => resolve('cancel'),

@@ -62,8 +62,8 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
       formButton('Generate', { id: 'scaffold-ok', primary: true, onclick: submit }),
       formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),
     ],
-    closeOn: ['backdrop'],
     submitOnEnter: true,
+    isBusy: () => isSubmitted,
     initialFocus: form.target.control,
   })
   bridge.activeModel.get().then(lockToActiveModel, () => {

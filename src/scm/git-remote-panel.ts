@@ -208,7 +208,6 @@ function confirm(title: string, message: string, okLabel: string): Promise<boole
     ids: { box: 'scaffold-dialog', footer: 'scaffold-buttons' },
     title,
     message,
-    closeOn: [],
     okButton: { id: 'scaffold-ok', label: okLabel },
     cancelButton: { id: 'scaffold-cancel' },
   })

@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
+import { menuKey } from '../commands/menu-rows'
 import { pathToFileUri } from '../editor/file-uri'
 import { showToast } from '../toast/toast'
 import { type Dialog, openModalDialog } from '../widgets/modal-dialog'
@@ -32,7 +33,8 @@ export function startSettings({
       id: 'ux6-settings-overlay',
       title: 'Settings',
       content: [view.element],
-      closeOn: ['escape', 'backdrop', 'closeButton'],
+      hasCloseButton: true,
+      toggleKeys: menuKey('menu:file-preferences'),
       hasStatusLine: false,
       classes: { box: 'settings-dialog' },
       onClose: view.destroy,

@@ -66,7 +66,6 @@ test('Escape closes the menu, not the dialog below it', async () => {
       id: 'test-dialog',
       title: 'Test',
       content: [],
-      closeOn: ['escape'],
       onClose: () => ran.push('closed'),
     })
     const open = () =>

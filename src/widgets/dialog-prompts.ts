@@ -4,8 +4,6 @@ import { type InputProps, textInput } from './fields'
 import { type DialogOptions, openModalDialog } from './modal-dialog'
 
 interface QuestionOptions extends Pick<DialogOptions, 'id' | 'title' | 'ids' | 'classes'> {
-  /** Defaults to Escape and the backdrop. */
-  closeOn?: DialogOptions['closeOn']
   /** The label defaults to "OK". */
   okButton?: ButtonProps & { label?: string }
   /** The label defaults to "Cancel". */
@@ -32,7 +30,7 @@ export async function promptDialog({
 }
 
 function ask(
-  { okButton = {}, cancelButton = {}, closeOn = ['escape', 'backdrop'], ...options }: QuestionOptions,
+  { okButton = {}, cancelButton = {}, ...options }: QuestionOptions,
   content: HTMLElement[],
 ): Promise<boolean> {
   const { label: okLabel = 'OK', ...okProps } = okButton
@@ -46,7 +44,6 @@ function ask(
     const dialog = openModalDialog({
       ...options,
       content,
-      closeOn,
       buttons: [
         formButton(okLabel, { ...okProps, primary: true, onclick: accept }),
         formButton(cancelLabel, { ...cancelProps, onclick: () => dialog.close() }),

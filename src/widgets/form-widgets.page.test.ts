@@ -40,7 +40,6 @@ beforeEach(() =>
         title: 'Test',
         content: [content],
         buttons: [formButton('OK', { primary: true, onclick: () => submitCount++ })],
-        closeOn: ['escape'],
         submitOnEnter: true,
       })
   }),

@@ -46,7 +46,6 @@ beforeEach(() =>
         buttons: [
           formButton('Save', { id: 'save', primary: true, onclick: () => dialogEvents.push('save') }),
         ],
-        closeOn: ['escape', 'backdrop'],
         ids: { box: 'box' },
         onClose: () => dialogEvents.push('closed'),
         ...options,
@@ -69,19 +68,15 @@ test('a dialog replaces the one with its id, Tab cycles within it, and closing r
   expect(await state()).toEqual({ events: ['closed', 'closed'], open: [], focus: 'outside' })
 })
 
-test.each([
-  [false, []],
-  [true, ['save']],
-])(
-  'with empty closeOn and submitOnEnter %s, Escape, the backdrop and Enter cause %j',
-  async (submitOnEnter, events) => {
-    await page.evaluate((submitOnEnter) => openTestDialog({ closeOn: [], submitOnEnter }), submitOnEnter)
-    await page.keyboard.press('Escape')
-    await page.mouse.click(5, 5)
-    await page.keyboard.press('Enter')
-    expect(await state()).toEqual({ events, open: ['form'], focus: 'name' })
-  },
-)
+test('a click on the backdrop keeps what was typed, and Escape closes the dialog', async () => {
+  await page.evaluate(() => openTestDialog())
+  await page.keyboard.type('x')
+  await page.mouse.click(5, 5)
+  await page.keyboard.press('Enter')
+  expect(await state()).toEqual({ events: [], open: ['form'], focus: 'name' })
+  await page.keyboard.press('Escape')
+  expect(await state()).toEqual({ events: ['closed'], open: [], focus: 'outside' })
+})
 
 test('a nested confirmation can veto closing, and Escape closes only the topmost dialog', async () => {
   await page.evaluate(() =>
@@ -96,7 +91,7 @@ test('a nested confirmation can veto closing, and Escape closes only the topmost
   expect(await state()).toEqual({ events: ['closed'], open: [], focus: 'outside' })
 })
 
-test('a busy dialog cannot be submitted again and is usable after the work fails', async () => {
+test('a busy dialog cannot be submitted again or dismissed, and is usable after the work fails', async () => {
   await page.evaluate(() => {
     openTestDialog({ submitOnEnter: true })
     const work = () =>
@@ -110,6 +105,8 @@ test('a busy dialog cannot be submitted again and is usable after the work fails
   const status = () =>
     page.evaluate(() => [testDialog.status.element.textContent, document.getElementById('name')!.ariaInvalid])
   await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await page.mouse.click(5, 5)
   expect(await status()).toEqual(['saving…', null])
   await page.evaluate(() => failWork())
   expect(await status()).toEqual(['refused', 'true'])

@@ -18,8 +18,10 @@ export interface DialogOptions {
   content: HTMLElement[]
   /** The footer's `formButton`s: the main action first, then Cancel. */
   buttons?: HTMLElement[]
-  /** The ways in which the user can dismiss the dialog, besides its buttons. "closeButton" adds a "×". */
-  closeOn: readonly ('escape' | 'backdrop' | 'closeButton')[]
+  /** Adds a "×" to the header. */
+  hasCloseButton?: boolean
+  /** The shortcut that closes the dialog again. The workbench's other shortcuts are disabled in dialogs. */
+  toggleKeys?: string
   /** Enter in an input or drop-down clicks the footer's visible primary button. */
   submitOnEnter?: boolean
   /** Default true. */
@@ -29,8 +31,10 @@ export interface DialogOptions {
   ids?: Partial<Record<Exclude<DialogPart, 'overlay'>, string>>
   /** Added to the dialog's own classes. Set `--dialog-width` on the box for another width than 460 px. */
   classes?: Partial<Record<DialogPart, string>>
-  /** Asked by `requestClose` and by everything in `closeOn`; false keeps the dialog open. */
+  /** Asked by `requestClose`, the "×", Escape and a click on the backdrop; false keeps the dialog open. */
   canClose?: () => boolean | Promise<boolean>
+  /** Whether the dialog is doing work that Escape must not hide. `whileBusy` is included anyway. */
+  isBusy?: () => boolean
   /** Runs once, however the dialog was closed. */
   onClose?: () => void
 }
@@ -57,11 +61,12 @@ export interface Dialog {
 const openDialogs = new Map<string, Dialog>()
 
 /**
- * Shows a dialog above the workbench and above the dialogs that are already open. The page behind it is covered but
- * not inert: its shortcuts keep working, and the dialog does not take back a focus that has moved elsewhere.
+ * Shows a dialog above the workbench and above the dialogs that are already open. Escape closes it unless it is busy.
+ * So does a click on the backdrop, but never without asking once the user has changed something. The page behind it is
+ * covered but not inert, and the dialog does not take back a focus that has moved elsewhere.
  */
 export function openModalDialog(options: DialogOptions): Dialog {
-  const { id, closeOn, canClose } = options
+  const { id, canClose } = options
   openDialogs.get(id)?.close()
   const opener = document.activeElement
   const status = createStatusLine()
@@ -69,6 +74,8 @@ export function openModalDialog(options: DialogOptions): Dialog {
   const { overlay, box, body, footer } = parts
   const dialog: Dialog = { parts, status, isOpen, close, requestClose, showPage, whileBusy, showFailure }
   let isAskingToClose = false
+  let isChanged = false
+  let runningWork = 0
 
   parts.closeButton.onclick = requestClose
   overlay.addEventListener('mousedown', (event) => {
@@ -76,8 +83,10 @@ export function openModalDialog(options: DialogOptions): Dialog {
     // The press would otherwise move the focus to <body>.
     event.preventDefault()
     // The second press of a double click on the button that opened the dialog lands here.
-    if (closeOn.includes('backdrop') && event.button === 0 && event.detail < 2) requestClose()
+    if (event.button !== 0 || event.detail > 1 || isBusy()) return
+    if (!isChanged || canClose) requestClose()
   })
+  for (const type of ['input', 'change']) overlay.addEventListener(type, () => (isChanged = true))
   overlay.addEventListener('keydown', (event) => {
     if (event.key === 'Tab') wrapFocus(event, box)
     else if (event.key === 'Enter' && options.submitOnEnter) submit(event, footer)
@@ -97,17 +106,23 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (title !== undefined) parts.title.textContent = box.ariaLabel = title
     if (content) body.replaceChildren(...content)
     if (buttons) footer.replaceChildren(...buttons)
+    // A result page has nothing to lose.
+    if (!body.querySelector('input, select, textarea')) isChanged = false
     const target = initialFocus ?? tabStops(body)[0] ?? tabStops(footer)[0] ?? box
     if (topmostDialog() === dialog) target.focus()
   }
 
   function handleEscape(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || event.isComposing || !closeOn.includes('escape')) return
+    if (event.key !== 'Escape' || event.isComposing) return
     if (topmostDialog() !== dialog || isMenuOpen()) return
     event.preventDefault()
     event.stopImmediatePropagation()
     // A held key must not close one dialog after another.
-    if (!event.repeat) requestClose()
+    if (!event.repeat && !isBusy()) requestClose()
+  }
+
+  function isBusy() {
+    return runningWork > 0 || options.isBusy?.() === true
   }
 
   function requestClose() {
@@ -147,9 +162,11 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (hadFocus) box.focus()
     button.disabled = true
     status.show(text)
+    runningWork++
     try {
       return await work()
     } finally {
+      runningWork--
       button.disabled = false
       if (status.element.textContent === text) status.clear()
       if (hadFocus && document.activeElement === box) button.focus()
@@ -167,8 +184,7 @@ function topmostDialog(): Dialog | undefined {
 
 function buildParts(options: DialogOptions, status: HTMLElement): Record<DialogPart, HTMLElement> {
   const title = h('h2', { className: 'dialog-title' })
-  const closeTooltip = options.closeOn.includes('escape') ? 'Close (Escape)' : 'Close'
-  const closeButton = iconButton({ glyph: '×' }, closeTooltip, { className: 'dialog-close' })
+  const closeButton = iconButton({ glyph: '×' }, 'Close (Escape)', { className: 'dialog-close' })
   const header = h('div', { className: 'dialog-head' }, title)
   const body = h('div', { className: 'dialog-body' })
   const footer = h('div', { className: 'dialog-buttons' })
@@ -180,7 +196,8 @@ function buildParts(options: DialogOptions, status: HTMLElement): Record<DialogP
     footer,
   )
   const overlay = h('div', { id: options.id, className: 'dialog-backdrop' }, box)
-  if (options.closeOn.includes('closeButton')) header.append(closeButton)
+  if (options.toggleKeys) overlay.dataset.toggleKeys = options.toggleKeys
+  if (options.hasCloseButton) header.append(closeButton)
   if (options.hasStatusLine ?? true) body.after(status)
 
   const parts = { overlay, box, header, title, closeButton, body, status, footer }

@@ -62,10 +62,10 @@ export function openWizardDialog(
     title: WIZARD_TITLES[wizard.id],
     content: [rail, content],
     buttons: [back, next, finish, cancel],
-    closeOn: ['escape', 'backdrop'],
     submitOnEnter: true,
     hasStatusLine: false,
     canClose: () => !isDirty || confirmDiscard(),
+    isBusy: () => isCommitting,
     onClose: validation.cancel,
   })
 

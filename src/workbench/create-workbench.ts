@@ -2,6 +2,7 @@ import { bridge } from '../bridge'
 import { createBuildDrawer } from '../build/build-drawer'
 import { registerBuiltinCommands } from '../commands/built-in-commands'
 import { createCommandRegistry } from '../commands/command-registry'
+import { disableShortcutsInDialogs } from '../commands/dialog-shortcuts'
 import { createKeyChords } from '../commands/key-chords'
 import { createMenus } from '../commands/menus'
 import * as monaco from '../editor/code-editor'
@@ -21,6 +22,7 @@ import type { Workbench } from './workbench'
 
 /** Creates the shared services without waiting for the host. Throws when the page skeleton is incomplete. */
 export function createWorkbench(): Workbench {
+  disableShortcutsInDialogs()
   // The worker, the languages and the theme must be set up before the first editor is created.
   monaco.installEditorWorker()
   registerXppLanguage(monaco)
