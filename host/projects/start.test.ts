@@ -1,5 +1,6 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DesktopShell } from '../shell/desktop-shell'
@@ -39,18 +40,20 @@ async function setUp({ files = {}, indexed = true, shell = {} as Partial<Desktop
   const host = testHost({ activeProject: PROJECT }, shell)
   const workspace = startWorkspaceService(host)
   workspace.setWorkspaceFolder(root)
+  const aotIndexRequest = vi.fn(
+    indexed ? await indexInThread(aotRoot) : () => Promise.reject(new Error('index not ready')),
+  )
   const service = startProjectService(host, {
     ...workspace,
     getAotRoot: () => aotRoot,
     reportFileChanges() {},
-    aotIndexRequest: indexed
-      ? await indexInThread(aotRoot)
-      : () => Promise.reject(new Error('index not ready')),
+    aotIndexRequest,
   })
   const file = join(root, PROJECT)
   return {
     ...service,
     aotRoot,
+    aotIndexRequest,
     root,
     file,
     settings: host.settings,
@@ -78,6 +81,17 @@ test('projects are discovered one level deep, and a deeper one is listed while i
   expect(getActiveProjectContext()).toBeNull()
   await call('setActive', 5)
   expect(await state()).not.toHaveProperty('activeMissing')
+})
+
+test('overlapping requests for the state share a read that begins after them', async () => {
+  const { state, file, aotIndexRequest } = await setUp()
+  const first = state()
+  await setImmediate()
+  writeFileSync(file, BARE_PROJECT.replace('Fleet', 'Other'))
+  const later = await Promise.all([state(), state(), state()])
+  expect(later.map(({ active }) => active?.model)).toEqual(Array(3).fill('Other'))
+  await first
+  expect(aotIndexRequest.mock.calls.filter(([method]) => method === 'modelGraph')).toHaveLength(2)
 })
 
 test('without the index, models come from the descriptors, including linked packages', async () => {

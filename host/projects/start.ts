@@ -26,7 +26,7 @@ import { deleteProject, openProjectFile, setActive } from './project-lifecycle'
 import { listProjectModels } from './project-models'
 import { isProjectFile } from './project-paths'
 import { setProperties } from './project-properties'
-import { getActiveProjectContext, getState } from './project-state'
+import { createStateReader, getActiveProjectContext } from './project-state'
 import { getUiState, setUiState } from './project-ui-state'
 
 type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -124,7 +124,7 @@ function mayAffectProjects(changes: FileChanges | undefined): boolean {
 }
 
 function handleProjects(router: Router, deps: ProjectServiceDeps) {
-  router.handle('projects:state', () => getState(deps))
+  router.handle('projects:state', createStateReader(deps))
   router.handle('projects:listModels', async () => listProjectModels(await deps.modelGraph(), deps.aotRoot()))
   router.handle('projects:create', (_from, request) => {
     const { name, model } = fieldsOf(request)
