@@ -11,6 +11,7 @@ import type { ProjectServiceDeps } from './project-deps'
 import { resolvePublisherLayer } from './project-models'
 import { resolveProjectPath } from './project-paths'
 import { discoverProjects, type ProjectFile, readProject } from './read-project'
+import { contentReferences } from './rnrproj'
 
 const STARTUP_ELIGIBLE_TYPES = ['axform', 'axclass', 'axmenuitemoutput']
 
@@ -87,7 +88,7 @@ async function buildActiveModel(
     folders,
     unresolved: nodes.filter(({ filePath }) => filePath === null).length,
     indexReady: graph.ready,
-    hasContentReferences: project.hasContentReferences,
+    hasContentReferences: contentReferences(project.text).length > 0,
   }
 }
 

@@ -1,15 +1,14 @@
 import { setImmediate } from 'node:timers/promises'
 import { readTextIfExists } from '../disk/regular-file'
 import { projectNameOfFile, relativeProjectPath, scanProjectFiles } from './project-paths'
-import { contentReferences, type ProjectData, parseProject } from './rnrproj'
+import { type ProjectData, parseProject } from './rnrproj'
 
 export interface ProjectFile {
   absPath: string
   relPath: string
   name: string
+  text: string
   data: ProjectData
-  /** Whether Visual Studio made the file and lists elements in it that the data lacks. */
-  hasContentReferences: boolean
 }
 
 /** Returns the readable projects of the workspace folder. */
@@ -37,7 +36,7 @@ export function readProject(root: string, absPath: string): ProjectFile | null {
     absPath,
     relPath,
     name: projectNameOfFile(absPath),
+    text,
     data: parseProject(text),
-    hasContentReferences: contentReferences(text).length > 0,
   }
 }
