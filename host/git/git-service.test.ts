@@ -310,6 +310,35 @@ test('a repository without commits can be staged and unstaged', async () => {
   expect((await git.gitStatus(root)).unstaged).toEqual([{ path: 'a', status: 'untracked' }])
 })
 
+test('a file that is only marked as new is not committed', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.write({ a: 'b', marked: 'new' })
+  repo.git('add', '-N', 'marked')
+  expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused('nothing staged'))
+  repo.git('add', 'a')
+  expect(await git.gitStatus(repo.root)).toMatchObject({
+    staged: [{ path: 'a' }],
+    unstaged: [{ path: 'marked', status: 'untracked' }],
+  })
+  expect(await git.gitCommitStaged('x', repo.root)).toMatchObject(OK)
+  expect(repo.git('status', '--porcelain')).toBe(' A marked\n')
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(repo.git('show', ':marked')).toBe('new')
+})
+
+test.each(['filter=lfs', 'working-tree-encoding=UTF-16'])(
+  'a switch to a branch that introduces %s is undone',
+  async (attribute) => {
+    const repo = tempRepo({ a: 'main' })
+    repo.git('checkout', '-qb', 'side')
+    repo.commit({ a: 'side', x: '' })
+    repo.commit({ '.gitattributes': `x ${attribute}` })
+    repo.git('checkout', '-q', 'main')
+    expect(await git.gitCheckout('side', false, repo.root)).toEqual(refused('use git in the terminal'))
+    expect([read(repo, 'a'), repo.git('status', '--porcelain', '--branch')]).toEqual(['main', '## main\n'])
+  },
+)
+
 test('a sparse checkout leaves files out without deleting them', async () => {
   const files = { top: '1', 'in/a': '1', 'in/sub/a': '1', 'out/a': '1', 'out/b': '1' }
   const repo = tempRepo(files)

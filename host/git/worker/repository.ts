@@ -2,11 +2,13 @@ import { existsSync, lstatSync, type Stats } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import type { Commit, Repository } from 'es-git'
+import type { Commit, Index, Repository } from 'es-git'
 import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
 export const LOCK_NAMES = ['index.lock', 'HEAD.lock']
+/** Git's mark of an index entry that `git add --intent-to-add` made: the file counts as new, but nothing is staged. */
+const INTENT_TO_ADD = 0x2000
 
 /** Returns null on a detached HEAD. */
 export function currentBranch(repo: Repository): string | null {
@@ -19,6 +21,10 @@ export function headCommit(repo: Repository): Commit | null {
   const branch = currentBranch(repo)
   if (branch !== null && !repo.findReference(BRANCH_PREFIX + branch)) return null
   return repo.getCommit(repo.revparseSingle('HEAD'))
+}
+
+export function isIntentToAdd(index: Index, path: string): boolean {
+  return ((index.getByPath(path)?.flagsExtended ?? 0) & INTENT_TO_ADD) !== 0
 }
 
 /** Returns the git directory that all work trees of the repository share. */

@@ -1,9 +1,10 @@
 import { lstatSync, readFileSync } from 'node:fs'
-import type { Repository } from 'es-git'
+import type { Commit, Index, Repository } from 'es-git'
 import type { GitAuthor } from '../git-protocol'
 import {
   filterRefusal,
   headCommit,
+  isIntentToAdd,
   nestedRepoRefusal,
   requireNoOperation,
   requireUnlocked,
@@ -91,7 +92,7 @@ export function commitStaged(repo: Repository, message: string, author: GitAutho
   const index = repo.index()
   if (index.hasConflicts()) throw new Error('unresolved conflicts — resolve and stage them first')
   const parent = headCommit(repo)
-  const treeId = parent || !index.isEmpty() ? index.writeTree() : undefined
+  const treeId = parent || !index.isEmpty() ? writeStagedTree(repo, index, parent) : undefined
   if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
   const signature = signatureOf(repo, author)
   return repo.commit(repo.getTree(treeId), message, {
@@ -100,6 +101,21 @@ export function commitStaged(repo: Repository, message: string, author: GitAutho
     committer: signature,
     parents: parent ? [parent.id()] : [],
   })
+}
+
+/** libgit2 would include files that are only marked as new, and without their content. */
+function writeStagedTree(repo: Repository, index: Index, parent: Commit | null): string {
+  const treeId = index.writeTree()
+  const deltas = repo.diffTreeToTree(parent?.tree(), repo.getTree(treeId)).deltas()
+  const unstaged: string[] = []
+  for (let next = deltas.next(); !next.done; next = deltas.next()) {
+    const path = next.value.newFile().path()
+    if (path && isIntentToAdd(index, path)) unstaged.push(path)
+  }
+  if (unstaged.length === 0) return treeId
+  // The index is not written, so the marks stay.
+  for (const path of unstaged) index.removePath(path)
+  return index.writeTree()
 }
 
 function signatureOf(repo: Repository, { name, email }: GitAuthor) {

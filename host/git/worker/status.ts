@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
-import { headCommit, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
+import { headCommit, isIntentToAdd, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
 import { isSkipped } from './sparse-checkout'
 import type { StatusRow } from './status-lists'
 
@@ -26,6 +26,8 @@ export function readRows(repo: Repository): StatusRow[] {
       if (row.index === 'as-head') continue
       Object.assign(row, { workTree: 'changed', index: 'as-work-tree', isSparse: true })
     }
+    if (flags.indexNew && isIntentToAdd(index, row.path))
+      Object.assign(row, { index: 'absent', isUntracked: !flags.wtDeleted })
     rows.push(row)
   }
   compareWithHead(repo, rows)
