@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -46,4 +47,28 @@ test('git commands in a linked work tree are noticed, and reading its status cha
   await git.gitStatus(linked.root)
   await delay(600)
   expect(changes).toEqual([])
+})
+
+test('a repository that is created in a watched folder is noticed and followed', async () => {
+  const repo = repoAt(tempFolder({ a: '' }))
+  let changes = 0
+  const watcher = createRepositoryWatcher(() => changes++)
+  onTestFinished(() => watcher.watch([]))
+  watcher.watch([repo.root])
+  // The folder is opened a moment later.
+  await expect
+    .poll(() => {
+      rmSync(join(repo.root, '.git'), { recursive: true, force: true })
+      repo.git('init', '-q')
+      return delay(600).then(() => changes)
+    })
+    .toBeGreaterThan(0)
+  const seen = changes
+  await expect
+    .poll(() => {
+      repo.git('add', 'a')
+      repo.git('rm', '-q', '--cached', 'a')
+      return changes
+    })
+    .toBeGreaterThan(seen)
 })

@@ -3,6 +3,7 @@ import { watchTree } from '../disk/watch-tree'
 import { findRepo } from './find-repo'
 import { readGitFile, resolveGitdir } from './worker/merge-state'
 
+const GIT_DIR = '.git'
 /** Git writes ORIG_HEAD when it moves a branch to another commit, and FETCH_HEAD when it has fetched. */
 const HEAD_FILES = ['HEAD', 'ORIG_HEAD']
 const STATE_FILES = new Set([...HEAD_FILES, 'index', 'packed-refs', 'MERGE_HEAD', 'FETCH_HEAD'])
@@ -12,17 +13,37 @@ const STATE_FILES = new Set([...HEAD_FILES, 'index', 'packed-refs', 'MERGE_HEAD'
  * replaces the folders of the call before. `onChanged` learns whether the files may be those of another commit.
  */
 export function createRepositoryWatcher(onChanged: (change: { isHead: boolean }) => void) {
+  /** By git directory, or by folder where there is none yet. */
   const watches = new Map<string, () => void>()
-  return {
-    watch(folders: string[]) {
-      const tops = new Set(folders.flatMap((folder) => findRepo(folder) ?? []))
-      for (const [top, unwatch] of watches) {
-        if (tops.has(top)) continue
-        unwatch()
-        watches.delete(top)
-      }
-      for (const top of tops) if (!watches.has(top)) watches.set(top, watchRepository(top, onChanged))
-    },
+  let watchedFolders: string[] = []
+  return { watch }
+
+  function watch(folders: string[]) {
+    watchedFolders = folders
+    const starts = new Map<string, () => () => void>()
+    for (const folder of folders) {
+      const top = findRepo(folder)
+      if (top) starts.set(join(top, GIT_DIR), () => watchRepository(top, onChanged))
+      else starts.set(folder, () => watchForRepository(folder))
+    }
+    for (const [key, unwatch] of watches) {
+      if (starts.has(key)) continue
+      unwatch()
+      watches.delete(key)
+    }
+    for (const [key, start] of starts) if (!watches.has(key)) watches.set(key, start())
+  }
+
+  /** Notices a `git init` or `git clone` in the folder. */
+  function watchForRepository(folder: string) {
+    return watchTree(folder, {
+      includes: (name) => name === GIT_DIR,
+      onChanged() {
+        if (!findRepo(folder)) return
+        watch(watchedFolders)
+        onChanged({ isHead: false })
+      },
+    })
   }
 }
 

@@ -44,9 +44,14 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   showDesignerMessage('Open a table, enum, EDT or form and choose “Open Designer”.')
   saving.addUnsavedWork(() => {
     shown?.view.commit()
-    return [...sessions.values()]
-      .filter((session) => session.isUnsaved())
-      .map(({ relPath, version, save }) => ({ name: fileBaseName(relPath), version: version(), save }))
+    return [...sessions]
+      .filter(([, session]) => session.isUnsaved())
+      .map(([uri, { relPath, version, save }]) => ({
+        name: fileBaseName(relPath),
+        uri,
+        version: version(),
+        save,
+      }))
   })
 
   return {

@@ -19,6 +19,7 @@ export interface SavingHost {
 export interface UnsavedWork {
   /** The file name shown in the question. */
   name: string
+  uri: string
   /** Changes with every edit. */
   version: number
   /** Reports its own failure to the user. The work then stays listed, which keeps the window open. */
@@ -35,6 +36,8 @@ export interface Saving {
   saveAll(): Promise<number>
   /** The names of files with unsaved text or other unsaved work. */
   unsavedNames(): string[]
+  /** The full paths of the same files, without documents that were never saved. */
+  unsavedPaths(): string[]
   /** Asks whether to save a dirty document. Returns false if its tab must stay open. */
   mayClose(uri: string): Promise<boolean>
   /** Asks whether to save all dirty documents. Returns false if the page must stay open. */
@@ -94,6 +97,10 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       ].join(),
 
     unsavedNames,
+    unsavedPaths() {
+      const uris = [...documents.dirtyModels(), ...otherUnsavedWork()].map(({ uri }) => uri.toString())
+      return uris.flatMap((uri) => fileUriToPath(uri) ?? [])
+    },
     addUnsavedWork: (list) => void unsavedWorkSources.push(list),
   }
   return saving

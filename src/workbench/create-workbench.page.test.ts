@@ -112,17 +112,18 @@ test('an editor action reaches present and future groups', async () => {
 test('unsaved work outside the editors keeps the window open until it is saved', async () => {
   const outcomes = await page.evaluate(async () => {
     let saves = 0
-    const work = { name: 'CustTable.xml', version: 1, save: async () => saves++ }
+    const uri = 'file:///c:/aot/CustTable.xml'
+    const work = { name: 'CustTable.xml', uri, version: 1, save: async () => saves++ }
     // The first save fails, so the work stays listed.
     workbench.saving.addUnsavedWork(() => (saves < 2 ? [work] : []))
     answers['files.confirm'] = ({ message }) => {
       viewEvents.push(message)
       return 0
     }
-    const { mayLeave } = workbench.saving
-    return [await mayLeave(), await mayLeave(), await mayLeave()]
+    const { mayLeave, unsavedPaths } = workbench.saving
+    return [unsavedPaths(), await mayLeave(), await mayLeave(), await mayLeave()]
   })
-  expect(outcomes).toEqual([false, true, true])
+  expect(outcomes).toEqual([['c:/aot/CustTable.xml'], false, true, true])
   expect(await takeEvents()).toEqual(
     Array(2).fill('Do you want to save the changes you made to CustTable.xml?'),
   )
