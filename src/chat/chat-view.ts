@@ -53,11 +53,7 @@ export function createChatView(host: ChatPanelHost) {
     isConfigured: () => state?.configured === true,
     onStreamingChanged(streaming) {
       composer.setStreaming(streaming)
-      // The default height has no room for a conversation.
-      if (streaming && !hasGrown) {
-        hasGrown = true
-        host.raisePanel()
-      }
+      if (streaming) makeRoomForMessages()
     },
     onRequestEnding: () => keepFocus(dock.expire),
     onRefused: refreshState,
@@ -72,7 +68,10 @@ export function createChatView(host: ChatPanelHost) {
     setStatus,
   })
   const dock = createApprovalDock({
-    onOpenChanged: host.setApprovalWaiting,
+    onOpenChanged(isOpen) {
+      element.classList.toggle('chat-approving', isOpen)
+      host.setApprovalWaiting(isOpen)
+    },
     addNotice: conversation.addNotice,
     onAnswered: composer.focus,
     onPreviewToggled: (visible) => void element.classList.toggle('chat-reviewing', visible),
@@ -143,6 +142,13 @@ export function createChatView(host: ChatPanelHost) {
     const hadFocus = element.contains(document.activeElement)
     change()
     if (hadFocus && !element.contains(document.activeElement)) focus()
+  }
+
+  /** The default height has no room for a conversation. */
+  function makeRoomForMessages() {
+    if (hasGrown) return
+    hasGrown = true
+    host.raisePanel()
   }
 
   function makeRoomForApproval() {
@@ -235,8 +241,10 @@ export function createChatView(host: ChatPanelHost) {
 
   async function loadChatSession(id: string) {
     const result = await orRefusal(bridge.chat.loadSession(id))
-    if (result.ok) resetConversation(result.session.messages)
-    else conversation.showErrorBubble({ message: result.error || 'load failed' })
+    if (result.ok) {
+      resetConversation(result.session.messages)
+      makeRoomForMessages()
+    } else conversation.showErrorBubble({ message: result.error || 'load failed' })
   }
 
   function resetConversation(messages: ChatMessage[]) {

@@ -184,7 +184,7 @@ test('without a key, the key row stays reachable beside messages', async () => {
   await done()
   await host.answer('chat.setApiKey', { ...state, configured: false, keySource: null })
   await page.click('#chat-key-clear')
-  await expect.poll(() => texts('.chat-key-banner #chat-key-edit')).toEqual(['Set key…'])
+  await expect.poll(() => texts('.chat-key-banner #chat-key-edit:focus')).toEqual(['Set key…'])
   await page.click('.chat-header-btn:last-child')
   expect(await texts('.chat-hero #chat-key-label')).toEqual(['API key: not set'])
 })
