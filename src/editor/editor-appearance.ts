@@ -18,6 +18,8 @@ export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGl
   // Leaves more room for code in a narrow editor.
   lineNumbersMinChars: 3,
   overviewRulerBorder: false,
+  // Dropped text isn't inserted, so no caret must announce it, such as while a tab is dragged over the editor.
+  dropIntoEditor: { enabled: false },
   scrollbar: { horizontalScrollbarSize: 10 },
   // Jump to the best match; pressing F12 again goes to the next one.
   gotoLocation: { multipleDefinitions: 'goto' },

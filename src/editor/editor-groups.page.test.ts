@@ -119,9 +119,9 @@ test('tabs are dragged within their group and to the other one', async () => {
   await expect.poll(shown).toEqual(['bob CID ann | // cid'])
   await page.evaluate(() => groups.splitRight())
   await drag(tab('bob'), tab('cid', 2), 0.2)
-  await expect.poll(shown).toEqual(['CID ann | // cid', 'cid BOB | // bob'])
+  await expect.poll(shown).toEqual(['CID ann | // cid', 'BOB cid | // bob'])
   await drag(tab('cid'), tab('bob', 2), 0.2)
-  await expect.poll(shown).toEqual(['CID ann | // cid', 'cid BOB | // bob'])
+  await expect.poll(shown).toEqual(['CID ann | // cid', 'BOB cid | // bob'])
 })
 
 test('clicking a tab focuses its editor and restores the cursor', async () => {

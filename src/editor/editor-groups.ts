@@ -255,10 +255,14 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       // Lets hovers and suggestions overflow a small editor.
       fixedOverflowWidgets: true,
     })
-    const tabs = createTabStrip(
-      tabsEl,
-      async (uri) => !dirty.has(uri) || isOpenInOtherGroup(uri, group) || editorGroups.beforeUserClose(uri),
-    )
+    const tabs = createTabStrip(tabsEl, {
+      beforeUserClose: async (uri) =>
+        !dirty.has(uri) || isOpenInOtherGroup(uri, group) || editorGroups.beforeUserClose(uri),
+      receive(uri, index) {
+        editorGroups.moveTabToGroup(uri, id)
+        tabs.move(uri, index)
+      },
+    })
     const group: EditorGroup = { id, tabs, editor, el, tabsEl }
     const viewStates = new WeakMap<TextModel, Monaco.editor.ICodeEditorViewState | null>()
 
@@ -278,7 +282,6 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       // Clicking a tab focuses the editor, except for a right click, which opens the context menu.
       tabsEl.addEventListener(type, ({ button }) => button !== 2 && editor.focus(), true)
     }
-    acceptDroppedTabs(group)
     return group
 
     // Each document keeps its cursor and scroll position in each group.
@@ -302,18 +305,6 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     updateLabels()
     dirty.delete(uri)
     deleted.delete(uri)
-  }
-
-  /** Accepts tabs dragged from the other group. */
-  function acceptDroppedTabs({ id, tabs, tabsEl }: EditorGroup) {
-    tabsEl.addEventListener('dragover', (event) => {
-      if (groups.length > 1 && event.dataTransfer?.types.includes('text/plain')) event.preventDefault()
-    })
-    tabsEl.addEventListener('drop', (event) => {
-      event.preventDefault()
-      const uri = event.dataTransfer?.getData('text/plain')
-      if (uri && !tabs.uris().includes(uri)) editorGroups.moveTabToGroup(uri, id)
-    })
   }
 
   function buildSash(group: EditorGroup) {

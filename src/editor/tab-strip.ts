@@ -41,14 +41,19 @@ const MENU_CLASSES = {
   separator: 'tab-context-separator',
 }
 
-/** `beforeUserClose` is called for each tab that the user closes; returning false keeps the tab open. */
-export function createTabStrip(
-  strip: HTMLElement,
-  beforeUserClose: (uri: string) => Promise<boolean>,
-): TabStrip {
+interface TabStripHooks {
+  /** Called for each tab that the user closes; returning false keeps the tab open. */
+  beforeUserClose(uri: string): Promise<boolean>
+  /** Called when a tab of another strip is dropped here; `index` is its position in this strip. */
+  receive(uri: string, index: number): void
+}
+
+/** Shared by all strips, because a drag may end in another one. */
+let dragged: Tab | undefined
+
+export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }: TabStripHooks): TabStrip {
   let tabs: Tab[] = []
   let active: Tab | undefined
-  let dragged: Tab | undefined
   const activated = createEmitter<[uri: string]>()
   const closed = createEmitter<[uri: string]>()
 
@@ -133,6 +138,7 @@ export function createTabStrip(
       const newIndex = Math.max(0, Math.min(index, others.length))
       tabs = others.toSpliced(newIndex, 0, tab)
       strip.insertBefore(tab.element, others[newIndex]?.element ?? null)
+      if (tab === active) bringIntoView(tab)
     },
 
     activeUri: () => active?.uri,
@@ -238,31 +244,42 @@ export function createTabStrip(
     event.preventDefault()
   }
 
-  /** Returns the drop target and side. Past the last tab, the drop goes after it. */
+  /** A document that has a tab in this strip can't get a second one. */
+  function acceptsDragged() {
+    return dragged !== undefined && (tabs.includes(dragged) || !find(dragged.uri))
+  }
+
+  /** Returns the drop target and side. Past the last tab, the drop goes after it; an empty strip has no target. */
   function dropTarget(event: DragEvent) {
-    const over = tabs.find(({ element }) => element.contains(event.target as Node)) ?? tabs.at(-1)!
-    const { left, width } = over.element.getBoundingClientRect()
-    return { over, after: event.clientX >= left + width / 2 }
+    const over = tabs.find(({ element }) => element.contains(event.target as Node)) ?? tabs.at(-1)
+    const { left, width } = (over?.element ?? strip).getBoundingClientRect()
+    return { over, after: over !== undefined && event.clientX >= left + width / 2 }
   }
 
   function showDropMark(event: DragEvent) {
-    if (!dragged) return
+    if (!acceptsDragged()) return
     event.preventDefault()
     clearDropMarks()
     const { over, after } = dropTarget(event)
-    if (over !== dragged) over.element.classList.add(after ? 'drop-after' : 'drop-before')
+    const marked = over?.element ?? strip
+    if (marked !== dragged?.element) marked.classList.add(after ? 'drop-after' : 'drop-before')
   }
 
   function dropDragged(event: DragEvent) {
-    if (!dragged) return
+    if (!dragged || !acceptsDragged()) return
     event.preventDefault()
     const { over, after } = dropTarget(event)
-    tabStrip.move(dragged.uri, dropIndex(tabs.indexOf(dragged), tabs.indexOf(over), after))
+    const { uri } = dragged
+    const from = tabs.indexOf(dragged)
+    const target = over ? tabs.indexOf(over) : 0
     endDrag()
+    if (from < 0) receive(uri, after ? target + 1 : target)
+    else tabStrip.move(uri, dropIndex(from, target, after))
   }
 
   function clearDropMarks() {
-    for (const { element } of tabs) element.classList.remove('drop-before', 'drop-after')
+    for (const element of [strip, ...tabs.map((tab) => tab.element)])
+      element.classList.remove('drop-before', 'drop-after')
   }
 
   function endDrag() {

@@ -12,7 +12,10 @@ declare global {
 
 const page = await openPageWith('editor/tab-strip', 'tab-switcher/tab-switcher')
 await page.evaluate(() => {
-  window.tabs = createTabStrip(document.getElementById('editor-tabs')!, async () => true)
+  window.tabs = createTabStrip(document.getElementById('editor-tabs')!, {
+    beforeUserClose: async () => true,
+    receive() {},
+  })
   const group = { tabs, editor: { focus() {} } }
   initTabSwitcher({
     groups: () => [group],
