@@ -44,8 +44,10 @@ export async function connectPage(
   // The execution contexts of the current document: the page's own and the overlay's.
   let pageWorld: number | undefined
   let overlayWorld: number | undefined
+  let receivedSlices = ''
   page.on('Runtime.executionContextsCleared', () => {
     pageWorld = undefined
+    receivedSlices = ''
     overlayWorld = undefined
     unloaded.emit()
   })
@@ -57,11 +59,19 @@ export async function connectPage(
     overlayReady.emit()
   })
   page.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name === PAGE_SEND && executionContextId === pageWorld) messages.emit(payload)
+    if (name === PAGE_SEND && executionContextId === pageWorld) receiveSlice(payload)
     if (name === OVERLAY_SEND && executionContextId === overlayWorld) {
       overlayMessages.emit(JSON.parse(payload) as OverlayMessage)
     }
   })
+
+  function receiveSlice(payload: string) {
+    receivedSlices += payload.slice(1)
+    if (payload.startsWith(MORE_FOLLOWS)) return
+    const message = receivedSlices
+    receivedSlices = ''
+    messages.emit(message)
+  }
 
   const queued: string[] = []
   let isDelivering = false
@@ -123,7 +133,7 @@ export async function connectPage(
     preload && page.send('Runtime.addBinding', { name: PAGE_SEND }),
     preload &&
       page.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `if (window === window.top) {\n${preload}\n}`,
+        source: `if (window === window.top) {\n${SEND_IN_SLICES}\n${preload}\n}`,
       }),
   ])
   return {
@@ -157,6 +167,28 @@ const COMPRESSION_THRESHOLD = 100_000
 
 /** The browser takes several times longer over one huge protocol message than over the same data in slices. */
 const SLICE_BYTES = 128 * 1024
+
+/** A page is blocked three times longer by sending 1 MB in one piece. */
+const SENT_SLICE_LENGTH = 32 * 1024
+
+/** The first character of a slice says whether it ends its message. */
+const MORE_FOLLOWS = '+'
+const LAST_SLICE = '.'
+
+// A slice that ended between the two halves of a surrogate pair would lose the character.
+const SEND_IN_SLICES = `{
+  const send = window.${PAGE_SEND}
+  window.${PAGE_SEND} = (text) => {
+    let start = 0
+    while (text.length - start > ${SENT_SLICE_LENGTH}) {
+      let end = start + ${SENT_SLICE_LENGTH}
+      if (text.codePointAt(end - 1) > 0xffff) end++
+      send('${MORE_FOLLOWS}' + text.slice(start, end))
+      start = end
+    }
+    send('${LAST_SLICE}' + text.slice(start))
+  }
+}`
 
 const DELIVER_TO_OVERLAY = `(text) => ${OVERLAY_RECEIVE}(text)`
 

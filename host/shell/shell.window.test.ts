@@ -91,11 +91,13 @@ test('a load that is stopped halfway, as by Escape, is repeated', async () => {
 
 test('messages arrive in order, large ones too, and foreign pages are ignored', async () => {
   const { window } = await openPage()
+  // The "x" moves the pairs of code units across the boundaries of the slices.
+  const texts = ['1', `x${'😀'.repeat(500_000)}`, '2']
   const echoed: number[] = []
-  window.onMessage((text) => echoed.push(text.length))
-  for (const length of [1, 1_000_000, 2]) window.post('x'.repeat(length))
-  await expect.poll(() => echoed).toEqual([1, 1_000_000, 2])
-  expect(await window.run('Promise.resolve({ received })')).toEqual({ received: [1, 1_000_000, 2] })
+  window.onMessage((text) => echoed.push(texts.indexOf(text)))
+  for (const text of texts) window.post(text)
+  await expect.poll(() => echoed).toEqual([0, 1, 2])
+  expect(await window.run('Promise.resolve({ received })')).toEqual({ received: [1, 1_000_001, 1] })
   await expect(window.run('Promise.reject(new TypeError("no such row"))')).rejects.toThrow('no such row')
 
   await window.load(`data:text/html,<script>sendToHost('foreign')</script>`)

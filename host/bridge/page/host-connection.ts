@@ -18,7 +18,10 @@ export function connectToHost(page: Window): HostConnection {
   // Ids start at random, so that a late response to a request from before a reload matches no new request.
   let lastId = Math.floor(Math.random() * 2 ** 52)
 
-  const post = (message: PageMessage) => sendText(JSON.stringify(message, rejectUnserializable))
+  function post(message: PageMessage) {
+    assertSerializable(message)
+    sendText(JSON.stringify(message))
+  }
 
   function receive(text: string) {
     const message = JSON.parse(text) as HostMessage
@@ -59,10 +62,14 @@ function withoutTrailingUndefined(args: unknown[]): unknown[] {
   return args.slice(0, length)
 }
 
-/** Only plain data can be sent; `JSON.stringify` would drop functions and symbols silently. */
-function rejectUnserializable(key: string, value: unknown): unknown {
+/**
+ * Only plain data can be sent; `JSON.stringify` would drop functions and symbols silently. This is not its replacer,
+ * which would make it several times slower for large texts.
+ */
+function assertSerializable(value: unknown, key = ''): void {
   if (typeof value === 'function' || typeof value === 'symbol') {
     throw new TypeError(`"${key}" can't be sent to the host: only plain data can`)
   }
-  return value
+  if (typeof value !== 'object' || value === null) return
+  for (const [childKey, child] of Object.entries(value)) assertSerializable(child, childKey)
 }
