@@ -33,7 +33,7 @@ export function worstResult(earlier: TestCaseResult | undefined, row: TestCaseRe
   if (earlier.outcome !== row.outcome)
     return SEVERITY[row.outcome] > SEVERITY[earlier.outcome] ? row : earlier
   const messages = new Set([earlier.message, row.message].filter(Boolean))
-  return { ...earlier, message: [...messages].join('\n') || null }
+  return { ...earlier, message: [...messages].join('\n\n') || null }
 }
 
 export function summarize(

@@ -20,10 +20,10 @@ export function describeTestEnd(
   return { text: `${method} ${result.outcome}`, kind: 'info' }
 }
 
-/** Leaves out the call stack, which can be kilobytes long. */
+/** Leaves out the call stacks, which can be kilobytes long. An empty line separates the rows of a data-driven test. */
 export function shortMessage(message: string): string {
-  const [reason = ''] = message.split(/\s*Call stack:/i)
-  const text = reason.trim() || message
+  const reasons = message.split('\n\n').map((row) => row.split(/\s*Call stack:/i)[0]?.trim())
+  const text = reasons.filter(Boolean).join('\n') || message
   return text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH)}…` : text
 }
 
