@@ -48,7 +48,7 @@ export function mergeItems(segments: Segment[], elements: ProjectElementRef[], n
     const isSame = wanted !== undefined && isSameReference(item.ref, wanted)
     if (wanted && (isSame || isInPlace)) {
       if (!isSame) edits.push(updateOf(item, wanted, newline))
-      last = item
+      if (!hasCondition(item.segment)) last = item
       kept++
     } else edits.push(removalOf(item.segment, item.found))
   }
@@ -117,7 +117,12 @@ function indentLike(before: string, lines: string[]): string[] {
   return lines.map((line) => line.replace(/^ {6}( {2})?/, (_, isNested) => indent + (isNested ? step : '')))
 }
 
-/** Creates a group only if there is no empty one. A group with attributes may apply to one configuration only. */
+/** A group with a condition may apply to one configuration only, so nothing is added to it. */
+function hasCondition({ text }: Segment): boolean {
+  return readAttr(START_TAG.exec(text)![0], 'Condition') !== undefined
+}
+
+/** Creates a group only if there is no empty one without attributes. */
 function addToEmptyGroup(segments: Segment[], lines: string[], newline: string) {
   const empty = segments.find(
     ({ tag, text }) => tag === 'itemgroup' && /^<ItemGroup\s*(\/>|>[^<]*<\/)/i.test(maskNonElements(text)),

@@ -148,6 +148,19 @@ test('a renamed startup object is renamed in every configuration that has it', (
   expect(renameStartupObject(file('Job'), 'axclass/job', 'Task')).toBe(file('Task'))
 })
 
+test('an element is added to a group without a condition', () => {
+  const groups = `<ItemGroup>${item('A')}</ItemGroup><ItemGroup Condition="x">${item('B')}</ItemGroup>`
+  const after = (text: string) => {
+    const data = parseProject(text)
+    return mergeProject(text, { ...data, elements: [...data.elements, added] })!
+  }
+  expect(parseProject(after(`<Project>${groups}</Project>`)).elements.map(({ name }) => name)).toEqual([
+    'A',
+    'New',
+    'B',
+  ])
+})
+
 test('removing all elements and adding one again uses the same item group', () => {
   const before = serializeProject({ ...emptyProjectData(), guid: '{1}', elements: [added] })
   const without = mergeProject(before, { ...parseProject(before), elements: [] })!
