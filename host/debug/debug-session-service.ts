@@ -121,7 +121,7 @@ export function createDebugSessionService({
 
     async request(command: unknown, args: unknown): Promise<DebugRequestResult> {
       if (typeof command !== 'string' || !ALLOWED_REQUESTS.includes(command))
-        return refuse(`dap request '${command}' is not allowed (U10: no evaluate/Immediate window)`)
+        return refuse(`dap request '${command}' is not allowed (no evaluate/Immediate window)`)
       if (!session || phase === 'initializing') return refuse('no active debug session')
       return forward(session, command, args)
     },

@@ -9,7 +9,7 @@ export const INCREMENTAL_DEPLOY_UNAVAILABLE: DeployUnavailableResult = {
   unavailable: true,
   reason: 'incremental-sync-params-unpublished',
   error:
-    'Incremental deploy (since last successful deploy) is not available yet — the pac IncrementalSyncParameters argument-file contract is named but unpublished (V5-PLAN U5, pending verification on a UDE testbed). Fallback: run a full deploy with cloud-side DB sync Module or Full — the deployment ledger already records every deploy, so the incremental option will light up once the contract is published/verified.',
+    'The Power Platform CLI (pac) does not support incremental deploys. Run a full deploy with cloud-side database sync Module or Full instead.',
   fallback: 'full-deploy --db-sync Module|Full',
 }
 

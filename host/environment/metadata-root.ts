@@ -36,7 +36,7 @@ export function resolveMetadataRoot(
 
   const { name, customMetadataFolder } = metadataConfigs.active(settings)
   if (customMetadataFolder) {
-    const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — fix it via metaconfig:validate/upsert or the folder will index as empty`
+    const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — create the folder or open another one (File → Open AOT folder…)`
     return {
       ...found(customMetadataFolder, 'config'),
       configId: name,
@@ -53,7 +53,7 @@ export function resolveMetadataRoot(
     return {
       ...found(defaultRoot(), 'default'),
       unavailableReason:
-        'UDE metadata not downloaded yet — connect with the Visual Studio Power Platform / UDE extension once, or set metadataRoot explicitly on the profile.',
+        'UDE metadata not found — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment.',
     }
   }
 

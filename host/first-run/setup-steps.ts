@@ -28,7 +28,7 @@ const STEP_EVALUATORS = {
 export function evaluateSetupStep(id: SetupStepId, deps: FirstRunDeps): Promise<SetupStepOutcome> {
   return STEP_EVALUATORS[id](deps).catch((error: unknown) => ({
     status: 'failed',
-    note: `probe failed: ${messageOf(error)} — retries next boot`,
+    note: `probe failed: ${messageOf(error)} — it is checked again at the next start`,
   }))
 }
 
@@ -36,7 +36,7 @@ async function evaluateCompilerToolchain({ detectToolchain }: FirstRunDeps): Pro
   if ((await detectToolchain()).xppcPath) return { status: 'done' }
   return {
     status: 'pending',
-    note: 'xppc compiler not found — builds are unavailable until a D365 F&O toolchain is present (dev VM PackagesLocalDirectory or UDE assets); everything else stays usable, this retries every boot',
+    note: 'xppc compiler not found — builds are unavailable until a D365 F&O toolchain is present (dev VM PackagesLocalDirectory or UDE assets); everything else works without',
   }
 }
 
@@ -50,7 +50,7 @@ async function evaluateUdeAssets({
   if ((metadataRoot && existsSync(metadataRoot)) || (await detectUdeAssets())) return { status: 'done' }
   return {
     status: 'pending',
-    note: 'UDE metadata not downloaded yet — connect once with the Visual Studio Power Platform / UDE extension, or run env:acquire-metadata with an explicit source URL; the tarnforge stays usable on the fallback root meanwhile',
+    note: 'UDE metadata not found — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment; until then, the default metadata folder is used',
   }
 }
 
@@ -65,12 +65,12 @@ async function evaluateDeployPrerequisites(deps: FirstRunDeps): Promise<SetupSte
     return {
       status: 'skipped',
       needsElevation: true,
-      note: 'deploy and DB sync need an ELEVATED tarnforge (Run as administrator) — recorded as a deferred step; the app is fully usable unelevated and this retries every boot',
+      note: 'deploy and database sync need Tarnforge to run as administrator; everything else works without',
     }
   }
   if (await deps.hasD365Tools()) return { status: 'done' }
   return {
     status: 'pending',
-    note: 'd365fo.tools PowerShell module not found — DB sync is unavailable (the deploy pipeline gates on it); install it on the VM and this clears on the next boot',
+    note: 'd365fo.tools PowerShell module not found — DB sync is unavailable and deploys are refused; install it on the VM',
   }
 }

@@ -146,7 +146,9 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   }
   for (const name of found) {
     if (name !== source)
-      warnings.push(`model ${model}: excluded extra descriptor "${name}" (exactly-one rule, spec §1)`)
+      warnings.push(
+        `model ${model}: excluded extra descriptor "${name}" (a package has exactly one descriptor per model)`,
+      )
   }
   await mkdir(join(target, 'Descriptor'), { recursive: true })
   await copyFile(join(folder, source), join(target, 'Descriptor', fileName))

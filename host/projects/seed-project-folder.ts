@@ -65,6 +65,6 @@ function projectReadmeText(name: string, model: string): string {
 
 D365 F&O project bound to model \`${model}\` (Tarnforge .rnrproj).
 Element XML lives in the AOT model store — this folder carries the manifest,
-tarnforge state (.tarnforge/) and AI artifacts only.
+Tarnforge's state (.tarnforge/) and AI artifacts only.
 `
 }

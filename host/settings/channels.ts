@@ -19,6 +19,8 @@ export interface SettingsSchemaEntry {
   default: unknown
   /** The value never leaves the host. */
   writeOnly: boolean
+  /** Maintained by the program; the settings editor doesn't show it. */
+  internal?: true
   /** Storing an empty or whitespace-only string removes the key. */
   blankClears: boolean
   /** The allowed values of an enum. */

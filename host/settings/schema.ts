@@ -18,96 +18,84 @@ export const SETTINGS_SCHEMA: readonly SettingsSchemaEntry[] = [
       { value: 'dark', label: 'Dark+ (default)' },
       { value: 'light', label: 'Light+' },
     ],
-    description:
-      'Workbench color theme (V55-X6). Applies instantly — no reload — and is persisted together with the themeChosen flag.',
+    description: 'The colors of all windows.',
   }),
   setting('themeChosen', 'workbench', 'boolean', 'Theme explicitly chosen', {
     default: false,
-    description:
-      'Set automatically the first time a theme is applied (V55-X6). While false/absent the very first boot follows the OS prefers-color-scheme probe; afterwards the explicit colorTheme choice always wins. Managed automatically — edit only to re-arm the OS-default probe.',
+    internal: true,
+    description: 'Whether the user has chosen a theme; until then, the system decides.',
   }),
   setting('lastSeenVersion', 'workbench', 'string', 'Last seen version', {
     default: '',
-    description:
-      "The app version whose What's New was already shown. Managed automatically on upgrade; clear it to re-show the notes for the current version.",
+    internal: true,
+    description: "The version whose What's New was shown last.",
   }),
   setting('workspaceRoot', 'workbench', 'string', 'Workspace root', {
     default: '',
     blankClears: true,
-    description:
-      'The folder opened as the local solution repo (File → Open Folder…). Blank = no workspace root (Explorer shows the AOT tree).',
+    description: 'The folder that is open as the workspace; without one, the Explorer shows the AOT.',
   }),
   setting('activeModel', 'workbench', 'string', 'Active development model', {
     default: '',
     blankClears: true,
     description:
-      "The D365 model extension scaffolding writes into. Blank = unset — scaffolding targets the element's own model (pre-W4-d behavior).",
+      "The model that new extensions are written into; without one, the extended element's own model.",
   }),
   setting('setup', 'workbench', 'json', 'Deferred setup state', {
-    description:
-      'Internal first-run setup state machine ({ version, steps }). Managed automatically — edit only to recover a broken boot.',
+    internal: true,
+    description: 'The steps of the first start that are still open.',
   }),
   setting('autoSave', 'editor', 'boolean', 'Auto Save', {
     default: false,
-    description:
-      'Save dirty editors automatically after ~1s of idle, through the same save path as Ctrl+S (re-indexing fires identically). file:// buffers only.',
+    description: 'Saves changed files about a second after you stop typing.',
   }),
   setting('kimiApiKey', 'chat', 'password', 'Kimi API key', {
     writeOnly: true,
     blankClears: true,
-    description:
-      'Kimi (Moonshot) API key for the AI chat panel. Write-only — the value is never displayed; the RUD_URIV_UZA_ZER environment variable wins when set. Blank clears the stored key.',
+    description: 'The API key of the AI chat; the environment variable RUD_URIV_UZA_ZER takes precedence.',
   }),
   setting('kimiModel', 'chat', 'string', 'Kimi model', {
     default: '',
     blankClears: true,
-    description:
-      'Kimi model override for the chat panel. Blank uses the built-in default (currently kimi-k2.7-code-highspeed).',
+    description: 'The language model of the AI chat; blank uses kimi-k2.7-code-highspeed.',
   }),
   setting('chatAutoApprove', 'chat', 'boolean', 'Auto mode (auto-approve tool calls)', {
     default: false,
-    description:
-      'Run mutating chat tool calls without the approval prompt. An audit line still lands in the transcript for every auto-approved call. Default OFF.',
+    description: 'Lets the AI chat change files and compile without asking you first.',
   }),
   setting('gitAuthorName', 'git', 'string', 'Commit author name', {
     default: '',
     blankClears: true,
-    description:
-      'Author name stamped on commits made from the Source Control panel. Blank uses user.name of git.',
+    description: 'The author name of commits from the Source Control view; blank uses the name set in git.',
   }),
   setting('gitAuthorEmail', 'git', 'string', 'Commit author email', {
     default: '',
     blankClears: true,
-    description:
-      'Author email stamped on commits made from the Source Control panel. Blank uses user.email of git.',
+    description: 'The author email of commits from the Source Control view; blank uses the email set in git.',
   }),
   setting('aotRoot', 'environment', 'string', 'AOT metadata root', {
     default: '',
     blankClears: true,
-    description:
-      'Persisted metadata root used when no environment profile/metadata config overrides it (XPP_AOT_ROOT env var still wins). Blank falls through to the packaged default.',
+    description: 'The metadata folder that is opened when the active environment profile names none.',
   }),
   setting('aosBaseUrl', 'environment', 'string', 'AOS base URL', {
     default: '',
     blankClears: true,
-    description:
-      'Base URL of the local AOS on a dev VM (e.g. https://devvm.example.com). Blank greys the AOS status segment.',
+    description: 'The address of the local AOS, such as https://devvm.example.com.',
   }),
   setting('environmentProfiles', 'environment', 'json', 'Environment profiles', {
     default: [],
-    description:
-      'Named local-onebox / ude profiles — non-secret fields only; secrets are always environment-variable references and never land here. Every entry is validated against the @tarn-forge/environment contract on save.',
+    description: 'The environments that you can switch between; secrets are never stored here.',
   }),
   setting('activeEnvironmentProfile', 'environment', 'string', 'Active environment profile', {
     default: '',
     blankClears: true,
-    description:
-      'Name of the active entry in Environment profiles. Blank = the implicit local OneBox default (root resolution unchanged).',
+    description: 'The name of the environment profile in use; blank stands for the local OneBox.',
   }),
   setting('udeOptions', 'deploy', 'json', 'UDE operation options', {
     default: {},
     description:
-      'Advanced UDE deploy toggles: autoDownloadLogsOnFailure, autoSetupOnFirstRun, suppressExplorerWhileDeploying (all booleans, absent = OFF).',
+      "With autoDownloadLogsOnFailure set to true, a failed deploy to a UDE says where the server's logs are.",
   }),
 ]
 

@@ -88,7 +88,7 @@ export async function findUnifiedPackageOutput(dir: string): Promise<UnifiedOutp
   if (packagePath) return { ok: true, packagePath }
   return {
     ok: false,
-    detail: `ModelUtil exited 0 but the expected unified-package output was not found. Expected: ${expected} in ${dir} (or one package-named subfolder down). Found: ${names.join(', ') || '<empty folder>'}. The output shape is VERIFIED (V5-PLAN U6): <outputpath>/${expected} + PackageAssets/ — a mismatch means a ModelUtil behavior change; re-verify on a D365 VM and update EXPECTED_UNIFIED_PACKAGE_FILE.`,
+    detail: `ModelUtil exited 0 but the expected unified-package output was not found. Expected: ${expected} in ${dir} (or one package-named subfolder down). Found: ${names.join(', ') || '<empty folder>'}. This version of ModelUtil may write another layout than <outputpath>/${expected} with PackageAssets/.`,
   }
 }
 

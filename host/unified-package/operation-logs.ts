@@ -22,7 +22,7 @@ export type OperationLogResult =
   | { ok: false; reason: FailureReason; detail: string }
 
 const OPERATION_LOG_RETRIEVAL_UNVERIFIED =
-  "server-side operation log retrieval (Dataverse msprov_operationhistory) is structured but UNVERIFIED — the Web API query contract needs a live UDE (V5-PLAN U7). Track the operation in the environment's Operation history with the correlation ID; logs are downloadable from the Package Manager app."
+  "Track the operation in the environment's Operation history with the correlation ID; logs are downloadable from the Package Manager app."
 
 /** Looks up a server operation in a UDE's history. It has no caller yet, because only pac holds a token. */
 export async function retrieveOperationLogs<Profile extends { dataverseUrl: string }>(
@@ -31,10 +31,7 @@ export async function retrieveOperationLogs<Profile extends { dataverseUrl: stri
   { acquireToken, fetchJson }: OperationLogDeps<Profile> = {},
 ): Promise<OperationLogResult> {
   if (!acquireToken) {
-    return failure(
-      'token-unavailable',
-      'no client-side Dataverse token acquisition exists in the tarnforge (pac owns UDE auth — secrets are never stored). ',
-    )
+    return failure('token-unavailable', "Tarnforge can't sign in to Dataverse itself. ")
   }
   try {
     const token = await acquireToken(profile)

@@ -34,7 +34,7 @@ interface Run {
 /** The runner boots an AOS first, which takes up to three minutes. */
 const DEFAULT_RUN_TIMEOUT_MS = 600_000
 const UDE_REASON =
-  "cloud test execution goes through the 'Execute Unit Tests in Unified Environment' pipeline task — no documented local or pac verb exists (deploy the test model, then use the CI task)"
+  "tests of a UDE run in a pipeline — deploy the test model, then use the task 'Execute Unit Tests in Unified Environment'"
 const UNKNOWN_SHAPE_NOTE =
   'note: the result XML did not match a known shape (SysTestConsole test-case, TRX, or generic testcase rows) — per-test outcomes rely on console output; see the log'
 
@@ -90,7 +90,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     if (run.handle.cancelled) return endCancelledBeforeStart(run)
     if (channel.kind === 'none') {
       const vstestNote = channel.vstestConsolePath
-        ? ` (vstest.console.exe was found at ${channel.vstestConsolePath} but the FinOps adapter is not wrapped — dim09 E-9: unverified outside VS)`
+        ? ` (vstest.console.exe was found at ${channel.vstestConsolePath} but it only runs X++ tests inside Visual Studio)`
         : ''
       return endUnavailable(run, channel.reason + vstestNote)
     }
@@ -117,7 +117,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
   function announce({ request, label }: Run, channel: SysTestConsole) {
     if (!channel.valueTupleAssemblyPresent)
       printLine(
-        `warning: System.ValueTuple.dll is missing from ${channel.binDir} — the runner will fail with a CLR FileNotFoundException; copy it from bin\\ModelUtilDlls (UAT-B04 field finding)`,
+        `warning: System.ValueTuple.dll is missing from ${channel.binDir} — the runner will fail with a CLR FileNotFoundException; copy it from bin\\ModelUtilDlls`,
       )
     const runnerName = channel.version ? `SysTestConsole ${channel.version}` : 'SysTestConsole'
     printOnNewLine(`Running ${request.classes.length} test class(es) via ${runnerName} (${channel.exePath})`)

@@ -8,8 +8,11 @@ test.each([
     "EPERM: operation not permitted, rename 'C:\\Fleet' -> 'C:\\Cars'",
     'another program has it open, or you may not change it',
   ],
+  ["EPERM: operation not permitted, open 'C:\\Car.xml'", 'access to C:\\Car.xml is denied'],
   [
-    "EPERM: operation not permitted, open 'C:\\Car.xml'",
-    "EPERM: operation not permitted, open 'C:\\Car.xml'",
+    "ENOENT: no such file or directory, rename 'C:\\It's.xml' -> 'C:\\Car.xml'",
+    "C:\\It's.xml does not exist",
   ],
+  ['EISDIR: illegal operation on a directory, read', 'the path is a folder, not a file'],
+  ['EDT: Price, an extension', 'EDT: Price, an extension'],
 ])('%s is reported as: %s', (message, text) => expect(messageOf(new Error(message))).toBe(text))

@@ -1,3 +1,5 @@
+import { errorCode } from './error-code'
+
 /** `reason` is a text for the user. Refusals that a caller must tell apart have a `code`. */
 export interface Refusal<Code extends string = never> {
   ok: false
@@ -48,16 +50,31 @@ export async function toErrorResult<T>(work: () => T | Promise<T>): Promise<Erro
   }
 }
 
+/** What Node's error codes mean to a user; `path` is '' where the error names none. */
+const SYSTEM_ERRORS: Readonly<Record<string, (path: string) => string>> = {
+  ENOSPC: () => 'the disk is full',
+  EDQUOT: () => 'the disk is full',
+  EROFS: () => 'the disk is read-only',
+  EBUSY: () => 'another program has it open',
+  ENOENT: (path) => (path ? `${path} does not exist` : 'the file does not exist'),
+  EACCES: (path) => `access${path && ` to ${path}`} is denied`,
+  EPERM: (path) => `access${path && ` to ${path}`} is denied`,
+  EEXIST: (path) => `${path || 'the file'} already exists`,
+  ENOTDIR: (path) => `${path || 'the path'} is not a folder, or not inside one`,
+  EISDIR: (path) => `${path || 'the path'} is a folder, not a file`,
+  ENOTEMPTY: (path) => `${path || 'the folder'} is not empty`,
+  ENAMETOOLONG: () => 'the path is too long',
+}
+
 /** Returns the text for the user. It may not name the file, so callers that work on several files must do that. */
 export function messageOf(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error)
-  if (/^(ENOSPC|EDQUOT): /.test(message)) return 'the disk is full'
-  if (message.startsWith('EROFS: ')) return 'the disk is read-only'
   if (message === 'libgit2 error: no error') return 'git gives no reason; the disk may be full'
-  if (message.startsWith('EBUSY: ')) return 'another program has it open'
   // Windows reports a folder with an open file in this way, too.
   if (message.startsWith('EPERM: operation not permitted, rename ')) {
     return 'another program has it open, or you may not change it'
   }
-  return message
+  const [, code = '', description, path = ''] =
+    /^(E[A-Z0-9]+): ([^,]*)(?:, \w+(?: '(.*?)'(?: -> '.*')?)?$)?/s.exec(message) ?? []
+  return SYSTEM_ERRORS[code]?.(path) ?? (errorCode(error) === code && description ? description : message)
 }

@@ -251,7 +251,7 @@ const EDIT_MENU_SPEC: MenuSpecEntry[] = [
     channel: 'menu:edit-replace-in-files',
     command: 'edit.replaceInFiles',
     enabled: false,
-    disabledReason: 'Replace in Files needs replace UI in the Search view (not implemented)',
+    disabledReason: 'The Search view can only find, not replace',
   },
   separator,
   {

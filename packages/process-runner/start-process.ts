@@ -20,7 +20,7 @@ export interface ProcessExit {
   outcome: 'exited' | 'signalled' | 'cancelled' | 'timed-out' | 'not-started'
   /** The process's own exit code when the outcome is "exited", otherwise -1. */
   exitCode: number
-  /** For example "exit code 3" or "spawn pac ENOENT". It never contains the arguments, which may hold secrets. */
+  /** For example "exit code 3" or "pac was not found". It never contains the arguments, which may hold secrets. */
   reason: string
   /** The code of the error that kept the process from starting, such as "ENOENT". */
   errorCode?: string
@@ -138,7 +138,8 @@ function supervise(
 /** Only the code of Node's error is kept: its message and properties can contain the arguments. */
 function startFailure(program: string, error: unknown): ProcessExit {
   const code = errorCode(error)
-  return { ...abnormalExit('not-started', `spawn ${program} ${code}`), errorCode: code }
+  const reason = code === 'ENOENT' ? `${program} was not found` : `${program} can't be started (${code})`
+  return { ...abnormalExit('not-started', reason), errorCode: code }
 }
 
 function abnormalExit(outcome: ProcessExit['outcome'], reason: string): ProcessExit {

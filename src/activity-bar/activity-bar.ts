@@ -47,7 +47,7 @@ export function createActivityBar(
   function show(item: ActivityItem, enabled: boolean) {
     const button = buttons.get(item.id) ?? addButton(item)
     button.disabled = !enabled
-    button.title = button.ariaLabel = enabled ? item.title : `${item.title} (coming soon)`
+    button.title = button.ariaLabel = enabled ? item.title : `${item.title} (not available)`
   }
 
   function addButton({ id, icon }: ActivityItem) {

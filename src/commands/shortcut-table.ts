@@ -68,7 +68,7 @@ const arrangedShortcuts: readonly ShortcutRow[] = [
   menu('Workbench', 'file.closeEditor', 'menu:file-close-editor'),
   menu('Workbench', 'workbench.findInFiles', 'menu:edit-find-in-files'),
   menu('Workbench', 'workbench.replaceInFiles', 'menu:edit-replace-in-files', {
-    when: 'disabled — the Search view has no replace UI',
+    when: 'disabled — the Search view can only find',
   }),
   menu('Workbench', 'build.buildModel', 'menu:build-model'),
   menu('Workbench', 'build.buildModelModelMenu', 'menu:build-model', {

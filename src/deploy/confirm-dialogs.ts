@@ -8,11 +8,11 @@ import { openModalDialog } from '../widgets/modal-dialog'
 
 const DB_SYNC_MODES: DbSyncMode[] = ['None', 'Module', 'Full']
 const UDE_WARNINGS =
-  'The server-side operation is long-running (typically 15-20 minutes) and CANNOT be cancelled once submitted — cancelling in the tarnforge only stops local monitoring; the server operation continues on the environment. ' +
+  'The server-side operation is long-running (typically 15-20 minutes) and CANNOT be cancelled once submitted — cancelling in Tarnforge only stops local monitoring; the server operation continues on the environment. ' +
   'Deploying stale or uncompiled binaries reports success but deploys nothing — build the model first so the package carries the current binaries.'
 
 export function confirmOneBoxDeploy(model: string, onConfirm: () => void): void {
-  const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires an elevated tarnforge.`
+  const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires Tarnforge to run as administrator.`
   pipelineConfirmDialog('Deploy', 'Deploy', [h('div', {}, text)], onConfirm)
 }
 
@@ -28,7 +28,7 @@ export function confirmUdeDeploy(
     { id: 'deploy-dbsync-select', ariaLabel: 'Cloud-side database sync', onchange: showText },
   )
   const incremental = createCheckboxField(
-    ' Incremental (since last successful deploy) — unavailable until the pac IncrementalSyncParameters contract is published (U5); falls back to full deploy',
+    ' Incremental (since last successful deploy) — not supported by the Power Platform CLI',
     { id: 'deploy-incremental-check' },
   )
   incremental.element.classList.add('deploy-incremental')
@@ -48,7 +48,7 @@ export function confirmUdeDeploy(
 export function confirmSync(model: string, profile: UdeProfile | null, onConfirm: () => void): void {
   const text = profile
     ? `Synchronize the cloud database of ${describeEnvironment(profile)}? Runs a FULL cloud-side database sync for all modules via pac (pac package deploy --db-sync Full). ${UDE_WARNINGS}`
-    : `Synchronize the database against the last successful build of "${model}"? Requires an elevated tarnforge. Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
+    : `Synchronize the database against the last successful build of "${model}"? Requires Tarnforge to run as administrator. Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
   pipelineConfirmDialog('Database Sync', 'Synchronize', [h('div', {}, text)], onConfirm)
 }
 

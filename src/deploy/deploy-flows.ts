@@ -10,7 +10,7 @@ import { resolveTargetPackage, resolveUdeProfile } from './deploy-target'
 
 const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
-  "auto-download server logs on failure is enabled (F-01.5), but server-log retrieval is unavailable until verified against a live UDE — use the correlation IDs above with the environment's Operation history."
+  "The server's logs can't be downloaded here — look up the correlation IDs above in the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer): Promise<void> {
   const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])

@@ -14,7 +14,7 @@ import { openAcquireMetadataDialog } from './acquire-metadata-dialog'
 import { openNewProfileDialog } from './new-profile-dialog'
 
 const NO_PROFILES =
-  'No environment profiles configured — the tarnforge targets the Local OneBox default. Create a profile to target a UDE sandbox.'
+  'No environment profiles configured — Tarnforge uses the Local OneBox. Create a profile to target a UDE sandbox.'
 
 /** Lists the environment profiles. `onSwitched` runs after a switch and after a metadata download. */
 export function openEnvironmentPicker(onSwitched: () => void): void {
@@ -50,7 +50,7 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
     const listing = await bridge.env.list().catch(() => null)
     if (listing) return show(listing)
     list.replaceChildren()
-    dialog.status.showError('environment profiles unavailable (IPC failure)')
+    dialog.status.showError('could not load the environment profiles')
   }
 
   function show({ profiles, active, errors }: EnvironmentProfileListing) {

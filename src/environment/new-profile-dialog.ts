@@ -67,7 +67,7 @@ export function openNewProfileDialog(onSaved: () => void): void {
     const result = await dialog.whileBusy(saveButton, 'saving…', () =>
       bridge.env.upsert(profile).catch(() => null),
     )
-    if (!result) return dialog.showFailure('save failed (IPC failure)')
+    if (!result) return dialog.showFailure('could not save the profile')
     if (!result.ok) return dialog.showFailure(result.error || 'save failed')
     showToast(`environment profile "${profile.name}" saved`)
     dialog.close()

@@ -27,7 +27,7 @@ export function createExtensionRow(
     return {
       label: model ? `${label} ${project}` : label,
       enabled: false,
-      tooltip: `${plainType(type)} extension generator coming in a later wave`,
+      tooltip: `extensions of the type ${plainType(type)} can't be generated`,
     }
   if (!EXTENSIBLE_TYPES.includes(type)) {
     const reason = `no extension type for ${type}`

@@ -14,7 +14,7 @@ import { guardedBridgeCall, revealInWorkspace } from './project-requests'
 import type { ProjectsViewHost } from './projects-view-host'
 
 const ARTIFACTS_FOLDER = '.tarnforge/ai/artifacts'
-const LIST_FAILURE = 'artifacts are unavailable (IPC failure)'
+const LIST_FAILURE = 'could not load the artifacts'
 const CHAT_FAILURE = 'chat sessions are unavailable'
 const MAX_RECENT_CHATS = 10
 const CHATS_MENU_OFFSET = 12

@@ -70,7 +70,7 @@ async function renameProjectElement(relPath: string, { name, axType }: ProjectEl
     name,
     bridge.projects
       .renameElement({ relPath, name, axType, newName })
-      .catch(() => refuse('element rename is not available in this build yet')),
+      .catch(() => refuse('could not rename the element')),
     `${name} renamed to ${newName} — uses of the old name in code and metadata were not changed`,
   )
 }
@@ -87,7 +87,7 @@ async function deleteProjectElement(relPath: string, { name, axType }: ProjectEl
     name,
     bridge.projects
       .deleteElement({ relPath, name, axType })
-      .catch(() => refuse('element delete is not available in this build yet')),
+      .catch(() => refuse('could not delete the element')),
     `${name} deleted (recycle bin)`,
   )
 }

@@ -63,10 +63,7 @@ export function createGitStrip(showSourceControl: () => void) {
   }
 
   async function initProjectRepository(root: string) {
-    const result = await guardedBridgeCall(
-      bridge.git.init(root),
-      'git init is not available in this build yet',
-    )
+    const result = await guardedBridgeCall(bridge.git.init(root), 'could not create the repository')
     if (!result) return
     if (!result.ok) {
       const { reason, existingRepoRoot } = result
@@ -77,10 +74,7 @@ export function createGitStrip(showSourceControl: () => void) {
   }
 
   async function publishProjectBranch(root: string) {
-    const result = await guardedBridgeCall(
-      bridge.gitRemote.publish({ root }),
-      'publish is unavailable (IPC failure)',
-    )
+    const result = await guardedBridgeCall(bridge.gitRemote.publish({ root }), 'could not publish the branch')
     if (result?.ok) announce('branch published')
     else if (result) showToast('publish failed', 'error')
   }

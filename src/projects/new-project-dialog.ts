@@ -52,7 +52,7 @@ export function openNewProjectDialog(): void {
   loadDefaultLocation().catch(reportUnexpected)
 
   async function loadModels() {
-    const list = await bridge.projects.listModels().catch(() => refuse('models unavailable (IPC failure)'))
+    const list = await bridge.projects.listModels().catch(() => refuse('could not load the models'))
     if (list.ok && list.models.length > 0) {
       const suffix = list.source === 'disk' ? ' (disk)' : ''
       setOptions(
@@ -74,7 +74,7 @@ export function openNewProjectDialog(): void {
   async function browse() {
     const result = await bridge.projects
       .chooseLocation()
-      .catch(() => refuse('location picker unavailable (IPC failure)'))
+      .catch(() => refuse('could not open the folder dialog'))
     if (result.ok) {
       location.control.value = result.path
       dialog.status.clear()
@@ -95,7 +95,7 @@ export function openNewProjectDialog(): void {
     if (!request.location) return dialog.showFailure('pick a location (Browse…)', location.control)
 
     const result = await dialog.whileBusy(createButton, 'creating…', () =>
-      bridge.projects.createAt(request).catch(() => refuse('create failed (IPC failure)')),
+      bridge.projects.createAt(request).catch(() => refuse('could not create the project')),
     )
     if (result.ok) {
       dialog.close()

@@ -26,10 +26,7 @@ export async function guardedBridgeCall<T>(request: Promise<T>, failureText: str
 
 /** Reports only a failure to start; the build service reports the progress. */
 export async function runProjectBuild(): Promise<void> {
-  const result = await guardedBridgeCall(
-    bridge.projects.build(),
-    'project build failed to start (IPC failure)',
-  )
+  const result = await guardedBridgeCall(bridge.projects.build(), 'could not start the project build')
   if (result && !result.ok && result.reason) showToast(result.reason, 'error')
 }
 

@@ -50,7 +50,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     'div',
     { className: 'projects-toolbar' },
     projectButton('New Project…', {
-      title: 'Create a new F&O project (V55-P2 wizard — name, model, location)',
+      title: 'Create a new F&O project (name, model, location)',
       onclick: () => dispatch('xpp:project-new'),
     }),
     projectButton('Open…', {
@@ -114,7 +114,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     const result = await bridge.projects.state().catch(() => null)
     if (!isCurrent()) return
     if (result) show(result)
-    else tree.showMessage('Projects are unavailable (IPC failure).')
+    else tree.showMessage("Projects can't be loaded.")
   }
 
   function show(newState: ProjectsState) {

@@ -30,7 +30,7 @@ export function startProjects({ sideBar, layout, opener }: Workbench): void {
 }
 
 async function openProjectWithDialog() {
-  const result = await guardedBridgeCall(bridge.projects.openFile(), 'open project failed (IPC failure)')
+  const result = await guardedBridgeCall(bridge.projects.openFile(), 'could not open the project')
   if (result?.ok) showToast(`project opened${result.adopted ? ' — its folder is now the workspace' : ''}`)
   else if (result && !result.canceled) showToast(result.reason, 'error')
 }

@@ -87,6 +87,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
 
   function submit() {
     if (isSubmitted) return
+    if (!form.read().targetName) return dialog.showFailure('Enter a name', form.target.control)
     isSubmitted = true
     generate().catch(reportUnexpected)
   }

@@ -30,7 +30,7 @@ export function buildSettingsModel(
 ): SettingsViewModel {
   const query = searchText.trim().toLowerCase()
   const rows = snapshot.schema
-    .filter((entry) => settingMatchesQuery(entry, query))
+    .filter((entry) => !entry.internal && settingMatchesQuery(entry, query))
     .map((entry) => ({
       entry,
       value: settingDisplayValue(entry, snapshot),

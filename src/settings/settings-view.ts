@@ -91,7 +91,7 @@ export function createSettingsView(host: SettingsViewHost) {
   function load() {
     host
       .get()
-      .then(show, () => showMessage('settings unavailable (IPC failure)'))
+      .then(show, () => showMessage('could not load the settings'))
       .catch(reportUnexpected)
   }
 
@@ -151,7 +151,7 @@ export function createSettingsView(host: SettingsViewHost) {
       return true
     }
     const failure = `could not save "${key}"`
-    status.showError(result?.reason ?? `${failure} (IPC failure)`, input)
+    status.showError(result?.reason ?? `${failure}`, input)
     host.notify(result?.reason ?? failure, 'error')
     // Returns a checkbox or drop-down to the stored value.
     render()

@@ -51,7 +51,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
       render: (container, { detailSections }) =>
         container.append(
           wizardNote(
-            'One row per tab in the details section. Related table blank = a free group. Links/joins between detail data sources are left empty (relation metadata is raw-sidecar in the index, §W4 risks) — set them in the designer after create.',
+            'One row per tab in the details section. Related table blank = a free group. Links between the detail data sources are left empty — set them in the form designer after create.',
           ),
           rowTableEditor({
             listId: 'sections',
@@ -93,7 +93,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
       references: ({ masterTable, gridFields }) => fieldReferences('gridFields', masterTable, gridFields),
     },
     menuItemStep(
-      "Placement: attach the generated item to an AxMenu with the Menu + menu items wizard (V55-W8) — append-to-menu is that wizard's surface.",
+      'To place the menu item in a menu as well, leave it out here and create it with New Menu Item afterwards.',
     ),
   ],
   buildParams(context) {

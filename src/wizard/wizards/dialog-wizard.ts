@@ -116,7 +116,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
         container.append(
           selectField(bind(context, 'buttonSet'), 'Button set', V55_FORM_BUTTON_SETS),
           wizardNote(
-            "The commit container carries the OK/Cancel or Yes/No pair (the E2E scratch form's exact shape). Custom command captions are a post-create designer edit — the fixed form contract emits the two standard sets.",
+            'The dialog gets an OK/Cancel or a Yes/No pair of buttons. Change their captions in the form designer after create.',
           ),
           ...menuItemFields(context, 'Generate a menu item for the dialog', 'dialog'),
         ),
@@ -140,7 +140,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
           checkboxField(controller, 'Generate a controller class (main / run / parm per field)'),
           textField(bind(context, 'controllerName'), 'Controller class name (blank = <Dialog>Controller)'),
           wizardNote(
-            'RunBase-style skeleton: static main constructs and runs the class; run() holds the post-dialog action; each field gets a parm method. SysOperation scaffolding is a documented follow-up (§W2 risks, §7).',
+            'RunBase-style skeleton: static main constructs and runs the class; run() holds the post-dialog action; each field gets a parm method.',
           ),
         )
       },
@@ -223,7 +223,7 @@ function parmMethod(name: string, edt: string): string {
   const argument = `_${name.charAt(0).toLowerCase()}${name.slice(1)}`
   return `public ${edt} parm${name}(${edt} ${argument})
 {
-    // RunBase-style parm: add a class member for ${name} and persist the value (W2 skeleton).
+    // RunBase-style parm: add a class member for ${name} and store the value.
     return ${argument};
 }`
 }

@@ -73,9 +73,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
       title: 'Pattern',
       render: (container, context) =>
         container.append(
-          wizardNote(
-            'The generated form is conformant to the chosen pattern from birth (the wireframe is the exact scaffold the builder emits).',
-          ),
+          wizardNote('The generated form conforms to the chosen pattern; the preview shows its controls.'),
           patternCards(bind(context, 'pattern')),
         ),
       validate: ({ pattern }) =>
@@ -138,7 +136,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
             V55_FORM_DEFAULT_CLASS_DECLARATION,
           ),
           wizardNote(
-            'The menu item lands in AxMenuItemDisplay/ next to the form and points at it (ObjectType Form, resources 0 — the E2E minimal shape).',
+            'The menu item lands in AxMenuItemDisplay/ next to the form and points at it (object type Form).',
           ),
         ),
       validate: ({ menuItem, menuItemName, classDeclaration }) => [

@@ -63,7 +63,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
         ),
     },
     menuItemStep(
-      "Placement (§W3 step 5): attach the generated item to an AxMenu with the Menu + menu items wizard (V55-W8) — append-to-menu is that wizard's surface.",
+      'To place the menu item in a menu as well, leave it out here and create it with New Menu Item afterwards.',
     ),
   ],
   buildParams: (context) => ({

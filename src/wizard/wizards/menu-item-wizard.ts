@@ -83,7 +83,7 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
           readOnlyField('disabledResource', 'Disabled resource', '0'),
           readOnlyField('normalResource', 'Normal resource', '0'),
           wizardNote(
-            'The E2E-proven minimal property set (TarnForgeE2EFormMI.xml): ObjectType is required at runtime — omitting it compiles clean but the AOS rejects the deep link.',
+            "The object type is always written: without it, the menu item compiles, but the AOS can't open it.",
           ),
         ),
     },

@@ -112,7 +112,7 @@ const fieldsAndRangesStep: WizardStep<QueryContext> = {
         ],
       }),
       wizardNote(
-        'Not in this wizard (§V55-W10): group-by/having/order-by, nested (second-level) joins, derived data sources, computed columns, union queries — finish them in the query designer after create.',
+        "Not in this wizard: group-by/having/order-by, nested (second-level) joins, derived data sources, computed columns, union queries — add them in the query's XML after create.",
       ),
     ),
   validate: ({ fields, ranges }) => [

@@ -43,9 +43,7 @@ const entryPointsStep: WizardStep<SecurityContext> = {
   },
   render: (container, { entryPoints }) =>
     container.append(
-      wizardNote(
-        'Each entry point secures one menu item with one grant level (Read is the minimal-valid default — raise it in the security designer as needed).',
-      ),
+      wizardNote('Each entry point secures one menu item with one grant level (Read by default).'),
       rowTableEditor({
         listId: 'entryPoints',
         rows: entryPoints,
@@ -109,7 +107,7 @@ export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
           textField(trimmed(bind(context, 'dutyName')), 'Duty name'),
           textField(bind(context, 'dutyLabel'), 'Duty label (optional)', LABEL_PLACEHOLDER),
           wizardNote(
-            'Not in this wizard (§V55-W10): data entity permissions, direct access permissions, form control overrides, entry-point Forms subtrees, sub-duties and security role assignment — finish them in the security designer after create.',
+            "Not in this wizard: data entity permissions, direct access permissions, form control overrides, entry-point Forms subtrees, sub-duties and security role assignment — add them in the element's XML after create.",
           ),
         ),
       validate: ({ dutyEnabled, dutyName }) =>

@@ -92,7 +92,7 @@ const indexesStep: WizardStep<TableContext> = {
       ),
       checkboxField(bind(context, 'indexUnique', touch), 'Unique (alternate key + PrimaryIndex)'),
       wizardNote(
-        'Not in this wizard (§W5): relations, table references, delete actions — add them in the table designer after create.',
+        "Not in this wizard: relations, table references, delete actions — add them in the table's XML after create.",
       ),
     )
   },

@@ -33,7 +33,7 @@ export const viewWizard: WizardDefinition<ViewContext> = {
           optionalLabelField(context),
           wizardNote('The view scaffolds over the query with the five standard field groups, all empty.'),
           wizardNote(
-            'Not in this wizard (§V55-W10): view field projections, mappings, indexes, title fields, view methods — finish them in the view designer after create.',
+            "Not in this wizard: view field projections, mappings, indexes, title fields, view methods — add them in the view's XML after create.",
           ),
         ),
       validate: ({ query }) => validateExistingName(query, 'query', 'Query name'),
