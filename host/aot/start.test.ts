@@ -108,7 +108,7 @@ test('after a restart the index is loaded from its database, and changes on disk
     'tier 4/4: words of the sources',
     expect.stringMatching(/^index persisted to .* \(\d+\.\d MB\)$/),
     'indexed 2 elements (0 methods)',
-    expect.stringMatching(/^not indexed, since unreadable: ELOOP.*Loop\.xml'$/),
+    expect.stringMatching(/^not indexed, since unreadable: too many.*Loop\.xml$/),
   ])
   await first.aot.stop()
 
@@ -226,7 +226,7 @@ test('a root that cannot be listed has no models, and the reason is logged', asy
   const root = join(tempFolder(), 'missing')
   await aot.setAotRoot(at(root)).catch(() => {})
   expect(await request('aot:listModels')).toEqual([])
-  expect(log().at(-1)).toContain(`cannot list ${root}: ENOENT`)
+  expect(log().at(-1)).toContain(`cannot list ${root}: no such`)
 })
 
 test('the language server is notified of an index that succeeds on retry', async () => {

@@ -96,7 +96,8 @@ async function checkPrerequisites(
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<string | undefined> {
-  if (!(await deps.isElevated(signal))) return 'Database sync requires Tarnforge to run as administrator.'
+  if (!(await deps.isElevated(signal)))
+    return 'DB sync requires an elevated Tarnforge (Run as administrator).'
   const bin = await checkFreshModelBin(deps.packageFolders(), model)
   if (!bin.ok) return bin.reason
   if (await deps.hasD365Tools(signal)) return undefined

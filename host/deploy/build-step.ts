@@ -12,7 +12,7 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   if (exitCode === -1) return failed('build did not finish — see the build output')
   if (errors > 0) return failed(`build failed (${errors} errors)`)
   if (exitCode !== 0) {
-    logLine(`deploy gate: xppc exited ${exitCode} with 0 errors — continuing, because there are no errors`)
+    logLine(`deploy gate: xppc exited ${exitCode} with 0 errors — continuing (error count is authoritative)`)
     for (const diagnostic of build.diagnostics)
       logLine(`deploy gate: xppc diagnostic verbatim: ${JSON.stringify(diagnostic)}`)
   }

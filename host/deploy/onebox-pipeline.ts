@@ -13,7 +13,7 @@ interface DeployPipelineDeps extends DeployContext {
 }
 
 const NOT_ELEVATED =
-  'Deploy requires Tarnforge to run as administrator — database sync and AOS restart need admin rights.'
+  'Deploy requires an ELEVATED Tarnforge (Run as administrator) — DB sync and AOS restart need admin rights.'
 
 /** Deploys on a OneBox machine: builds, syncs the database and restarts the AOS. */
 export function createDeployPipeline(deps: DeployPipelineDeps) {

@@ -100,7 +100,7 @@ test.each([
   [' ', 'relPath is required'],
   ['P/../P/M/AxTable/T.xml', 'path "P/../P/M/AxTable/T.xml" escapes the AOT root'],
   ['/etc/hosts', 'path "/etc/hosts" escapes the AOT root'],
-  ['P/M/AxTable/Missing.xml', expect.stringMatching(/^cannot read file: ENOENT/)],
+  ['P/M/AxTable/Missing.xml', expect.stringMatching(/^cannot read file: no such/)],
   ['Latin.xml', 'cannot read file: Latin.xml is not UTF-8 text'],
   ['P/M/AxForm/NoForm.xml', 'the form designer edits AxForm elements, not AxTable'],
   ['P/M/AxEnum/Broken.xml', 'cannot parse metadata XML: unclosed element <Name> at line 1, column 9'],

@@ -53,7 +53,7 @@ export function resolveMetadataRoot(
     return {
       ...found(defaultRoot(), 'default'),
       unavailableReason:
-        'UDE metadata not found — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment.',
+        'UDE metadata not downloaded yet — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment.',
     }
   }
 

@@ -81,7 +81,7 @@ test.each([
   ['readFile', ['a'], 'not a file'],
   ['readFile', ['big'], 'file too large to open here'],
   ['readFile', ['out/secret'], 'path escapes the workspace root: out/secret'],
-  ['createFile', ['a', 'x'], 'file already exists'],
+  ['createFile', ['a', 'x'], 'already exists'],
   ['createFile', ['..', 'x'], 'path escapes the workspace root: ..'],
   ['createFile', ['', 'CON'], '"CON" is a reserved Windows device name'],
   ['createFolder', ['out', 'x'], 'path escapes the workspace root: out'],

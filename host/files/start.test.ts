@@ -74,7 +74,7 @@ test('saving fails for a non-file URI or a missing folder', async () => {
   await expect(request('file:save', 'untitled:Untitled-1', 'x')).rejects.toThrow(
     'cannot save non-file URI: untitled:Untitled-1',
   )
-  await expect(save('gone/Foo.xml', 'x')).rejects.toThrow('no such file or directory')
+  await expect(save('gone/Foo.xml', 'x')).rejects.toThrow('no such file or folder')
 })
 
 test.skipIf(isWindows)('saving over a FIFO or a link to a device fails instead of blocking', async () => {

@@ -49,7 +49,7 @@ function buildSnapshot(steps: SetupSnapshot['steps']): SetupSnapshot {
 
   let summary = 'all setup steps complete'
   if (degraded)
-    summary = `deferred setup: ${deferred.join(', ')} — everything else works; they are checked again at the next start`
+    summary = `deferred setup: ${deferred.join(', ')} — Tarnforge is fully usable; these retry every boot`
   else if (elevated.length > 0) summary = `setup complete (note: ${elevated.join('; ')})`
   return { complete: !degraded, degraded, steps, summary }
 }

@@ -28,7 +28,7 @@ const STEP_EVALUATORS = {
 export function evaluateSetupStep(id: SetupStepId, deps: FirstRunDeps): Promise<SetupStepOutcome> {
   return STEP_EVALUATORS[id](deps).catch((error: unknown) => ({
     status: 'failed',
-    note: `probe failed: ${messageOf(error)} — it is checked again at the next start`,
+    note: `probe failed: ${messageOf(error)} — retries next boot`,
   }))
 }
 
@@ -50,7 +50,7 @@ async function evaluateUdeAssets({
   if ((metadataRoot && existsSync(metadataRoot)) || (await detectUdeAssets())) return { status: 'done' }
   return {
     status: 'pending',
-    note: 'UDE metadata not found — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment; until then, the default metadata folder is used',
+    note: 'UDE metadata not downloaded yet — connect once with the Visual Studio Power Platform / UDE extension, or use Acquire UDE metadata… in Select Environment; until then, the default metadata folder is used',
   }
 }
 
@@ -65,7 +65,7 @@ async function evaluateDeployPrerequisites(deps: FirstRunDeps): Promise<SetupSte
     return {
       status: 'skipped',
       needsElevation: true,
-      note: 'deploy and database sync need Tarnforge to run as administrator; everything else works without',
+      note: 'deploy and DB sync need an ELEVATED Tarnforge (Run as administrator); everything else works without',
     }
   }
   if (await deps.hasD365Tools()) return { status: 'done' }

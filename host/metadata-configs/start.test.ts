@@ -60,7 +60,7 @@ test('validation reports the shape, or else each folder and the version', async 
     fields: [
       custom,
       report('referenceMetadataFolders[0]', false, 'exists but is not a directory'),
-      report('referenceMetadataFolders[1]', false, 'does not exist or is not readable (ENOENT'),
+      report('referenceMetadataFolders[1]', false, 'does not exist or is not readable'),
       report('appVersion', false, '(available: 10.0.40)'),
     ],
   })

@@ -31,8 +31,8 @@ async function probeFolder(path: string): Promise<Verdict> {
   try {
     if ((await stat(path)).isDirectory()) return PASSED
     return { ok: false, message: `${path} exists but is not a directory` }
-  } catch (error) {
-    return { ok: false, message: `${path} does not exist or is not readable (${messageOf(error)})` }
+  } catch {
+    return { ok: false, message: `${path} does not exist or is not readable` }
   }
 }
 

@@ -146,9 +146,7 @@ async function stageDescriptor(root: string, model: string, target: string, warn
   }
   for (const name of found) {
     if (name !== source)
-      warnings.push(
-        `model ${model}: excluded extra descriptor "${name}" (a package has exactly one descriptor per model)`,
-      )
+      warnings.push(`model ${model}: excluded extra descriptor "${name}" (exactly-one rule)`)
   }
   await mkdir(join(target, 'Descriptor'), { recursive: true })
   await copyFile(join(folder, source), join(target, 'Descriptor', fileName))

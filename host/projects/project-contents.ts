@@ -116,7 +116,7 @@ function toReference(
   if (!row)
     return refuse(
       `cannot add "${name}": it is not in the metadata index${project.graph.ready ? '' : ' (index not ready)'} — ` +
-        'wait until indexing has finished, then try again',
+        'element models must be verifiable',
       'not-indexed',
     )
   if (!sameName(row.model, project.data.model))

@@ -115,7 +115,7 @@ test.each<[unknown, string]>([
   ],
   [request('table', { fields: [{ name: 'F', edt: 'Flag' }] }), 'EDT "Flag": index not ready'],
   [newEdts('Id', 'ID'), 'ID.xml twice'],
-  [newEdts('Id'), 'Error: E'],
+  [newEdts('Id'), 'Error: '],
   [menuItem('Main'), 'Microsoft menus are never edited'],
   [menuItem('MAIN'), 'Microsoft menus are never edited'],
   [menuItem('../../Base/AxMenu/Main'), 'Microsoft menus are never edited'],

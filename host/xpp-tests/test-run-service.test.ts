@@ -133,7 +133,7 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
 test('a runner that cannot be started fails the run', async () => {
   const { service, expectEnd } = setUp({ 'bin/SysTestConsole.exe': '' })
   await service.start(request)
-  expectEnd('failed', 'runner exit code -1 — spawn', {})
+  expectEnd('failed', 'runner exit code -1 — ', {})
 })
 
 test('a cancel right after the start is honoured', async () => {

@@ -34,7 +34,7 @@ interface Run {
 /** The runner boots an AOS first, which takes up to three minutes. */
 const DEFAULT_RUN_TIMEOUT_MS = 600_000
 const UDE_REASON =
-  "tests of a UDE run in a pipeline — deploy the test model, then use the task 'Execute Unit Tests in Unified Environment'"
+  "cloud test execution goes through the 'Execute Unit Tests in Unified Environment' pipeline task — deploy the test model, then use the CI task"
 const UNKNOWN_SHAPE_NOTE =
   'note: the result XML did not match a known shape (SysTestConsole test-case, TRX, or generic testcase rows) — per-test outcomes rely on console output; see the log'
 

@@ -11,7 +11,7 @@ test.each([
   ["EPERM: operation not permitted, open 'C:\\Car.xml'", 'access to C:\\Car.xml is denied'],
   [
     "ENOENT: no such file or directory, rename 'C:\\It's.xml' -> 'C:\\Car.xml'",
-    "C:\\It's.xml does not exist",
+    "no such file or folder: C:\\It's.xml",
   ],
   ['EISDIR: illegal operation on a directory, read', 'the path is a folder, not a file'],
   ['EDT: Price, an extension', 'EDT: Price, an extension'],

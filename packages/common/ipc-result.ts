@@ -56,7 +56,7 @@ const SYSTEM_ERRORS: Readonly<Record<string, (path: string) => string>> = {
   EDQUOT: () => 'the disk is full',
   EROFS: () => 'the disk is read-only',
   EBUSY: () => 'another program has it open',
-  ENOENT: (path) => (path ? `${path} does not exist` : 'the file does not exist'),
+  ENOENT: (path) => `no such file or folder${path && `: ${path}`}`,
   EACCES: (path) => `access${path && ` to ${path}`} is denied`,
   EPERM: (path) => `access${path && ` to ${path}`} is denied`,
   EEXIST: (path) => `${path || 'the file'} already exists`,
@@ -76,5 +76,7 @@ export function messageOf(error: unknown): string {
   }
   const [, code = '', description, path = ''] =
     /^(E[A-Z0-9]+): ([^,]*)(?:, \w+(?: '(.*?)'(?: -> '.*')?)?$)?/s.exec(message) ?? []
-  return SYSTEM_ERRORS[code]?.(path) ?? (errorCode(error) === code && description ? description : message)
+  const text = SYSTEM_ERRORS[code]?.(path)
+  if (text) return text
+  return description && errorCode(error) === code ? `${description}${path && `: ${path}`}` : message
 }

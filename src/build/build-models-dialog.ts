@@ -17,7 +17,7 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
     key: 'incremental',
     label: 'Incremental build (-incremental)',
     tooltip:
-      'Compile only elements changed since the last full compile. After a source file was deleted, the build is a full one.',
+      'Compile only elements changed since the last full compile. A deleted source file forces a FULL build automatically.',
   },
   {
     key: 'xref',
@@ -50,10 +50,10 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
     key: 'syncDatabase',
     label: 'Synchronize database',
     tooltip:
-      "Full database sync as a build stage: runs per built package after its stages, only when that package's compile succeeded. Requires Tarnforge to run as administrator, with d365fo.tools on a onebox VM (no UDE equivalent).",
+      "Full database sync as a build stage: runs per built package after its stages, only when that package's compile succeeded. Requires an elevated Tarnforge (Run as administrator) with d365fo.tools on a onebox VM (no UDE equivalent).",
   },
-  { label: 'Build Pre-Compiled Forms', tooltip: "The compiler can't build these from the command line." },
-  { label: 'Build Aggregate Measurements', tooltip: "The compiler can't build these from the command line." },
+  { label: 'Build Pre-Compiled Forms', tooltip: 'No CLI surface on this toolchain — unavailable.' },
+  { label: 'Build Aggregate Measurements', tooltip: 'No CLI surface on this toolchain — unavailable.' },
 ]
 
 /** The next dialog proposes the same build again. */

@@ -12,7 +12,7 @@ const UDE_WARNINGS =
   'Deploying stale or uncompiled binaries reports success but deploys nothing — build the model first so the package carries the current binaries.'
 
 export function confirmOneBoxDeploy(model: string, onConfirm: () => void): void {
-  const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires Tarnforge to run as administrator.`
+  const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires an elevated Tarnforge (Run as administrator).`
   pipelineConfirmDialog('Deploy', 'Deploy', [h('div', {}, text)], onConfirm)
 }
 
@@ -48,7 +48,7 @@ export function confirmUdeDeploy(
 export function confirmSync(model: string, profile: UdeProfile | null, onConfirm: () => void): void {
   const text = profile
     ? `Synchronize the cloud database of ${describeEnvironment(profile)}? Runs a FULL cloud-side database sync for all modules via pac (pac package deploy --db-sync Full). ${UDE_WARNINGS}`
-    : `Synchronize the database against the last successful build of "${model}"? Requires Tarnforge to run as administrator. Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
+    : `Synchronize the database against the last successful build of "${model}"? Requires an elevated Tarnforge (Run as administrator). Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
   pipelineConfirmDialog('Database Sync', 'Synchronize', [h('div', {}, text)], onConfirm)
 }
 

@@ -10,7 +10,7 @@ import { resolveTargetPackage, resolveUdeProfile } from './deploy-target'
 
 const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
-  "The server's logs can't be downloaded here — look up the correlation IDs above in the environment's Operation history."
+  "server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer): Promise<void> {
   const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])

@@ -86,7 +86,7 @@ async function createAndReport(request: PackageRequest, { showBuildDrawer, appen
     for (const warning of [...warnings, ...validation.warnings]) appendBuildOutput(`warning: ${warning}`)
     appendBuildOutput(
       validation.valid
-        ? 'validation: OK (root files, manifest, single descriptor, payload layout)'
+        ? 'validation: OK (LCS contract — root files, manifest, single descriptor, payload layout)'
         : `validation problems: ${validation.problems.join('; ')}`,
     )
   } catch (error) {

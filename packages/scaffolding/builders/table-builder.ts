@@ -56,7 +56,7 @@ const V55_TABLE_NEW_EDT_KEYS = ['name', 'baseType', 'stringSize', 'label']
 const V55_TABLE_FIELD_GROUP_KEYS = ['autoReport', 'autoLookup']
 const V55_TABLE_PRIMARY_INDEX_KEYS = ['name', 'fields', 'unique']
 const UNSUPPORTED_KEYS = {
-  relations: "relations are not created here; add them in the table's XML afterwards",
+  relations: "relations are added in the table's XML after create",
 }
 const DEFAULT_STRING_SIZE = '10'
 
