@@ -10,7 +10,7 @@ import { resolveTargetPackage, resolveUdeProfile } from './deploy-target'
 
 const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
-  "server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
+  "auto-download server logs on failure is enabled, but server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer): Promise<void> {
   const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])
