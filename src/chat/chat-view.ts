@@ -42,7 +42,9 @@ export function createChatView(host: ChatPanelHost) {
   const status = createStatusLine()
   status.element.id = 'chat-status-line'
   const setStatus = status.show
-  const keyControls = createKeyControls((key) => requestState(bridge.chat.setApiKey(key)))
+  const keyControls = createKeyControls(async (key) => {
+    if ((await requestState(bridge.chat.setApiKey(key))) && element.contains(document.activeElement)) focus()
+  })
   const keyBanner = h('div', { className: 'chat-key-banner' })
   const modelPicker = createModelPicker(setModel)
   const hero = createHero((prompt) => composer.fill(prompt))

@@ -179,12 +179,18 @@ test('renames and loads a session, recalls its prompts, and keeps commands from 
   expect(await host.called('chat.send')).toEqual([])
 })
 
-test('without a key, the key row stays reachable beside messages', async () => {
+test('the key row stays reachable beside messages, and a saved key leads to the prompt', async () => {
   await send('a')
   await done()
   await host.answer('chat.setApiKey', { ...state, configured: false, keySource: null })
   await page.click('#chat-key-clear')
   await expect.poll(() => texts('.chat-key-banner #chat-key-edit:focus')).toEqual(['Set key…'])
+  await host.answer('chat.setApiKey', state)
+  await page.keyboard.type('\nsk-a\n')
+  await page.waitForSelector('#chat-input:focus')
+
+  await host.answer('chat.setApiKey', { ...state, configured: false, keySource: null })
+  await page.click('#chat-key-clear')
   await page.click('.chat-header-btn:last-child')
-  expect(await texts('.chat-hero #chat-key-label')).toEqual(['API key: not set'])
+  await expect.poll(() => texts('.chat-hero #chat-key-label')).toEqual(['API key: not set'])
 })
