@@ -20,7 +20,7 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     primary: true,
     disabled: readOnly,
     title: readOnly
-      ? 'Extension documents are read-only in this pass'
+      ? 'Extension documents are read-only'
       : 'Validate and write the file (blocked by new errors)',
     onclick: action(session.save),
   })

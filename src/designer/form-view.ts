@@ -11,7 +11,7 @@ import { createPatternPanel } from './pattern-panel'
 import type { SessionBody } from './session-body'
 
 const READ_ONLY_BANNER =
-  'Extension document — read-only view. Editing extension files is not supported in this pass; edit the XML as text or in Visual Studio.'
+  'Extension document — read-only view. Editing extension files is not supported; edit the XML as text or in Visual Studio.'
 
 /** The control tree, the wireframe and the inspector of a form, with its extensions above and its pattern below. */
 export function createFormView(

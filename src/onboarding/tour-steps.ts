@@ -14,7 +14,7 @@ export const tourSteps: readonly TourStep[] = [
   },
   {
     target: '#aot-search',
-    caption: 'Filter the AOT with name: type: model: property: code: queries — results search server-side.',
+    caption: 'Filter the AOT with name: type: model: property: code: queries.',
     placement: 'bottom',
   },
   {

@@ -58,7 +58,7 @@ async function setStartupObject(relPath: string, { name, axType }: ProjectElemen
 async function revealElementFile(filePath: string) {
   const result = await guardedBridgeCall(
     bridge.projects.revealElement(filePath),
-    'reveal is unavailable (no bridge)',
+    'could not show the file in Explorer',
   )
   if (result && !result.ok) showToast(result.reason ?? 'reveal failed', 'error')
 }

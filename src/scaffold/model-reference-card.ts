@@ -24,14 +24,12 @@ export function showModelReferenceCard(input: ModelReferenceCardInput): Promise<
       className: 'modelref-card-primary',
       primary: true,
       disabled: !input.addable,
-      title: input.addable
-        ? ''
-        : 'adding this reference would create a dependency cycle — the server refuses it',
+      title: input.addable ? '' : 'adding this reference would create a dependency cycle',
       onclick: choose('accept'),
     })
     const proceed = formButton('Generate anyway (will not compile)', {
       id: 'modelref-card-proceed',
-      title: 'generation runs but the server-side precondition rejects it while the reference is missing',
+      title: 'the extension is refused while the reference is missing',
       onclick: choose('proceed'),
     })
     const cancel = formButton('Cancel', { id: 'modelref-card-cancel', onclick: choose('cancel') })

@@ -57,9 +57,7 @@ export const listPageWizard: WizardDefinition<ListPageWizardState> = {
           checkboxField(bind(context, 'actionNew'), 'New button (default)'),
           checkboxField(bind(context, 'actionDelete'), 'Delete button (default)'),
           checkboxField(bind(context, 'actionEdit'), 'Edit button (default)'),
-          wizardNote(
-            "ListPage grids are view-oriented per the pattern's hidden-property rule — ViewEditMode stays with the pattern, not the wizard.",
-          ),
+          wizardNote("The pattern sets the view/edit mode of a list page's grid."),
         ),
     },
     menuItemStep(

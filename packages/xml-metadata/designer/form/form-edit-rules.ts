@@ -18,7 +18,7 @@ import {
 import { containerAccepts } from './widget-registry'
 
 export const EXTENSION_READ_ONLY =
-  'extension documents are read-only in this pass — edit the file as text or in Visual Studio'
+  'extension documents are read-only — edit the file as text or in Visual Studio'
 export const DESIGN_NOT_REMOVABLE = 'the form design node is not removable'
 
 export function checkEditable(session: FormDesignerSession, node?: CanvasNode): DesignerResult {
@@ -92,6 +92,6 @@ export function takenNames({ document }: FormDesignerSession, type: string, exce
 function refuseExtensionNode(node: CanvasNode, restriction: string) {
   const source = node.sourceExtension ? ` from ${node.sourceExtension}` : ''
   return refuse(
-    `"${nodeLabel(node)}" comes from a form extension${source} and ${restriction} here — open the extension itself to edit it (VS parity)`,
+    `"${nodeLabel(node)}" comes from a form extension${source} and ${restriction} here — open the extension itself to edit it`,
   )
 }

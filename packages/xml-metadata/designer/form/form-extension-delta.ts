@@ -40,9 +40,9 @@ export function parseFormExtensionDelta(document: XmlNode, fallbackName: string)
       })
     } else skipped.push(`extension control "${ownText(Name) || '?'}" carries no FormControl payload`)
   }
-  if (isNode(extension.Parts)) skipped.push('Parts additions are not merged in this pass (out of scope)')
+  if (isNode(extension.Parts)) skipped.push('Parts additions are not merged')
   if (isNode(extension.DataSourceReferences)) {
-    skipped.push('DataSourceReferences are not merged in this pass (out of scope)')
+    skipped.push('DataSourceReferences are not merged')
   }
   return {
     name: ownText(extension.Name) || fallbackName,
