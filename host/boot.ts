@@ -23,7 +23,7 @@ import { startExplorerService } from './explorer/start'
 import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
-import { repairInterruptedSwitch } from './git/repair-switch'
+import { repairInterruptedSwitches } from './git/repair-switch'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -55,6 +55,7 @@ import { startWindowService } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
 import { startWizardService } from './wizard/start'
 import { startWorkspaceService } from './workspace/start'
+import { getWorkspace } from './workspace/workspace-settings'
 import { startXppTestsService } from './xpp-tests/start'
 
 /**
@@ -77,7 +78,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
-  repairs.push(...(await repairInterruptedSwitch(metadataRoot.root)))
+  const workspaceRoot = getWorkspace(host.settings.load()).root ?? metadataRoot.root
+  repairs.push(...(await repairInterruptedSwitches([metadataRoot.root, workspaceRoot], host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)
