@@ -12,6 +12,12 @@ const MAX_DEPTH = 200
 /** A text with more unmatched braces than this is not X++ being edited, so no repair is attempted. */
 const MAX_REPAIRS = 100
 
+/**
+ * After failed attempts have read this many tokens, the rest is parsed with layout at once. In a damaged text, each
+ * statement could otherwise be read to the end of the text before it fails.
+ */
+const MAX_RETRIED_TOKENS = 250_000
+
 /** Scratch buffers larger than this are released after the parse. */
 const MAX_RETAINED_NODES = 1 << 20
 
@@ -56,6 +62,8 @@ export abstract class Cursor {
   private noLineBreaks = new Uint8Array(0)
   /** The first tokens of statements that failed to parse without layout. Avoids exponential retries. */
   private readonly failedStatements = new Set<number>()
+  /** How many tokens the failed attempts have read. */
+  private retriedTokens = 0
   private macroContext?: MacroContext
 
   private brackets = new Brackets()
@@ -93,6 +101,7 @@ export abstract class Cursor {
       this.noLineBreaks = new Uint8Array(tokens.kinds.length)
     this.firstOnLine = this.noLineBreaks
     if (this.failedStatements.size > 0) this.failedStatements.clear()
+    this.retriedTokens = 0
     this.macroContext = undefined
     this.partners = brackets.partners
     this.pos = 0
@@ -129,7 +138,9 @@ export abstract class Cursor {
    */
   protected parseWithRecovery(rule: () => void): void {
     const { firstOnLine, pos } = this
-    const hasFailed = this.failedStatements.size > 0 && this.failedStatements.has(pos)
+    const hasFailed =
+      this.retriedTokens > MAX_RETRIED_TOKENS ||
+      (this.failedStatements.size > 0 && this.failedStatements.has(pos))
     if (hasFailed || !this.tryWithoutLayout(rule)) {
       this.failedStatements.add(pos)
       this.firstOnLine = this.tokens.firstOnLine
@@ -149,6 +160,7 @@ export abstract class Cursor {
       return true
     } catch (error) {
       if (error !== NEEDS_LAYOUT) throw error
+      this.retriedTokens += this.pos - pos
       Object.assign(this, { pos, count, depth, errorCount, errorPos, errorEnd, strayBraces, unclosedBraces })
       this.kind = this.kindAt(pos)
       this.nextTrivia = nextTrivia - 1

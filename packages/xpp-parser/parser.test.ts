@@ -297,4 +297,9 @@ describe('pathological input', () => {
     const tree = parseXpp(text)
     expect(tree.root.endOffset).toBe(text.length)
   })
+
+  test.each(['', '} }'])('100,000 lines of attributes before %j take linear time', (end) => {
+    const text = `class A { void b() { ${'[A(b)]\n'.repeat(100_000)}! ${end}`
+    expect(parseXpp(text).root.endOffset).toBe(text.length)
+  })
 })

@@ -6,6 +6,9 @@ import { followsVariable, Queries } from './queries'
 const MAX_STATEMENTS_BEFORE_CLAUSE = 2
 export const NO_RECENT_MACRO = MAX_STATEMENTS_BEFORE_CLAUSE + 1
 
+/** Limits the lookahead for a member, which would be quadratic in a text full of brackets. */
+const MAX_ATTRIBUTE_LISTS = 100
+
 /** Parses statements, and the parts of declarations that also occur in statements. */
 export abstract class Statements extends Queries {
   protected statement(): void {
@@ -88,8 +91,13 @@ export abstract class Statements extends Queries {
   /** Whether a class member begins here, judging by modifiers that cannot begin a statement. */
   protected beginsMember(): boolean {
     let at = this.pos
-    while (this.kindAt(at) === K.bracket_open && this.partnerOf(at)) at = this.afterBracket(at)
+    for (let lists = 0; lists < MAX_ATTRIBUTE_LISTS && this.isBracketPair(at); lists++)
+      at = this.afterBracket(at)
     return hasTrait(this.kindAt(at), Trait.memberOnly) && isWord(this.kindAt(at + 1))
+  }
+
+  private isBracketPair(at: number): boolean {
+    return this.kindAt(at) === K.bracket_open && this.partnerOf(at) > 0
   }
 
   /** Returns what the next tokens declare: a variable, a local function, or nothing. */
