@@ -93,8 +93,9 @@ function toResult(
 ): TestCaseResult | null {
   if (!name || !outcome) return null
   // A row of a data-driven test can carry its data: "Class.method(1.5)".
-  const [, test = '', data] = /^(.*?)\s*(\(.*)?$/s.exec(name) ?? []
-  const { className, method } = splitTestName(test)
+  const dataStart = name.includes('(') ? name.indexOf('(') : name.length
+  const data = name.slice(dataStart)
+  const { className, method } = splitTestName(name.slice(0, dataStart).trimEnd())
   if (data && outcome === 'failed') message = [data, message].filter(Boolean).join(': ')
   return { className, method, outcome, durationMs, message }
 }

@@ -16,9 +16,9 @@ export const MODIFIERS: ReadonlySet<string> = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),
 )
 
-/** A verbatim string, a string, a comment, or any single character. What is not closed extends to the end. */
+/** Plain text, a verbatim string, a string, a comment, or any single character. What is not closed extends to the end. */
 const TOKEN =
-  /@"[^"]*(?:"|$)|@'[^']*(?:'|$)|"(?:\\.|[^"\\])*(?:"|$)|'(?:\\.|[^'\\])*(?:'|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)|./gs
+  /[^@"'/()[\]{}<>,=]+|@"[^"]*(?:"|$)|@'[^']*(?:'|$)|"(?:\\.|[^"\\])*(?:"|$)|'(?:\\.|[^'\\])*(?:'|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)|./gs
 
 /** Parses the header of an X++ method, ignoring its attributes and comments. Throws if the text isn't one. */
 export function parseSignature(signature: string): ParsedSignature {

@@ -191,7 +191,9 @@ function commentCloser(line: string, from: number): number {
     const end = createBlockCommentScanner(line)(from - '/*'.length)
     return end < 0 ? -1 : end - '*/'.length
   }
-  return [...line.matchAll(INNER_COMMENT_OR_CLOSER)].find(([match]) => match === '*/')?.index ?? -1
+  // Without the rest of the line, the search for the end of each inner comment is short.
+  const closed = line.slice(0, line.lastIndexOf('*/') + '*/'.length)
+  return [...closed.matchAll(INNER_COMMENT_OR_CLOSER)].find(([match]) => match === '*/')?.index ?? -1
 }
 
 function words(list: string) {

@@ -22,7 +22,7 @@ export function describeTestEnd(
 
 /** Leaves out the call stacks, which can be kilobytes long. An empty line separates the rows of a data-driven test. */
 export function shortMessage(message: string): string {
-  const reasons = message.split('\n\n').map((row) => row.split(/\s*Call stack:/i)[0]?.trim())
+  const reasons = message.split('\n\n').map((row) => row.split(/Call stack:/i)[0]?.trim())
   const text = reasons.filter(Boolean).join('\n') || message
   return text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH)}…` : text
 }

@@ -79,7 +79,12 @@ export function replaceContent(text: string, element: FoundElement, tag: string,
   const { start, end, startTag, content } = element
   const endTag = text.slice(start + startTag.length + content.length, end) || `</${tag}>`
   const changed = escapeText(value) + commentsIn(content).join('')
-  return text.slice(0, start) + startTag.replace(/\s*\/>$/, '>') + changed + endTag + text.slice(end)
+  return text.slice(0, start) + openStartTag(startTag) + changed + endTag + text.slice(end)
+}
+
+/** Returns the start tag of an element with content. */
+export function openStartTag(startTag: string): string {
+  return startTag.endsWith('/>') ? `${startTag.slice(0, -2).trimEnd()}>` : startTag
 }
 
 function commentsIn(text: string): string[] {

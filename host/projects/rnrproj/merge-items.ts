@@ -3,6 +3,7 @@ import {
   type FoundElement,
   findElements,
   maskNonElements,
+  openStartTag,
   readAttr,
   replaceAttr,
   replaceContent,
@@ -137,5 +138,5 @@ function addToEmptyGroup(segments: Segment[], lines: string[], newline: string) 
   const content = startTag.endsWith('/>') ? '</ItemGroup>' : empty.text.slice(startTag.length)
   const added = lines.map((line) => newline + line).join('')
   const separator = /^[ \t]*\r?\n/.test(content) ? '' : `${newline}  `
-  empty.text = startTag.replace(/\s*\/>$/, '>') + added + separator + content
+  empty.text = openStartTag(startTag) + added + separator + content
 }
