@@ -20,7 +20,7 @@ const GIT_CANDIDATES = [
  * Git must fail instead of prompting, and write English because failures are classified by their text. On Windows, ssh
  * would ask for a passphrase or about an unknown host in a hidden console, so it may only use the user's askpass program.
  */
-const GIT_ENV = {
+export const GIT_ENV = {
   GIT_TERMINAL_PROMPT: '0',
   GCM_INTERACTIVE: 'never',
   SSH_ASKPASS_REQUIRE: 'force',

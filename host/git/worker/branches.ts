@@ -12,9 +12,8 @@ import {
   headCommit,
   requireNoOperation,
   requireUnlocked,
-  statInWorkTree,
 } from './repository'
-import { isSkipped, sparseFilter, sparseRefusal } from './sparse-checkout'
+import { isSparseCheckout, switchSparseFiles } from './sparse-checkout'
 import { undoableSwitch } from './undoable-switch'
 
 const LOG_DEPTH = 20
@@ -72,7 +71,12 @@ function switchFiles(repo: Repository, name: string) {
   if (isCheckedOut(repo, name)) throw new Error(`branch '${name}' is checked out in another work tree`)
   const target = BRANCH_PREFIX + name
   const tree = repo.getReference(target).peelToTree()
-  const paths = changedPaths(repo, tree)
+  const isSparse = isSparseCheckout(repo)
+  const paths = changedPaths(repo, tree, isSparse)
+  if (isSparse) {
+    undoableSwitch(repo, target, paths, () => switchSparseFiles(repo, name))
+    return
+  }
   const checkoutTree = (options: CheckoutOptions) => {
     try {
       repo.checkoutTree(tree.asObject(), { safe: true, ...options })
@@ -93,18 +97,15 @@ function switchFiles(repo: Repository, name: string) {
 }
 
 /** Returns the paths that differ between HEAD and the other tree. Throws if one of them can't be written. */
-function changedPaths(repo: Repository, target: Tree): Set<string> {
+function changedPaths(repo: Repository, target: Tree, mayDownload: boolean): Set<string> {
   const paths = new Set<string>()
-  const index = repo.index()
-  const isLeftOut = sparseFilter(repo)
   const deltas = repo.diffTreeToTree(headCommit(repo)?.tree(), target).deltas()
   for (let next = deltas.next(); !next.done; next = deltas.next()) {
     const file = next.value.newFile()
     const path = file.path() ?? ''
     requireUnfiltered(repo, path)
-    const isSparse = index.getByPath(path) ? isSkipped(index, path) : isLeftOut(path)
-    if (isSparse && !statInWorkTree(repo, path)) throw new Error(sparseRefusal(path))
-    if (next.value.status() !== 'Deleted' && file.mode() !== 'Commit' && !repo.findObject(file.id()))
+    const isFile = next.value.status() !== 'Deleted' && file.mode() !== 'Commit'
+    if (isFile && !mayDownload && !repo.findObject(file.id()))
       throw new Error(`'${path}' was not downloaded yet (partial clone) — use git in the terminal`)
     paths.add(path)
   }

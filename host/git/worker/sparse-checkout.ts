@@ -1,32 +1,38 @@
+import { spawnSync } from 'node:child_process'
+import { devNull } from 'node:os'
 import type { Index, Repository } from 'es-git'
-import { readGitFile } from './merge-state'
+import { GIT_ENV, resolveGitExe } from '../../git-remote/git-process'
 
 /** Git's mark of an index entry whose file a sparse checkout leaves out. */
 const SKIP_WORKTREE = 0x4000
+/** In a partial clone, git downloads the files of the branch. */
+const SWITCH_TIMEOUT_MS = 5 * 60_000
 
 /** Whether a sparse checkout leaves the file out, so that its absence is not a deletion. */
 export function isSkipped(index: Index, path: string): boolean {
   return ((index.getByPath(path)?.flagsExtended ?? 0) & SKIP_WORKTREE) !== 0
 }
 
-/** Returns a test for whether git would leave out a file that is not in the index yet. */
-export function sparseFilter(repo: Repository): (path: string) => boolean {
-  const config = repo.config()
-  if (!config.findBool('core.sparseCheckout')) return () => false
-  // Other patterns than those of the cone mode can't be evaluated here.
-  if (config.findBool('core.sparseCheckoutCone') === false) return () => true
-  const lines = readGitFile(repo.path(), 'info/sparse-checkout').split(/\r?\n/)
-  const foldersIn = (pattern: RegExp) => new Set(lines.flatMap((line) => pattern.exec(line)?.[1] ?? []))
-  const included = foldersIn(/^\/(.+)\/$/)
-  /** Only the files directly in these folders are checked out. */
-  const parents = foldersIn(/^!\/(.+)\/\*\/$/)
-  return (path) => {
-    const names = path.split('/').slice(0, -1)
-    const folders = names.map((_, position) => names.slice(0, position + 1).join('/'))
-    const isIncluded = (folder: string, position: number) =>
-      included.has(folder) && (!parents.has(folder) || position === names.length - 1)
-    return folders.length > 0 && !folders.some(isIncluded)
-  }
+export function isSparseCheckout(repo: Repository): boolean {
+  return repo.config().findBool('core.sparseCheckout') === true
+}
+
+/** Switches to the branch with the system's git, because libgit2 would write the files that were left out. */
+export function switchSparseFiles(repo: Repository, branch: string): void {
+  const gitExe = resolveGitExe()
+  if (!gitExe) throw new Error('switching branches in a sparse checkout needs git, which was not found')
+  const { status, stderr, error } = spawnSync(
+    gitExe,
+    ['-c', `core.hooksPath=${devNull}`, 'checkout', '--quiet', branch, '--'],
+    {
+      cwd: repo.workdir() ?? undefined,
+      env: { ...process.env, ...GIT_ENV },
+      encoding: 'utf8',
+      timeout: SWITCH_TIMEOUT_MS,
+      windowsHide: true,
+    },
+  )
+  if (status !== 0) throw new Error(stderr?.trim() || error?.message || 'git could not switch the branch')
 }
 
 export function sparseRefusal(path: string): string {

@@ -118,8 +118,10 @@ function undo(repo: Repository, folder: string, { files, target }: Journal) {
     const current = readEntry(repo, path)
     if (!current) return current === undefined
     // Edits made since the interruption stay.
-    const blob = tree?.getPath(path)?.toObject(repo)
-    return blob?.type() === 'Blob' && isStartOf(current, Buffer.from(blob.peelToBlob().content()))
+    const id = tree?.getPath(path)?.id()
+    // In a partial clone, the download of this file may have failed.
+    const blob = id && repo.findObject(id)
+    return !!blob && blob.type() === 'Blob' && isStartOf(current, Buffer.from(blob.peelToBlob().content()))
   }
 
   for (const { path, existed } of files) {
