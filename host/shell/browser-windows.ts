@@ -250,7 +250,7 @@ export function createBrowserWindows(
       pageOrigin: developmentOrigin ?? origin,
       overlayScript,
       position: countSameWidth(options),
-      opensSmall: browser.webApp !== undefined,
+      webApp: browser.webApp,
       setZoom,
       onMeasured: geometryStore.remember,
     })

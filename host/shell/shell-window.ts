@@ -7,6 +7,7 @@ import type { Devtools, DevtoolsSession } from './devtools'
 import { connectPage, type PageConnection } from './page-connection'
 import { isEmptyPage } from './page-server'
 import type { Geometry } from './placement'
+import type { WebApp } from './web-app'
 import { createWindowFrame } from './window-frame'
 
 /** A window, with the members that only the shell itself uses. */
@@ -36,8 +37,8 @@ interface Dependencies {
   overlayScript: string
   /** How many windows of this size are open already. */
   position: number
-  /** The window is only a dot so far. It gets its size when its page has painted. */
-  opensSmall: boolean
+  /** The web app that the window belongs to. It is only a dot so far, and gets its size when its page has painted. */
+  webApp: WebApp | undefined
   setZoom(windowId: number, factor: number): Promise<void>
   onMeasured(geometry: Geometry): void
 }
@@ -58,7 +59,7 @@ export async function createShellWindow(
     pageOrigin,
     overlayScript,
     position,
-    opensSmall,
+    webApp,
     setZoom,
     onMeasured,
   }: Dependencies,
@@ -131,9 +132,10 @@ export async function createShellWindow(
   ])
   const frame = createWindowFrame(windowId, options, {
     devtools,
+    targetId,
     page,
     position,
-    opensSmall,
+    webApp,
     setZoom,
     onMeasured,
     report: reportWhileOpen,

@@ -4,6 +4,8 @@ import type { Protocol } from 'devtools-protocol'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
 import { type Geometry, NO_BORDER, placeWindow, readWorkArea, type Size } from './placement'
+import { poll } from './poll'
+import { manifestIdOf, type WebApp } from './web-app'
 
 /** Position, size, state and zoom of a window. Sizes refer to the page area, excluding the browser's border. */
 interface WindowFrame {
@@ -24,14 +26,16 @@ const ZOOM_STEP = 1.2
 /** The debounce before a window that was dragged below its minimum size is enlarged again. */
 const MIN_SIZE_DEBOUNCE_MS = 200
 const MAX_BORDER = 64
+const RETURN_TIMEOUT_MS = 15_000
 
 interface Dependencies {
   devtools: Devtools
+  targetId: string
   page: DevtoolsSession
+  /** The web app that the window belongs to, which is only a dot until `show` is called. */
+  webApp: WebApp | undefined
   /** How many windows of this size are open already. */
   position: number
-  /** The window is only a dot until `show` is called. */
-  opensSmall: boolean
   setZoom(windowId: number, factor: number): Promise<void>
   onMeasured(geometry: Geometry): void
   report(error: unknown): void
@@ -40,8 +44,9 @@ interface Dependencies {
 export function createWindowFrame(
   windowId: number,
   options: WindowOptions,
-  { devtools, page, position, opensSmall, setZoom, onMeasured, report }: Dependencies,
+  { devtools, targetId, page, webApp, position, setZoom, onMeasured, report }: Dependencies,
 ): WindowFrame {
+  const opensSmall = webApp !== undefined
   const maximizedChanged = createEmitter<[boolean]>()
   const minSize =
     options.resizable === false ? options : { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
@@ -57,6 +62,24 @@ export function createWindowFrame(
 
   const setBounds = (bounds: Protocol.Browser.Bounds) =>
     devtools.send('Browser.setWindowBounds', { windowId, bounds })
+
+  const findWindowId = async () => (await devtools.send('Browser.getWindowForTarget', { targetId })).windowId
+
+  /**
+   * The menu that an ordinary web app has in its title bar can turn the window into a tab of the browser. The page goes
+   * on running there, with its unsaved text, so it only has to move back.
+   */
+  async function returnFromTab() {
+    const tabWindowId = await findWindowId()
+    if (!webApp || tabWindowId === windowId) return
+    await page.send('PWA.openCurrentPageInApp', { manifestId: manifestIdOf(webApp) })
+    const findNewWindow = async () => {
+      const id = await findWindowId()
+      return id !== tabWindowId && id
+    }
+    windowId = await poll(findNewWindow, RETURN_TIMEOUT_MS, 'the window stays a tab of the browser')
+    await setBounds(placeWindow(size, { workArea: await workArea, border }, position))
+  }
 
   async function measure() {
     const [{ bounds }, { cssLayoutViewport, cssVisualViewport }] = await Promise.all([
@@ -164,6 +187,7 @@ export function createWindowFrame(
     },
     refresh() {
       if (!isPlaced) return
+      enqueue(returnFromTab)
       enqueue(measure)
       minimumSizeCheck.schedule()
     },
