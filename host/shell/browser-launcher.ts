@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { Theme } from '@tarn-forge/common/theme'
 import { isStringArray } from '../bridge/arguments'
 import { createStateFile } from '../disk/state-file'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { writeBrowserPreferences } from './browser-preferences'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools } from './devtools'
+import { gtkTheme } from './gtk-theme'
 import { emptyPageUrl, INSTALLING_PAGE, SERVER_ORIGIN } from './page-server'
 import type { PageStorage } from './page-storage'
 import { type Geometry, isGeometry, NO_BORDER, placeWindow, type Rectangle, type Size } from './placement'
@@ -150,7 +150,7 @@ export function createBrowserLauncher({
         ...options,
         profileFolder,
         // The page is dark in every theme.
-        environment: { ...options.environment, ...gtkTheme('dark') },
+        environment: { ...options.environment, ...gtkTheme(profileFolder, 'dark') },
         extraArguments: [INSTALLING_WINDOW, ...options.extraArguments],
       })
       await withTimeout(showNotice(browser.devtools, first))
@@ -346,13 +346,4 @@ function withTimeout<T>(work: Promise<T>): Promise<T> {
     const timer = setTimeout(giveUp, WEB_APP_TIMEOUT_MS)
     work.then(resolve, reject).finally(() => clearTimeout(timer))
   })
-}
-
-/**
- * On Linux, a window has the background of the GTK theme until its first paint. Pages then take the theme for the
- * system's preference, so set it only for a user who has chosen one.
- */
-export function gtkTheme(theme: Theme | undefined): NodeJS.ProcessEnv {
-  if (!theme || process.platform !== 'linux') return {}
-  return { GTK_THEME: theme === 'dark' ? 'Adwaita:dark' : 'Adwaita' }
 }

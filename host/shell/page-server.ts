@@ -139,7 +139,7 @@ async function serveRequest(
   response.setHeader('Content-Security-Policy', CONTENT_SECURITY_POLICY)
   if (pathname === '/empty') {
     const colour = decodeURIComponent(search.slice(1)).replace(/[^#\w]/g, '')
-    response.writeHead(200, { 'Content-Type': CONTENT_TYPES['.html'] })
+    response.writeHead(200, { 'Content-Type': CONTENT_TYPES['.html'], 'Cache-Control': 'max-age=86400' })
     response.end(`<!doctype html><title>Tarnforge</title><link rel="manifest" href="${MANIFEST_PATH}">
       <meta name="theme-color" content="${colour}"><style>html{background:${colour}}</style>`)
     return

@@ -7,7 +7,7 @@ import type { MenuRole } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
-import { createBrowserLauncher, type FirstWindow, gtkTheme } from './browser-launcher'
+import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
 import { confirmQuit } from './confirm-quit'
 import { moveToLocalFolder, openDataFolders } from './data-folder'
@@ -15,6 +15,7 @@ import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
 import { findBrowser, missingBrowserMessage } from './find-browser'
+import { gtkTheme } from './gtk-theme'
 import { createApplicationMenu } from './menu'
 import { INSTALLING_PAGE, PAGE_HOST, startPageServer } from './page-server'
 import { createPageStorage } from './page-storage'
@@ -92,7 +93,7 @@ export async function startDesktopShell({
     // A development server is outside the web app's origin, where the browser would add an address bar.
     useWebApp: !headless && !developmentServer,
     pageStorage,
-    environment: gtkTheme(readTheme?.(dataFolder)),
+    environment: gtkTheme(profileFolder, readTheme?.(dataFolder)),
     extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
   })
   const windows: BrowserWindows = createBrowserWindows(firstWindow, {

@@ -27,6 +27,11 @@ const ZOOM_STEP = 1.2
 const MIN_SIZE_DEBOUNCE_MS = 200
 const MAX_BORDER = 64
 const RETURN_TIMEOUT_MS = 15_000
+/** Resolves when the frame after the next one has been shown, or soon in a page that draws no frames. */
+const NEXT_FRAMES = `new Promise((resolve) => {
+  setTimeout(resolve, 500)
+  requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve, 50)))
+})`
 
 interface Dependencies {
   devtools: Devtools
@@ -139,13 +144,19 @@ export function createWindowFrame(
       mobile: false,
     })
 
+  /** A window that grows before the browser has shown a frame of its page is white for a moment. */
+  const untilPresented = () =>
+    page.send('Runtime.evaluate', { expression: NEXT_FRAMES, awaitPromise: true }).catch(() => {
+      // The page navigates or is being closed.
+    })
+
   // Read before the page's size is emulated, which changes its screen too.
   const workArea = readWorkArea(page)
   let isPlaced = false
   function place() {
     if (isPlaced) return
     isPlaced = true
-    if (!opensSmall) enqueue(measure)
+    enqueue(opensSmall ? untilPresented : measure)
     enqueue(centerOnScreen)
     if (!opensSmall) return
     enqueue(() => page.send('Emulation.clearDeviceMetricsOverride'))
