@@ -5,7 +5,7 @@ import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
 import { changeCount } from '../scm/change-count'
 
-/** Status pushes come in bursts; git is queried once per burst. */
+/** Status pushes and file changes come in bursts; git is queried once per burst. */
 const REFRESH_DEBOUNCE_MS = 2000
 
 /** Keeps the badge updated with the number of changed files, or null when there is no repository. */
@@ -20,7 +20,9 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
   void refresh()
   listen(window, 'focus', () => void refresh())
   onPageEvent('xpp:git-changed', () => void refresh())
-  bridge.status.onUpdate(createDebounce(refresh, REFRESH_DEBOUNCE_MS).schedule)
+  const refreshSoon = createDebounce(refresh, REFRESH_DEBOUNCE_MS).schedule
+  bridge.status.onUpdate(refreshSoon)
+  bridge.fsops.onChanged(refreshSoon)
 }
 
 async function countChangedFiles(): Promise<number | null> {

@@ -3,15 +3,17 @@ import type { StatusSnapshot } from '../../host/status/channels'
 import type * as codeEditor from '../editor/code-editor'
 import { openPageWith } from '../testing/open-page-with'
 import { statusSnapshot as snapshot } from '../testing/status-snapshot'
+import type * as badgeModule from './source-control-badge'
 import type * as statusBarModule from './status-bar'
 
 declare const { createStatusBar }: typeof statusBarModule
+declare const { startSourceControlBadge }: typeof badgeModule
 declare global {
   var statusBar: statusBarModule.StatusBar
   var monaco: typeof codeEditor
 }
 
-const page = await openPageWith('status-bar/status-bar')
+const page = await openPageWith('status-bar/status-bar', 'status-bar/source-control-badge')
 
 await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.monaco = all })`)
 await page.evaluate((snapshot) => {
@@ -68,6 +70,21 @@ test('git reads are throttled during indexing, but a remote event always trigger
   expect([await callsOf('git.branch'), await callsOf('gitRemote.state')]).toEqual([2, 0])
   await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
   expect(await callsOf('gitRemote.state')).toBe(1)
+})
+
+test('the badge counts a file that was changed on disk', async () => {
+  await page.evaluate(() => {
+    const lists = { files: [], staged: [], unstaged: [], conflicts: [] }
+    const status = { isRepo: true, root: '/', branch: 'main', merging: false, ...lists }
+    answers['git.status'] = status
+    startSourceControlBadge((count) => {
+      document.title = String(count)
+      answers['git.status'] = { ...status, files: [{ path: 'a', status: 'modified' }] }
+    })
+  })
+  await expect.poll(() => page.title()).toBe('0')
+  await page.evaluate(() => push('fsops.onChanged', { parent: '' }))
+  await expect.poll(() => page.title()).toBe('1')
 })
 
 test('clicking a channel shows its log, and clicking it again closes the log', async () => {
