@@ -11,7 +11,7 @@ import {
 
 export const BOOKMARKS_KEY = 'tarn-forge.bookmarks.v1'
 
-/** The bookmarks of the open workspace folder. Without a folder they are kept in memory only. */
+/** The bookmarks of one root folder. Until it is known they are kept in memory only. */
 export type Bookmarks = ReturnType<typeof createBookmarks>
 
 export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
@@ -29,6 +29,7 @@ export function createBookmarks(storage: Pick<Storage, 'getItem' | 'setItem'>) {
     onDidChange: changed.on,
 
     useRoot(next: string | null) {
+      if (next === root) return
       root = next
       bookmarks.reload()
     },

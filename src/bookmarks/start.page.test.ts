@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CodeEditor } from '../editor/editor-types'
 import { fakeHost } from '../testing/fake-host'
 import { openWorkbenchWith } from '../testing/open-workbench-with'
+import { statusSnapshot } from '../testing/status-snapshot'
 import type * as start from './start'
 
 declare const { startBookmarks }: typeof start
@@ -11,7 +12,8 @@ declare global {
 }
 
 const page = await openWorkbenchWith('bookmarks/start')
-await page.evaluate(() => {
+await page.evaluate((snapshot) => {
+  answers['status.get'] = snapshot
   answers['workspace.get'] = { root: 'C:/Fleet', name: 'Fleet' }
   workbench.layout.toggleRightSidebar()
   window.editor = workbench.editorGroups.activeEditor()
@@ -20,7 +22,7 @@ await page.evaluate(() => {
   }
   answers['file.save'] = { fsPath: '/aot/a.xpp', reindexed: 0 }
   startBookmarks(workbench)
-})
+}, statusSnapshot)
 
 const rows = () =>
   page.$$eval('.bookmark', (rows) =>
@@ -110,4 +112,13 @@ test('an edit made during a save does not move the stored bookmark', async () =>
   expect(await rows()).toEqual(['1 Ln 4 two'])
   await open(`new\n${SAVED_TEXT}`)
   expect(await rows()).toEqual(['1 Ln 3 two'])
+})
+
+test('without a workspace folder, the bookmarks belong to the metadata root', async () => {
+  await open(SAVED_TEXT)
+  await page.evaluate(() => push('workspace.onChanged', { root: null, name: null }))
+  await toggleAt(2, '1')
+  expect(await rows()).toEqual(['1 Ln 2 two'])
+  const stored = await page.evaluate(() => JSON.parse(localStorage.getItem('tarn-forge.bookmarks.v1')!))
+  expect(Object.keys(stored.byRoot)).toContain('C:/AOT')
 })

@@ -30,9 +30,23 @@ export function startBookmarks({
     keyChords.on(`Ctrl+K Ctrl+${number}`, () => toggleAtCursor(number))
 
   listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
-  bridge.workspace.onChanged(({ root }) => bookmarks.useRoot(root))
+
+  const roots: { workspace?: string | null; metadata?: string } = {}
+  const updateRoots = (change: typeof roots) => {
+    Object.assign(roots, change)
+    const { workspace, metadata } = roots
+    // Until both are known, the wrong folder's bookmarks could be shown.
+    if (workspace === undefined || metadata === undefined) return
+    bookmarks.useRoot(workspace ?? (metadata || null))
+  }
+  bridge.workspace.onChanged(({ root }) => updateRoots({ workspace: root }))
+  bridge.status.onUpdate(({ aot }) => updateRoots({ metadata: aot.root }))
   bridge.workspace
     .get()
-    .then(({ root }) => bookmarks.useRoot(root))
+    .then(({ root }) => updateRoots({ workspace: root }))
+    .catch(reportUnexpected)
+  bridge.status
+    .get()
+    .then(({ aot }) => updateRoots({ metadata: aot.root }))
     .catch(reportUnexpected)
 }
