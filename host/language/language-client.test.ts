@@ -104,9 +104,9 @@ test('a root switch restarts the server without reporting the old one as failed'
   expect(console.error).not.toHaveBeenCalled()
   expect(log()).toEqual([
     'attaching',
-    'connected (dbAttached=null)',
+    'connected, waiting for the metadata index',
     'attaching',
-    'connected (dbAttached=null)',
+    'connected, waiting for the metadata index',
   ])
 })
 
@@ -121,7 +121,11 @@ test('a crashed server is restarted and the pages are notified', async () => {
   vi.advanceTimersByTime(2000)
   expect(pushes).toContainEqual(['xpp-lsp:restarted'])
   await until(() => lsp().state === 'connected')
-  expect(log().slice(-3)).toEqual(['down: exit code 3', 'attaching (retry 1)', 'connected (dbAttached=null)'])
+  expect(log().slice(-3)).toEqual([
+    'down: exit code 3',
+    'attaching (retry 1)',
+    'connected, waiting for the metadata index',
+  ])
 })
 
 test('a server that keeps crashing is restarted ever later, and soon again after a stable run', async () => {

@@ -67,7 +67,7 @@ test.each<[string, Feed, string, string[], object]>([
     'a connection',
     (s) => s.lspConnected(null),
     'lsp',
-    ['connected (dbAttached=null)'],
+    ['connected, waiting for the metadata index'],
     { state: 'connected', lastError: null },
   ],
   ['a stop', (s) => s.lspDown(), 'lsp', ['down'], { state: 'down', lastError: null }],

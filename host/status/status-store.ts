@@ -132,7 +132,7 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
       feed('lsp', { state: 'attaching', retryCount, languageFeatures: null })
     },
     lspConnected(dbAttached: boolean | null) {
-      logLine('lsp', `connected (dbAttached=${dbAttached})`)
+      logLine('lsp', `connected, ${dbAttached ? 'using' : 'waiting for'} the metadata index`)
       feed('lsp', { state: 'connected', retryCount: 0, dbAttached, lastError: null })
     },
     lspLanguageFeatures(languageFeatures: LanguageFeatures | null) {

@@ -4,7 +4,7 @@ import { createStatusSegment } from './status-segment'
 
 /** Shows the cursor position and selection length of the tracked editor. Hidden until one is tracked. */
 export function createPositionSegment() {
-  const element = createStatusSegment('status-position', 'Go to Line/Column…')
+  const element = createStatusSegment('status-position', 'Cursor position')
   element.hidden = true
   const replaceSubscriptions = createSubscriptions()
 

@@ -22,7 +22,7 @@ await page.evaluate((snapshot) => {
     'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
     'gitRemote.state': { available: true, isRepo: true, upstream: 'origin/main', ahead: 1, behind: 0 },
   })
-  window.statusBar = createStatusBar()
+  window.statusBar = createStatusBar(monaco)
 }, snapshot)
 
 const shown = () =>
@@ -47,7 +47,6 @@ test('the status bar is the bottom row and shows the state of each service', asy
       'AOS: not configured',
       'Spaces: 4',
       'UTF-8',
-      'X++',
     ])
   expect(await page.$eval('#statusbar', (bar) => bar.getBoundingClientRect().bottom)).toBe(800)
   expect(await page.$eval('#status-aot', (segment) => (segment as HTMLElement).title)).toBe(
@@ -100,11 +99,19 @@ test('clicking a channel shows its log, and clicking it again closes the log', a
   await expect.poll(details).toEqual(['Language server', '(no log lines yet)'])
   await page.click('#status-lsp')
   expect(await details()).toBeNull()
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
+    await page.click('#status-aot')
+    await expect.poll(details).not.toBeNull()
+    await leave()
+    expect(await details()).toBeNull()
+  }
 })
 
-test('the cursor position comes only from the editor that was tracked last', async () => {
+test('the cursor position and the language come only from the editor that was tracked last', async () => {
   const texts = await page.evaluate(() => {
-    const text = () => document.getElementById('status-position')!.textContent
+    monaco.languages.register({ id: 'ships', aliases: ['Ships'] })
+    const text = () =>
+      ['status-position', 'status-language'].map((id) => document.getElementById(id)!.textContent).join(' | ')
     const create = () => monaco.editor.create(document.createElement('div'), { value: 'one\ntwo\nthree' })
     const [first, second] = [create(), create()]
     statusBar.trackCursorPosition(first)
@@ -115,10 +122,18 @@ test('the cursor position comes only from the editor that was tracked last', asy
     texts.push(text())
     second.setSelection(new monaco.Selection(1, 2, 3, 2))
     texts.push(text())
+    monaco.editor.setModelLanguage(second.getModel()!, 'ships')
+    texts.push(text())
     second.setModel(null)
     return [...texts, text()]
   })
-  expect(texts).toEqual(['Ln 2, Col 3', 'Ln 1, Col 1', 'Ln 3, Col 2 (8 selected)', 'Ln -, Col -'])
+  expect(texts).toEqual([
+    'Ln 2, Col 3 | Plain Text',
+    'Ln 1, Col 1 | Plain Text',
+    'Ln 3, Col 2 (8 selected) | Plain Text',
+    'Ln 3, Col 2 (8 selected) | Ships',
+    'Ln -, Col - | ',
+  ])
 })
 
 test('a narrow bar truncates the channels, not the environment', async () => {

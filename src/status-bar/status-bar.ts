@@ -1,3 +1,4 @@
+import type * as Monaco from 'monaco-editor/editor.js'
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -5,6 +6,7 @@ import { orderedChildren } from '../dom/ordered-children'
 import type { CodeEditor } from '../editor/editor-types'
 import { createBranchSegment } from './branch-segment'
 import { createChannelDetails } from './channel-details'
+import { createLanguageSegment } from './language-segment'
 import { createPositionSegment } from './position-segment'
 import { createStatusSegment, showStatus } from './status-segment'
 import { STATUS_CHANNEL_TITLES, type StatusChannel, statusChannelText } from './status-texts'
@@ -13,7 +15,7 @@ export interface StatusBar {
   /** Puts a feature's segment (see `createStatusSegment`) in the place reserved for it. */
   addSegment(slot: 'environment' | 'task-center' | 'update', segment: HTMLElement): void
   setProblemCounts(errors: number, warnings: number): void
-  /** Shows this editor's cursor position, replacing the previously tracked editor. */
+  /** Shows the cursor position and language of this editor, replacing the previously tracked editor. */
   trackCursorPosition(editor: CodeEditor): void
 }
 
@@ -21,22 +23,22 @@ const LEFT_SLOTS = ['environment', 'branch', 'problems']
 const RIGHT_SLOTS = ['channels', 'editor', 'task-center', 'update']
 
 /** Adds the status bar as the last row of the page. */
-export function createStatusBar(): StatusBar {
+export function createStatusBar(monaco: typeof Monaco): StatusBar {
   const branch = createBranchSegment()
   const problems = createStatusSegment('status-problems', 'Problems')
   const details = createChannelDetails()
   const channels = Object.keys(STATUS_CHANNEL_TITLES) as StatusChannel[]
   const channelSegments = channels.map((channel) => {
-    const segment = createStatusSegment(`status-${channel}`, '', () => void details.toggle(channel))
+    const segment = createStatusSegment(`status-${channel}`, '', () => void details.toggle(channel, segment))
     segment.dataset.channel = channel
     showStatus(segment, '', 'dim')
     return [channel, segment] as const
   })
   const position = createPositionSegment()
+  const language = createLanguageSegment(monaco)
   const fixedLabels = [
-    ['status-indent', 'Select indentation', 'Spaces: 4'],
-    ['status-encoding', 'Select encoding', 'UTF-8'],
-    ['status-language', 'Language mode', 'X++'],
+    ['status-indent', 'Indentation', 'Spaces: 4'],
+    ['status-encoding', 'Encoding', 'UTF-8'],
   ].map(([id, title, text]) => {
     const segment = createStatusSegment(id!, title!)
     segment.classList.add('status-fixed-label')
@@ -51,7 +53,7 @@ export function createStatusBar(): StatusBar {
   addLeft('branch', branch.element)
   addLeft('problems', problems)
   for (const [, segment] of channelSegments) addRight('channels', segment)
-  for (const segment of [position.element, ...fixedLabels]) addRight('editor', segment)
+  for (const segment of [position.element, ...fixedLabels, language.element]) addRight('editor', segment)
   document.getElementById('app')!.append(details.element, h('footer', { id: 'statusbar' }, left, right))
 
   const statusBar: StatusBar = {
@@ -60,7 +62,10 @@ export function createStatusBar(): StatusBar {
       const tone = errors > 0 ? 'err' : warnings > 0 ? undefined : 'dim'
       showStatus(problems, `× ${errors} ⚠ ${warnings}`, tone)
     },
-    trackCursorPosition: position.track,
+    trackCursorPosition(editor) {
+      position.track(editor)
+      language.track(editor)
+    },
   }
   statusBar.setProblemCounts(0, 0)
   bridge.status.onUpdate(showSnapshot)
@@ -90,7 +95,10 @@ function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSna
       return lines.join('\n')
     }
     case 'lsp':
-      return lsp.lastError
+      if (lsp.lastError) return lsp.lastError
+      return lsp.state === 'connected'
+        ? `Connected, ${lsp.dbAttached ? 'using' : 'waiting for'} the metadata index`
+        : ''
     case 'compile':
       return compile.xppcPath
     case 'aos':

@@ -1,11 +1,11 @@
 import './task-center-view.css'
 import bellIcon from '@vscode/codicons/src/icons/bell.svg?raw'
 import { h } from '../dom/h'
-import { listen } from '../dom/listen'
 import { oncePerFrame } from '../dom/once-per-frame'
 import { updateChildren } from '../dom/put-in-order'
 import { createStatusSegment } from '../status-bar/status-segment'
 import { iconButton, toolButton } from '../widgets/buttons'
+import { watchPopup } from '../widgets/context-menu'
 import { createIcon } from '../widgets/icon'
 import type { TaskHistoryEntry, TaskLiveRow, TaskSeverity, TaskStore } from './task-store'
 
@@ -21,6 +21,7 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
   /** By operation id. Rows are reused, so that a progress update doesn't swallow a click on Cancel. */
   let liveRows = new Map<string, ReturnType<typeof createLiveRow>>()
   let shownHistory: readonly TaskHistoryEntry[] | undefined
+  let unwatch: (() => void) | undefined
 
   const badge = h('span', { className: 'badge', hidden: true })
   const bell = createStatusSegment('task-center-bell', 'Tasks & notifications', () => setOpen(!isOpen()))
@@ -33,14 +34,12 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
   const panel = h(
     'div',
     { id: 'task-center-panel', className: 'raised', role: 'region', ariaLabel: 'Tasks', hidden: true },
-    h('header', {}, 'Tasks', clear),
+    h('div', { className: 'task-center-head' }, 'Tasks', clear),
     h('div', { className: 'task-lists' }, running.element, finished.element, empty),
   )
   const element = h('div', { id: 'task-center' }, bell, panel)
 
   store.subscribe(oncePerFrame(render))
-  listen(window, 'mousedown', closeOnOutsidePress, true)
-  listen(window, 'keydown', closeOnEscape, true)
   return element
 
   function isOpen() {
@@ -48,21 +47,12 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
   }
 
   function setOpen(open: boolean) {
+    unwatch?.()
+    unwatch = open ? watchPopup([element], () => setOpen(false)) : undefined
     if (panel.contains(document.activeElement)) bell.focus()
     panel.hidden = !open
     bell.ariaExpanded = String(open)
     render()
-  }
-
-  function closeOnOutsidePress(event: MouseEvent) {
-    if (isOpen() && !event.composedPath().includes(element)) setOpen(false)
-  }
-
-  function closeOnEscape(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || !isOpen()) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    setOpen(false)
   }
 
   function render() {

@@ -97,14 +97,21 @@ export function buildMenu(rows: MenuRow[], classes: MenuClasses, close: () => vo
 /** Calls `close` on Escape, a press or focus outside, and when the window loses the focus; returns a disposer. */
 export function watchMenu(menu: HTMLElement, close: (byPress: boolean) => void): () => void {
   const cleanup = createCleanup()
+  cleanup.add(watchPopup([menu], close))
+  cleanup.add(listen(window, 'blur', ({ target }) => target === window && close(false)))
+  return cleanup.dispose
+}
+
+/** Like `watchMenu`, for a pop-up that stays open when the window loses the focus. Its opener belongs to `elements`. */
+export function watchPopup(elements: HTMLElement[], close: (byPress: boolean) => void): () => void {
+  const cleanup = createCleanup()
   const leave = ({ target }: Event) => {
-    if (!(target instanceof Node && menu.contains(target))) close(true)
+    if (!(target instanceof Node && elements.some((element) => element.contains(target)))) close(true)
   }
   // Listen for both: a prevented pointerdown suppresses mousedown.
   cleanup.add(listen(window, 'pointerdown', leave, true))
   cleanup.add(listen(window, 'mousedown', leave, true))
   cleanup.add(listen(window, 'focusin', leave, true))
-  cleanup.add(listen(window, 'blur', ({ target }) => target === window && close(false)))
   cleanup.add(
     listen(
       window,

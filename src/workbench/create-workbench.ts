@@ -31,7 +31,7 @@ export function createWorkbench(): Workbench {
 
   const layout = createWorkbenchLayout()
   const sideBar = createSideBar(layout)
-  const statusBar = createStatusBar()
+  const statusBar = createStatusBar(monaco)
   const keyChords = createKeyChords()
   const editorGroups = createEditorGroups(layout.center, monaco)
   const showEditorsForTabs = ({ tabs }: EditorGroup) => tabs.onActivate(layout.showEditors)
