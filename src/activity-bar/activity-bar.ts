@@ -36,10 +36,12 @@ export function createActivityBar(
       for (const [id, button] of buttons) button.classList.toggle('active', id === active)
     },
     setBadge(id, count) {
-      const badge = buttons.get(id)?.querySelector<HTMLElement>('.activity-badge')
-      if (!badge) return
+      const button = buttons.get(id)
+      const badge = button?.querySelector<HTMLElement>('.activity-badge')
+      if (!button || !badge) return
       badge.hidden = !count || count < 0
       badge.textContent = badge.hidden ? '' : String(count)
+      button.ariaLabel = `${button.title} ${badge.textContent}`.trim()
     },
   }
   return bar

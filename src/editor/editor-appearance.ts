@@ -55,6 +55,8 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   'editorWhitespace.foreground': ['#ffffff29', '#00000033'],
   'editorGutter.background': ['#1e1e1e', '#ffffff'],
   'editorLineNumber.foreground': ['#868686', '#6e6e6e'],
+  // The number of an empty last line.
+  'editorLineNumber.dimmedForeground': ['#868686', '#6e6e6e'],
   'editorLineNumber.activeForeground': ['#d0d0d0', '#333333'],
   'editorCodeLens.foreground': ['#999999', '#6e6e6e'],
   'editorIndentGuide.background1': ['#ffffff14', '#00000014'],

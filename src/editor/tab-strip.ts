@@ -154,12 +154,12 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
   function buildTab(uri: string, text: string): Tab {
     const label = h('span', { className: 'editor-tab-label', textContent: text })
-    const closeButton = h('button', {
-      type: 'button',
+    // A tab can't contain a button. The keyboard closes it with Delete.
+    const closeButton = h('span', {
       className: 'editor-tab-close',
       textContent: '×',
       title: 'Close',
-      tabIndex: -1,
+      ariaHidden: 'true',
       onclick(event) {
         event.stopPropagation()
         closeAsUser([tab.uri])

@@ -1,7 +1,12 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import type * as axeCore from 'axe-core'
 import { expect, test } from 'vitest'
 import { defaultAotRoot } from '../../host/environment/default-root'
 import { startApplication } from '../../host/testing/application'
+
+declare const axe: typeof axeCore
 
 const { page } = await startApplication()
 
@@ -46,4 +51,31 @@ test('the Edit menu uses the language at the cursor and pastes into the focused 
   await relay('menu:edit-paste')
   await expect.poll(() => page.$eval(FIND_BOX, (box) => (box as HTMLTextAreaElement).value)).toBe('total')
   expect(await lines()).toContain('        // int total = ;')
+})
+
+test('the workbench, the palette and a dialog are accessible in both themes', async () => {
+  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'))
+  const expectNoViolations = async () => {
+    const violations = await page.evaluate(async () => {
+      // The rule objects to `summary` elements as tree items, which screen readers handle well.
+      const { violations } = await axe.run({ rules: { 'aria-allowed-role': { enabled: false } } })
+      return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
+    })
+    expect(violations).toEqual([])
+  }
+  for (const theme of ['light', 'dark']) {
+    await page.$$eval(
+      '[data-theme]',
+      (roots, theme) => roots.forEach((root) => void root.setAttribute('data-theme', theme)),
+      theme,
+    )
+    await page.click('.titlebar-command-center')
+    await page.waitForSelector('.quick-open')
+    await expectNoViolations()
+    await page.keyboard.press('Escape')
+    await relay('menu:model-create')
+    await page.waitForSelector('.dialog-backdrop')
+    await expectNoViolations()
+    await page.keyboard.press('Escape')
+  }
 })

@@ -106,7 +106,13 @@ export function installQuickOpen(host: QuickOpenHost): void {
           if (event.target !== input) event.preventDefault()
         },
       },
-      h('div', { className: 'quick-open raised' }, input, list.element, footer),
+      h(
+        'div',
+        { className: 'quick-open raised', role: 'dialog', ariaLabel: 'Quick open' },
+        input,
+        list.element,
+        footer,
+      ),
     )
     document.body.append(overlay)
 

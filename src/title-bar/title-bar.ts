@@ -36,7 +36,7 @@ export function initTitleBar(bar: HTMLElement, menus: Menus): void {
 }
 
 function createTitle() {
-  const title = h('div', { className: 'titlebar-title' })
+  const title = h('h1', { className: 'titlebar-title' })
   const show = () => {
     title.textContent = title.title = document.title
   }

@@ -18,9 +18,8 @@ export function createOptionList<T>(
   id: string,
   accept: (item: T) => void,
 ): OptionList<T> {
-  const element = h('div', { id, role: 'listbox' })
+  const element = h('div', { id })
   input.role = 'combobox'
-  input.ariaExpanded = 'true'
   input.setAttribute('aria-controls', id)
   let options: { element: HTMLElement; item: T }[] = []
   let active = -1
@@ -47,6 +46,9 @@ export function createOptionList<T>(
         row.onclick = () => accept(item)
       }
       active = -1
+      // A list box must have options. A message such as "no results" is announced instead.
+      element.role = options.length > 0 ? 'listbox' : 'status'
+      input.ariaExpanded = `${options.length > 0}`
       element.replaceChildren(...rows.map(({ element }) => element))
       activate(activateFirst && options.length > 0 ? 0 : -1)
     },
