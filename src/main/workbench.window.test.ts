@@ -57,7 +57,7 @@ test('the workbench, the palette and a dialog are accessible in both themes', as
   await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'))
   const expectNoViolations = async () => {
     const violations = await page.evaluate(async () => {
-      // The rule objects to `summary` elements as tree items, which screen readers handle well.
+      // The rule forbids the tree's `summary` elements to be tree items, but Chromium exposes them as such.
       const { violations } = await axe.run({ rules: { 'aria-allowed-role': { enabled: false } } })
       return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))
     })

@@ -29,7 +29,11 @@ export function createStatusBar(monaco: typeof Monaco): StatusBar {
   const details = createChannelDetails()
   const channels = Object.keys(STATUS_CHANNEL_TITLES) as StatusChannel[]
   const channelSegments = channels.map((channel) => {
-    const segment = createStatusSegment(`status-${channel}`, '', () => void details.toggle(channel, segment))
+    const segment = createStatusSegment(
+      `status-${channel}`,
+      STATUS_CHANNEL_TITLES[channel],
+      () => void details.toggle(channel, segment),
+    )
     segment.dataset.channel = channel
     showStatus(segment, '', 'dim')
     return [channel, segment] as const
@@ -98,7 +102,7 @@ function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSna
       if (lsp.lastError) return lsp.lastError
       return lsp.state === 'connected'
         ? `Connected, ${lsp.dbAttached ? 'using' : 'waiting for'} the metadata index`
-        : ''
+        : STATUS_CHANNEL_TITLES.lsp
     case 'compile':
       return compile.xppcPath
     case 'aos':

@@ -67,7 +67,7 @@ test('the history keeps the last 50 toasts; clearing it keeps what runs', async 
   })
   await expect.poll(rows).toEqual(Array.from({ length: 50 }, (_, index) => `ℹtoast ${51 - index}`))
   await change('began', operation('sync', { cancellable: false }))
-  await page.click('#task-center-panel header button')
+  await page.click('#task-center-panel .task-center-head button')
   await expect.poll(rows).toEqual(['◌sync'])
   await page.keyboard.press('Escape')
   expect(await page.$eval('#task-center-panel', (panel) => panel.checkVisibility())).toBe(false)

@@ -233,7 +233,8 @@ export function createTree(label: string): Tree {
     item.row = emptyRow(asDetails ? 'summary' : 'li', depth, node)
     renderRowContent(item.row, node)
     itemOfRow.set(item.row, item)
-    item.details = asDetails ? h('details', {}, item.row) : null
+    // Chromium ignores the role of a `summary` unless its `details` has one, too.
+    item.details = asDetails ? h('details', { role: 'none' }, item.row) : null
     item.element = item.details ?? item.row
     if (item.details && node.isListItem) item.element = h('li', { role: 'none' }, item.details)
     else if (item.details) item.element.style.setProperty('--depth', `${depth}`)
