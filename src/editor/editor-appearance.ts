@@ -37,7 +37,7 @@ const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
   [['delimiter.curly', 'delimiter.bracket', 'delimiter.parenthesis'], 'd4d4d4', '1f1f1f'],
   [['identifier.function'], 'dcdcaa', '795e26'],
   // XML markup is muted so that the embedded X++ code stands out.
-  [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '8a8a8a', '6e6e6e'],
+  [['delimiter.xml', 'delimiter.cdata', 'metatag.xml'], '909090', '6e6e6e'],
   [['tag', 'attribute.name'], '7f9fb8', '4a6b85'],
   [['attribute.value.xml'], 'ce9178', 'a31515'],
 ]
