@@ -252,7 +252,7 @@ export function createBrowserWindows(
       position: countSameWidth(options),
       webApp: browser.webApp,
       setZoom,
-      onMeasured: geometryStore.remember,
+      geometryStore,
     })
     windows.set(target.targetId, window)
     byFocus.push(window)

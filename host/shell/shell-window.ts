@@ -2,11 +2,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Protocol } from 'devtools-protocol'
+import type { GeometryStore } from './browser-launcher'
 import type { LeaveGuard, ShellWindow, WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
 import { connectPage, type PageConnection } from './page-connection'
 import { isEmptyPage } from './page-server'
-import type { Geometry } from './placement'
 import type { WebApp } from './web-app'
 import { createWindowFrame } from './window-frame'
 
@@ -40,7 +40,7 @@ interface Dependencies {
   /** The web app that the window belongs to. It is only a dot so far, and gets its size when its page has painted. */
   webApp: WebApp | undefined
   setZoom(windowId: number, factor: number): Promise<void>
-  onMeasured(geometry: Geometry): void
+  geometryStore: GeometryStore
 }
 
 /** Longer than anyone holds a key down. */
@@ -61,7 +61,7 @@ export async function createShellWindow(
     position,
     webApp,
     setZoom,
-    onMeasured,
+    geometryStore,
   }: Dependencies,
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
@@ -137,7 +137,8 @@ export async function createShellWindow(
     position,
     webApp,
     setZoom,
-    onMeasured,
+    knownBorder: geometryStore.border(),
+    onMeasured: geometryStore.remember,
     report: reportWhileOpen,
   })
   if (!options.hidden) readyToShow.on(frame.show)

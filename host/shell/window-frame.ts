@@ -3,7 +3,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
-import { type Geometry, NO_BORDER, placeWindow, readWorkArea, type Size } from './placement'
+import { type Geometry, placeWindow, readWorkArea, type Size } from './placement'
 import { poll } from './poll'
 import { manifestIdOf, type WebApp } from './web-app'
 
@@ -42,6 +42,7 @@ interface Dependencies {
   /** How many windows of this size are open already. */
   position: number
   setZoom(windowId: number, factor: number): Promise<void>
+  knownBorder: Size
   onMeasured(geometry: Geometry): void
   report(error: unknown): void
 }
@@ -49,7 +50,7 @@ interface Dependencies {
 export function createWindowFrame(
   windowId: number,
   options: WindowOptions,
-  { devtools, targetId, page, webApp, position, setZoom, onMeasured, report }: Dependencies,
+  { devtools, targetId, page, webApp, position, setZoom, knownBorder, onMeasured, report }: Dependencies,
 ): WindowFrame {
   const opensSmall = webApp !== undefined
   const maximizedChanged = createEmitter<[boolean]>()
@@ -58,8 +59,9 @@ export function createWindowFrame(
 
   let state: Protocol.Browser.WindowState = 'normal'
   let size: Size = { width: options.width, height: options.height }
-  /** What the browser adds around the page. */
-  let border = NO_BORDER
+  /** What the browser adds around the page; at first, what it added to the last window. */
+  let border = knownBorder
+  let isBorderMeasured = false
   let zoomLevel = 0
   /** The number of pending zoom changes. While there are any, the zoom that the page reports is outdated. */
   let pendingZooms = 0
@@ -102,10 +104,11 @@ export function createWindowFrame(
       height: bounds.height! - Math.round(cssLayoutViewport.clientHeight * zoom),
     }
     // A larger difference means that the page has not been resized to its window yet.
-    if (border === NO_BORDER && Math.max(around.width, around.height) < MAX_BORDER) {
+    if (!isBorderMeasured && Math.max(around.width, around.height) < MAX_BORDER) {
+      isBorderMeasured = true
+      const isExpected = around.width === border.width && around.height === border.height
       border = around
-      // The border of a small window is known only now that it has been placed without one.
-      if (opensSmall && state === 'normal') enqueue(centerOnScreen)
+      if (opensSmall && state === 'normal' && !isExpected) enqueue(centerOnScreen)
     }
     size = { width: bounds.width! - border.width, height: bounds.height! - border.height }
   }
@@ -135,11 +138,14 @@ export function createWindowFrame(
     queue = queue.then(async () => void (await step())).catch(report)
   }
 
-  /** Lets the page lay itself out for its final size while the window is still a dot. */
+  /**
+   * Lets the page lay itself out for its final size while the window is still a dot. One pixel more keeps the browser
+   * from going back to the size of the dot when the emulation ends.
+   */
   const emulateSize = () =>
     page.send('Emulation.setDeviceMetricsOverride', {
       width: options.width,
-      height: options.height,
+      height: options.height + 1,
       deviceScaleFactor: 0,
       mobile: false,
     })
