@@ -46,6 +46,7 @@ interface Dependencies {
 /** Longer than anyone holds a key down. */
 const NAVIGATION_RETRY_MS = 60_000
 const STOP_CHECK_INTERVAL_MS = 250
+const TOOLS_SIZE = { width: 1000, height: 700 }
 const ABORTED = 'net::ERR_ABORTED'
 
 export async function createShellWindow(
@@ -302,6 +303,9 @@ export async function createShellWindow(
         await devtools.send('Target.closeTarget', { targetId: toolsId })
       } else {
         toolsId = (await devtools.send('Target.openDevTools', { targetId })).targetId
+        // A browser that shows web apps opens every window as a dot.
+        const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: toolsId })
+        await devtools.send('Browser.setWindowBounds', { windowId, bounds: TOOLS_SIZE })
       }
     },
     close,

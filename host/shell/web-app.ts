@@ -37,7 +37,12 @@ export const enableFeatures = ({ features }: WebApp) => [
 ]
 
 /** These replace `--app`. Don't use `--app-id`: with an id that isn't installed the browser stops responding. */
-export const webAppArguments = (app: WebApp) => ['--no-startup-window', ...enableFeatures(app)]
+export const webAppArguments = (app: WebApp) => [
+  '--no-startup-window',
+  // Later windows would open with the size of the last one, and are white until their page has painted.
+  '--window-size=10,10',
+  ...enableFeatures(app),
+]
 
 /** The browser's id for the app: the start of a double SHA-256 hash, with the letters a to p as hex digits. */
 export function webAppId(app: WebApp): string {
