@@ -6,5 +6,7 @@ export function gitErrorText(error: unknown): string {
   if (/ENOSPC|no space left/i.test(message)) return `the disk is full — ${message}`
   if (message.includes("extension: 'sdir'"))
     return "the repository has a sparse index, which can't be read here — run: git sparse-checkout reapply --no-sparse-index"
+  if (message.includes('extensions.partialclone'))
+    return "the repository is a partial clone, which can't be read here — use git in the terminal"
   return message
 }
