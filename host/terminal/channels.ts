@@ -31,8 +31,8 @@ export interface TerminalRequests {
 }
 
 export interface TerminalSends {
-  /** Flow control: the page has processed this many more characters of the session's output. */
-  'term:acknowledge': (sessionId: string, length: number) => void
+  /** Flow control: the page has processed one more "term:data" push of the session. */
+  'term:acknowledge': (sessionId: string) => void
 }
 
 export interface TerminalPushes {

@@ -13,6 +13,7 @@ function setUp() {
       onData: (listener) => ({ dispose: output.on(listener) }),
       pause: () => (paused = true),
       resume: () => (paused = false),
+      rows: 24,
     },
     (data) => sent.push(data),
   )
@@ -29,19 +30,23 @@ test('the first chunk is sent at once, and the rest of a burst together', () => 
 })
 
 test('output pauses while a page that acknowledges it is behind', () => {
-  const { relay, print, isPaused } = setUp()
-  print('x'.repeat(1_000_000))
+  const { relay, sent, print, isPaused } = setUp()
+  const flood = 'line\r\n'.repeat(100_000)
+  print(flood)
   expect(isPaused()).toBe(false)
-  relay.acknowledge(1)
-  print('x')
+  relay.acknowledge()
+  print(flood)
   expect(isPaused()).toBe(true)
-  relay.acknowledge(1_000_000)
+  vi.runAllTimers()
+  relay.acknowledge()
   expect(isPaused()).toBe(false)
+  // Only what the terminal can show is sent.
+  for (const data of sent) expect(data.length).toBeLessThan(10_000)
 })
 
 test('a drained terminal is not paused again by its remaining output', () => {
   const { relay, print, isPaused } = setUp()
-  relay.acknowledge(0)
+  relay.acknowledge()
   print('x'.repeat(1_000_000))
   relay.drain()
   print('x')

@@ -1,5 +1,5 @@
 import { findProgram } from '@tarn-forge/process-runner'
-import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { loadPty } from './load-pty'
@@ -27,9 +27,7 @@ export function startTerminalService(
   router.handle('term:write', (_from, sessionId, data) => service.write(sessionId, data))
   router.handle('term:resize', (_from, sessionId, columns, rows) => service.resize(sessionId, columns, rows))
   router.handle('term:dispose', (_from, sessionId) => service.dispose(sessionId))
-  router.on('term:acknowledge', (_from, sessionId, length) =>
-    service.acknowledge(sessionId, optionalCount(length) ?? 0),
-  )
+  router.on('term:acknowledge', (_from, sessionId) => service.acknowledge(sessionId))
 
   rootSwitch.addStep(({ root }) => {
     const count = service.notifyRootChanged(root)

@@ -23,7 +23,7 @@ export interface TerminalService {
   create(request: TerminalCreateRequest): Promise<IpcResult<{ sessionId: string }, 'no-pty'>>
   write(sessionId: unknown, data: unknown): IpcResult
   resize(sessionId: unknown, columns: unknown, rows: unknown): IpcResult
-  acknowledge(sessionId: unknown, length: number): void
+  acknowledge(sessionId: unknown): void
   dispose(sessionId: unknown): IpcResult
   disposeAll(): void
   /** Broadcasts that live sessions keep their working directory, and returns their number. */
@@ -61,7 +61,7 @@ export function createTerminalService(deps: TerminalServiceDeps): TerminalServic
     resize: (sessionId, columns, rows) =>
       withSession(sessionId, ({ pty }) => pty.resize(cellCount(columns), cellCount(rows))),
 
-    acknowledge: (sessionId, length) => sessions.get(sessionId)?.output.acknowledge(length),
+    acknowledge: (sessionId) => sessions.get(sessionId)?.output.acknowledge(),
 
     disposeAll() {
       for (const sessionId of sessions.keys()) dispose(sessionId)

@@ -1,9 +1,9 @@
 import '@xterm/xterm/css/xterm.css'
 import { matchesChord } from '@tarn-forge/common/chord'
+import { SCROLLBACK_LINES, skipUnseenLines, visibleLines } from '@tarn-forge/common/skip-unseen-lines'
 import { FitAddon } from '@xterm/addon-fit'
 import { Terminal } from '@xterm/xterm'
 import { menuKey } from '../commands/menu-rows'
-import { skipUnseenLines } from './skip-unseen-lines'
 
 export interface Emulator {
   write(data: string, onParsed?: () => void): void
@@ -17,7 +17,6 @@ export interface Emulator {
 
 /** The emulator yields to input and drawing only between two writes, so each write is limited to this length. */
 const SLICE_LENGTH = 4096
-const SCROLLBACK_LINES = 1000
 const FULL_RESET = '\x1bc'
 
 /** Menu shortcuts that keep working while the terminal has the focus. Other control keys go to the shell. */
@@ -69,8 +68,7 @@ export function createEmulator(host: HTMLElement, onInput: (data: string) => voi
   }
 
   function parseQueued() {
-    // Up to one screen of lines moves the cursor to the bottom; the rest replaces the screen and the scrollback.
-    const output = skipUnseenLines(queued, SCROLLBACK_LINES + 2 * terminal.rows)
+    const output = skipUnseenLines(queued, visibleLines(terminal.rows))
     const callbacks = queuedCallbacks
     queued = ''
     queuedCallbacks = []

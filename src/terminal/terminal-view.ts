@@ -56,9 +56,7 @@ export async function createTerminalView(): Promise<View> {
     h('div', { className: 'terminal-area' }, host, overlay),
   )
 
-  term.onData((id, data) =>
-    forOwnSession(id, () => emulator?.write(data, () => term.acknowledge(id, data.length))),
-  )
+  term.onData((id, data) => forOwnSession(id, () => emulator?.write(data, () => term.acknowledge(id))))
   term.onExit((id, exitCode) =>
     forOwnSession(id, () => {
       sessionId = undefined
