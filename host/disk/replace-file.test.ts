@@ -60,7 +60,11 @@ describe.each([
   })
 
   test('removes temporary files that a killed process left in the folder', async () => {
-    const folder = tempFolder({ [`.${randomUUID()}.tmp`]: 'half', '.notes.tmp': '' })
+    const folder = tempFolder({
+      [`.${randomUUID()}.tmp`]: 'half',
+      [`.${randomUUID()}.tmp/Foo.xml`]: 'of a deleted folder',
+      '.notes.tmp': '',
+    })
     await replace(join(folder, 'Foo.xml'), 'new')
     await expect.poll(() => readdirSync(folder).sort()).toEqual(['.notes.tmp', 'Foo.xml'])
   })

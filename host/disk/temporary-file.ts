@@ -8,7 +8,7 @@ export interface TemporaryFile {
   path: string
   /** Makes a system error name the target, because the user doesn't know the temporary file. Returns the error. */
   explain(error: unknown): unknown
-  /** Removes the file if it still exists. Never throws. */
+  /** Removes the file or folder if it still exists. Never throws. */
   dispose(): void
 }
 
@@ -54,7 +54,7 @@ async function removeAbandonedFiles(folder: string) {
 
 function removeIfPossible(path: string) {
   try {
-    retryIfLocked(() => rmSync(path, { force: true }))
+    retryIfLocked(() => rmSync(path, { recursive: true, force: true }))
   } catch {
     // Another program has the file open. A later write in this folder removes it.
   }

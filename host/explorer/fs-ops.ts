@@ -1,9 +1,10 @@
 import { renameSync } from 'node:fs'
-import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { deletePermanently } from '../disk/delete-permanently'
 import {
   isRealPathInside,
   pathEscapeError,
@@ -138,7 +139,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     async remove(entry, permanent) {
       const path = await locate(entry, 'cannot delete the root')
       if (permanent) {
-        await rm(path, { recursive: true, force: true, maxRetries: 5 })
+        await deletePermanently(path)
         deps.log(`explorer: permanently deleted ${path}`)
       } else {
         await deps.trash(path).catch((error) => {

@@ -1,8 +1,9 @@
-import { lstat, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
+import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
 import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
 import type { DesktopShell } from '../shell/desktop-shell'
@@ -173,7 +174,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
       const work = `deleting the model ${model.name}`
       if (permanent) {
-        await deps.finishBeforeQuit(work, rm(folder, { recursive: true, force: true, maxRetries: 5 }))
+        await deps.finishBeforeQuit(work, deletePermanently(folder))
         deps.log(`models: permanently deleted model folder ${folder}`)
       } else {
         try {

@@ -1,0 +1,18 @@
+import { renameSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { retryIfLocked } from './retry-if-locked'
+import { temporaryFileBeside } from './temporary-file'
+
+/** Deletes a file or a folder. It disappears as a whole, even if the process is killed meanwhile. */
+export async function deletePermanently(path: string): Promise<void> {
+  const aside = temporaryFileBeside(path)
+  try {
+    retryIfLocked(() => renameSync(path, aside.path))
+    await rm(aside.path, { recursive: true, force: true, maxRetries: 5 })
+  } catch (error) {
+    if (!isMissing(error)) throw aside.explain(error)
+  } finally {
+    aside.dispose()
+  }
+}
