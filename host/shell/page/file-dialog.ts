@@ -183,15 +183,17 @@ export function showFileDialog(
       {
         className: entry.isFolder ? 'row folder' : 'row',
         role: 'option',
-        onclick: () => {
+        onclick: ({ detail }) => {
+          input.focus()
+          // The first click of a double click has entered a folder, so the second one hits a row of that folder.
+          if (detail > 1) return
           if (entry.isFolder) openEntry(entry)
           else {
             setPath(typedFolder() + entry.name)
             activate(index)
           }
-          input.focus()
         },
-        ondblclick: () => !entry.isFolder && openEntry(entry),
+        ondblclick: () => active === index && !entry.isFolder && openEntry(entry),
       },
       entry.name,
     )
