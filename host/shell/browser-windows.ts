@@ -136,7 +136,7 @@ export function createBrowserWindows(
           permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
         }),
     ])
-    // An unframed window opens with the size of the last one, so open all while that one is still small.
+    // Open the windows of the start now, so that the browser is ready when the services are.
     while (webApp === UNFRAMED_APP && spareWindows.length < windowCount) {
       await spareWindows.at(-1)
       spareWindows.push(openUnframed(browser, first.background))
