@@ -42,6 +42,7 @@ export function openWizardDialog(
   let isPreviewOk = false
   let isCommitting = false
   let destination: ActiveDestination | undefined
+  let isDestinationKnown = false
 
   const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
   const checkNames = createNameCheck(showIssues)
@@ -91,12 +92,21 @@ export function openWizardDialog(
     }
   })
   enterPage(0)
-  readActiveDestination().then(useDestination, () => {
-    // The user can still type the folders.
-  })
+  // If it can't be read, the user can still type the folders.
+  void readActiveDestination()
+    .catch(() => undefined)
+    .then(useDestination)
 
   function useDestination(active: ActiveDestination | undefined) {
-    if (!active || !dialog.isOpen()) return
+    if (!dialog.isOpen()) return
+    isDestinationKnown = true
+    if (!active) {
+      if (isDirty || document.activeElement !== findControl(page, 'name')) return
+      focusFirstField()
+      // The user hasn't left the name yet.
+      reportedFields.clear()
+      return
+    }
     destination = active
     note.textContent = active.note
     dialog.parts.header.append(note)
@@ -128,7 +138,8 @@ export function openWizardDialog(
   }
 
   function focusFirstField() {
-    const isPlaced = steps[current]?.newElementType && context.model && context.module
+    // The folders are usually those of the active model, so a name typed at once belongs in its own field.
+    const isPlaced = steps[current]?.newElementType && (!isDestinationKnown || (context.model && context.module))
     // Enter on a button that adds an optional row would add one instead of going on.
     const field =
       (isPlaced && findControl(page, 'name')) ||

@@ -294,6 +294,21 @@ test('the active model fills in empty folders, and its note shows only while the
   await page.waitForSelector('.wizard-active-model-note', { hidden: true })
 })
 
+test('a name typed before the active model is known is the name of the element', async () => {
+  await page.evaluate(() => {
+    answers['activeModel.get'] = () =>
+      new Promise((resolve) => setTimeout(resolve, 100, { activeModel: 'Fleet', source: 'setting' }))
+  })
+  await open('enum', {})
+  await page.keyboard.type('Color')
+  await page.waitForSelector('.wizard-active-model-note', { visible: true })
+  expect(await page.$$eval('.wizard-page input', (all) => all.map(({ value }) => value))).toEqual([
+    'Fleet',
+    'Fleet',
+    'Color',
+  ])
+})
+
 test('a double click commits once, and a refusal keeps the dialog and its entries', async () => {
   await answer('wizard.commit', { ok: false, reason: 'the disk is full' })
   await open('view')
