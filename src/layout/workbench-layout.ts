@@ -296,6 +296,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       const active = id === activeId
       button.classList.toggle('active', active)
       button.ariaSelected = String(active)
+      button.tabIndex = active ? 0 : -1
       body.classList.toggle('active', active)
       body.hidden = !active
     }

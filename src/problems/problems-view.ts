@@ -34,6 +34,7 @@ interface ProblemsHost {
 
 export interface ProblemsView {
   element: HTMLElement
+  focus(): void
   /** Removes a closed document's diagnostics, which may refer to text that was never saved. */
   closeDocument(uri: string): void
 }
@@ -80,6 +81,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   update(() => {})
   return {
     element: h('div', { className: 'problems-view' }, summary, list),
+    focus: () => list.focus(),
     closeDocument: (uri) => update(() => showDocument(uri, [])),
   }
 
