@@ -14,13 +14,17 @@ const markupIndentation = new WeakMap<TextModel, Indentation>()
 export function indentLikeSurroundingCode(editor: CodeEditor): void {
   let shown: TextModel | null = null
   let line = 0
+  let startedCode = false
   const update = () => {
     const model = editor.getModel()
     const lineNumber = editor.getPosition()?.lineNumber ?? 0
+    const startsCode = lineNumber > 0 && !!model?.getLineContent(lineNumber).includes(CODE_START)
     // The focused editor decides if two editors show the same document.
-    if (!editor.hasTextFocus() || (model === shown && lineNumber === line)) return
+    if (!editor.hasTextFocus()) return
+    if (model === shown && lineNumber === line && startsCode === startedCode) return
     shown = model
     line = lineNumber
+    startedCode = startsCode
     if (model?.getLanguageId() !== 'xml') return
     const { insertSpaces, indentSize } = model.getOptions()
     if (!markupIndentation.has(model)) markupIndentation.set(model, { insertSpaces, indentSize })
@@ -44,10 +48,12 @@ function indentationOfCode(model: TextModel, lineNumber: number): Indentation | 
   }
   if (first === 0) return null
   const lines: string[] = []
-  for (let at = first + 1; at <= model.getLineCount(); at++) {
+  for (let at = first + 1; ; at++) {
+    // Without an end, most of the lines can be markup.
+    if (at > model.getLineCount()) return { insertSpaces: true, indentSize: X_PLUS_PLUS_INDENT }
     const line = model.getLineContent(at)
-    lines.push(line)
     if (line.includes(CODE_END)) break
+    lines.push(line)
   }
   const { insertSpaces, tabSize } = guessIndentation(
     {

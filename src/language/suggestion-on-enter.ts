@@ -34,8 +34,10 @@ export function limitSuggestionsOnEnter({ editor, KeyCode }: typeof Monaco): voi
   })
 }
 
-/** New classes, base classes of the platform such as `common`, and macros are complete without being suggested. */
-const BEFORE_UNKNOWN_NAME = /#(?:\w+\.)?$|\b(?:class|interface|extends)\s+$/i
+/** New classes and macros are complete without being suggested. */
+const BEFORE_UNKNOWN_NAME = /#(?:\w+\.)?$|\b(?:class|interface)\s+$/i
+/** Built-in base classes, which have no element file and so are never suggested. */
+const BUILT_IN_CLASSES = ['common', 'formrun', 'object', 'objectrun', 'queryrun']
 /** A type where a variable or parameter can be declared; the new name follows. Keywords are in lower case. */
 const BEFORE_DECLARED_NAME =
   /(?:^|[(,])\s*(?:[A-Z]\w*|anytype|boolean|container|date|guid|int|int64|real|str|utcdatetime|var)\s+$/
@@ -46,5 +48,5 @@ function completesWord(beforeCursor: string, wordStart: number, suggestions: str
   if (BEFORE_UNKNOWN_NAME.test(beforeWord) || BEFORE_DECLARED_NAME.test(beforeWord)) return false
   const word = beforeCursor.slice(wordStart).toLowerCase()
   const names = suggestions.map((name) => name.toLowerCase())
-  return names[0]!.startsWith(word) && !names.includes(word)
+  return names[0]!.startsWith(word) && !names.includes(word) && !BUILT_IN_CLASSES.includes(word)
 }

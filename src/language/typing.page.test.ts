@@ -63,6 +63,7 @@ test.each([
   ['a word that is complete', 'NoYes::No', ['Note', 'No'], '', 'NoYes::No\n'],
   ['a word that no suggestion continues', 'salesTable', ['MySalesTable'], '', 'salesTable\n'],
   ['an incomplete word', 'custT', ['CustTable'], '', 'CustTable'],
+  ['an incomplete base class', 'class A extends SysTestC', ['SysTestCase'], '', 'class A extends SysTestCase'],
   ['a suggestion that the user selected', 'No', ['No', 'Note'], 'ArrowDown', 'Note'],
   ['the name of a new variable', 'TransDate _to', ['_total'], '', 'TransDate _to\n'],
   ['a new macro', '#localmacro.List', ['ListHelper'], '', '#localmacro.List\n'],
@@ -107,4 +108,14 @@ test('the code in an element file closes brackets and keeps its own indentation'
             b();
         }`
   expect(await text()).toBe(before + typed + after)
+})
+
+test('a new section of an element file starts with the indentation of code', async () => {
+  await page.evaluate(() => (window.offeredNames = []))
+  const markup = '\t<Name>a</Name>\n'.repeat(9)
+  await open(`<AxClass>\n\t\t|\n${markup}</AxClass>`, 'xml')
+  await page.keyboard.type('<Source><![CDATA[\nvoid a()\n{\n')
+  expect(await text()).toBe(
+    `<AxClass>\n\t\t<Source><![CDATA[\n    void a()\n    {\n        \n    }\n]]\n${markup}</AxClass>`,
+  )
 })

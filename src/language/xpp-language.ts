@@ -33,6 +33,16 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
         beforeText: /^\s*\/\/\/.*$/,
         action: { indentAction: languages.IndentAction.None, appendText: '/// ' },
       },
+      {
+        // A new CDATA section in an element file, "<![CDATA[|]]": the code doesn't continue the markup's indentation.
+        beforeText: /^$/,
+        afterText: /^\]\]/,
+        action: {
+          indentAction: languages.IndentAction.IndentOutdent,
+          appendText: '    ',
+          removeText: Number.MAX_SAFE_INTEGER,
+        },
+      },
     ],
   })
 }
