@@ -139,7 +139,8 @@ export function openWizardDialog(
 
   function focusFirstField() {
     // The folders are usually those of the active model, so a name typed at once belongs in its own field.
-    const isPlaced = steps[current]?.newElementType && (!isDestinationKnown || (context.model && context.module))
+    const isPlaced =
+      steps[current]?.newElementType && (!isDestinationKnown || (context.model && context.module))
     // Enter on a button that adds an optional row would add one instead of going on.
     const field =
       (isPlaced && findControl(page, 'name')) ||
