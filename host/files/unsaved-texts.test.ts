@@ -42,3 +42,22 @@ test('nothing is left of a page whose user agreed to lose the edits', async () =
   await texts.settled()
   expect(readdirSync(folder)).toHaveLength(1)
 })
+
+test('different texts of two pages for one document all come back, at every start', async () => {
+  const folder = tempFolder()
+  const uri = 'untitled:Untitled-1'
+  const first = createUnsavedTexts<string>(folder)
+  for (const text of ['one', 'two', 'two', 'three']) first.keep(`page ${Math.random()}`, { uri, text })
+  await first.settled()
+
+  for (const _ of [1, 2]) {
+    const texts = createUnsavedTexts<string>(folder)
+    const restored = await texts.adopt('page')
+    expect(restored.map(({ text }) => text).sort()).toEqual(['one', 'three', 'two'])
+    const copies = [`${uri}%20%282%29`, `${uri}%20%283%29`]
+    expect(restored.map((text) => text.uri).sort()).toEqual([uri, ...copies])
+    for (const text of restored) texts.keep('page', text)
+    await texts.settled()
+    expect(readdirSync(folder)).toHaveLength(3)
+  }
+})

@@ -140,33 +140,51 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     async adopt(page) {
       await lastStep
       const orphans = entries.filter((entry) => entry.page === null)
-      for (const entry of orphans) entry.page = page
-      const found: (UnsavedText & { time: number })[] = []
+      for (const entry of orphans) Object.assign(entry, { page, key: undefined, uri: undefined })
+      const found: { entry: Entry<Page>; unsaved: UnsavedText; time: number }[] = []
       for (const entry of orphans) {
         try {
-          const text = parse(await readTextFile(entry.path))
-          entry.key = entry.uri = canonicalFileUriKey(text.uri)
-          found.push(text)
+          found.push({ entry, ...parse(await readTextFile(entry.path)) })
         } catch (error) {
           // The file stays where it is, for the user to look at.
           reportUnexpected(new Error(`${entry.path} can't be read`, { cause: error }))
         }
       }
-      return found.sort((one, other) => other.time - one.time).map(({ time: _, ...text }) => text)
+      found.sort((one, other) => other.time - one.time)
+      return found.flatMap(({ entry, unsaved }) => {
+        // Two pages may have had different texts for one document, such as the first untitled one of each.
+        let { uri } = unsaved
+        for (let copy = 2; ; copy++) {
+          const known = find(page, canonicalFileUriKey(uri))
+          if (!known) break
+          if (known.text === unsaved.text) {
+            remove((other) => other === entry)
+            return []
+          }
+          uri = untitledCopy(unsaved.uri, copy)
+        }
+        entry.key = entry.uri = canonicalFileUriKey(uri)
+        entry.text = unsaved.text
+        return uri === unsaved.uri ? unsaved : { uri, text: unsaved.text }
+      })
     },
     settled: () => lastStep,
   }
 }
 
-function parse(json: string): UnsavedText & { time: number } {
+/** Returns a URI such as "untitled:Foo.xml (2)", escaped like the editor does it. */
+function untitledCopy(uri: string, copy: number): string {
+  const name = uri.replace(/^.*[:/]/, '').replace(/%20%28\d+%29$/, '')
+  return `untitled:${name}%20%28${copy}%29`
+}
+
+function parse(json: string): { unsaved: UnsavedText; time: number } {
   const value: unknown = JSON.parse(json)
   if (!isRecord(value)) throw new Error('not a record')
   const { uri, text, diskHash, time } = value
   if (typeof uri !== 'string' || typeof text !== 'string') throw new Error('no text')
   return {
-    uri,
-    text,
-    ...(typeof diskHash === 'string' && { diskHash }),
+    unsaved: { uri, text, ...(typeof diskHash === 'string' && { diskHash }) },
     time: typeof time === 'number' ? time : 0,
   }
 }

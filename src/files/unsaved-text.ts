@@ -98,31 +98,19 @@ export async function restoreUnsavedText(
   async function restore({ uri: storedUri, text, diskHash }: UnsavedText): Promise<boolean> {
     const uri = normalizeUri(storedUri)
     const name = fileBaseName(monaco.Uri.parse(uri).path)
-    const open = monaco.editor.getModel(monaco.Uri.parse(uri))
-    if (open && documents.isUriDirty(uri)) {
-      if (textHash(open.getValue()) === textHash(text)) return false
-      // Two windows had different text for it.
-      edit(`untitled:${name} (${names.length + 1})`, name, '', text)
-      return true
-    }
     const saved = await readSaved(uri)
     if (textHash(saved) === textHash(text)) {
       bridge.files.dropUnsaved(uri)
       return false
     }
-    const model = edit(uri, name, saved, text)
+    const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
+    openInTab(uri, name, saved, languageId)
+    const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
+    replaceText(model, text)
     // If another program has changed the file since, a save must say so.
     if (diskHash !== undefined)
       documents.acceptDiskChange(model, { oldHash: textHash(saved), newHash: diskHash })
     return true
-  }
-
-  function edit(uri: string, name: string, savedText: string, text: string) {
-    const languageId = uri.startsWith('untitled:') ? 'xpp' : languageIdForFile(name)
-    openInTab(uri, name, savedText, languageId)
-    const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
-    replaceText(model, text)
-    return model
   }
 }
 
