@@ -21,13 +21,14 @@ beforeEach(() =>
     window.grid = createPropertyGrid('Properties')
     window.showProperties = (subject, name) => {
       const onChange = (value: unknown) => edits.push([subject, value ?? 'unset'])
+      const reset = { tooltip: 'Reset', run: () => edits.push([subject, 'reset']) }
       grid.show(subject, [
         {
           key: 'general',
           title: 'General',
           rows: [
             { key: 'Name', label: 'Name', kind: 'text', value: name, onChange },
-            { key: 'Width', label: 'Width', kind: 'number', value: 5, onChange },
+            { key: 'Width', label: 'Width', kind: 'number', value: 5, onChange, reset },
             { key: 'Style', label: 'Style', kind: 'select', value: 'Legacy', options: ['Auto'], onChange },
           ],
         },
@@ -64,6 +65,18 @@ test('text that is not a number is discarded, and an empty number is reported as
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => edits)).toEqual([['first', 'unset']])
+})
+
+test('after an edit, Tab skips the reset button', async () => {
+  const focused = () => page.$eval(':focus', ({ title, parentElement }) => title || parentElement?.dataset.key)
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('7')
+  await page.keyboard.press('Tab')
+  expect(await focused()).toBe('Style')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Tab')
+  await page.keyboard.up('Shift')
+  expect(await focused()).toBe('Reset')
 })
 
 test('on a change of subject, typed text goes to the old one and sections stay collapsed', async () => {

@@ -137,6 +137,13 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
   element.dataset.key = row.key
   const { control } = editor
   if (control instanceof HTMLInputElement) row.addSuggestions?.({ element, label, control })
+  // After an edit, Tab moves to the next property, not to the button that would undo the edit.
+  control.addEventListener('input', () => {
+    resetButton.tabIndex = -1
+  })
+  control.addEventListener('blur', () => {
+    resetButton.tabIndex = 0
+  })
 
   function update(next: PropertyRow) {
     row = next
