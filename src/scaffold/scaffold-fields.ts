@@ -8,11 +8,13 @@ export function parseScaffoldFields(text: string): ScaffoldFieldSpec[] {
     .map((line) => {
       const [name = '', type = 'string', ...others] = line.split(':')
       const rest = others.join(':').trim()
+      // A label can also be plain text, or follow the size.
+      const [, size, label] = /^(?:(\d+)\s*(?::|$))?\s*(.*)$/.exec(rest)!
       return {
         name: name.trim(),
         type: type.trim(),
-        ...(rest.startsWith('@') && { label: rest }),
-        ...(/^\d+$/.test(rest) && { stringSize: Number(rest) }),
+        ...(label && { label }),
+        ...(size && { stringSize: Number(size) }),
       }
     })
 }

@@ -49,7 +49,7 @@ beforeEach(async () => {
 
 test('Escape closes only the card, and the dialog keeps its entries for another try', async () => {
   await push('scaffold.onMenuNewObject', 'tableExtension')
-  await page.type('#scaffold-fields', 'note:string:@Custom:Notes\n\ncode:string:20\nflag')
+  await page.type('#scaffold-fields', 'note:string:@Custom:Notes\n\ncode:string:20\nflag\nowner:string:30:Car owner')
   await page.type('#scaffold-target', 'Cust\n')
   await page.waitForSelector('#modelref-card')
   await page.keyboard.press('Escape')
@@ -61,6 +61,7 @@ test('Escape closes only the card, and the dialog keeps its entries for another 
     { name: 'note', type: 'string', label: '@Custom:Notes' },
     { name: 'code', type: 'string', stringSize: 20 },
     { name: 'flag', type: 'string' },
+    { name: 'owner', type: 'string', label: 'Car owner', stringSize: 30 },
   ]
   const request = { kind: 'tableExtension', model: 'Fleet', module: '', targetName: 'Cust', fields }
   expect(await called('scaffold.generate')).toEqual([[request], [request]])
