@@ -68,7 +68,8 @@ test('text that is not a number is discarded, and an empty number is reported as
 })
 
 test('after an edit, Tab skips the reset button', async () => {
-  const focused = () => page.$eval(':focus', ({ title, parentElement }) => title || parentElement?.dataset.key)
+  const focused = () =>
+    page.$eval(':focus', (element) => element.getAttribute('title') || element.parentElement?.dataset.key)
   await page.keyboard.press('Tab')
   await page.keyboard.type('7')
   await page.keyboard.press('Tab')
