@@ -49,7 +49,10 @@ beforeEach(async () => {
 
 test('Escape closes only the card, and the dialog keeps its entries for another try', async () => {
   await push('scaffold.onMenuNewObject', 'tableExtension')
-  await page.type('#scaffold-fields', 'note:string:@Custom:Notes\n\ncode:string:20\nflag\nowner:string:30:Car owner')
+  await page.type(
+    '#scaffold-fields',
+    'note:string:@Custom:Notes\n\ncode:string:20\nflag\nowner:string:30:Car owner',
+  )
   await page.type('#scaffold-target', 'Cust\n')
   await page.waitForSelector('#modelref-card')
   await page.keyboard.press('Escape')
