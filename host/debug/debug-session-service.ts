@@ -58,7 +58,7 @@ const ALLOWED_REQUESTS = [
 ]
 const STOPPED_BY_USER = 'session stopped by the user'
 const NO_ADAPTER =
-  'no DAP adapter configured — pass an adapter command or set XPP_DAP_ADAPTER (X++ debugging needs a DAP-speaking adapter for the local D365 runtime)'
+  'no DAP adapter configured — set XPP_DAP_ADAPTER (X++ debugging needs a DAP-speaking adapter for the local D365 runtime)'
 
 /**
  * Runs one debug adapter at a time: it starts the program, keeps the breakpoints up to date and tracks the phase.

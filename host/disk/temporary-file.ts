@@ -31,7 +31,8 @@ export function temporaryFileBeside(target: string): TemporaryFile {
   return {
     path,
     explain(error) {
-      if (error instanceof Error)
+      // Only then: the message of an AbortError can't be set.
+      if (error instanceof Error && error.message.includes(path))
         error.message = error.message.replace(`'${path}' -> `, '').replace(path, target)
       return error
     },

@@ -8,5 +8,5 @@ export function gitErrorText(error: unknown): string {
     return "the repository has a sparse index, which can't be read here — run: git sparse-checkout reapply --no-sparse-index"
   if (message.includes('extensions.partialclone'))
     return "the repository is a partial clone, which can't be read here — use git in the terminal"
-  return message
+  return message.replace(/^libgit2 error: (.*?)(?:; class=.*)?$/s, '$1')
 }

@@ -108,7 +108,7 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
     /** Releases the lock. Does nothing for a handle whose operation has ended. */
     finish({ opId }: LroHandle, outcome: LroOutcome, summary: string): void {
       if (active?.opId !== opId) return
-      log(LEVELS[outcome], `${kind} ${outcome}: ${summary}`, opId)
+      log(LEVELS[outcome], `${kind} ${outcome}${summary && `: ${summary}`}`, opId)
       registry?.noteFinished(opId, outcome, summary)
       active = null
     },

@@ -42,8 +42,6 @@ export function createSystemHttpLayer(
     } catch (cause) {
       if (shutdown.aborted) throw new Error('the request was cancelled', { cause })
       if (timeout.aborted) throw new Error(`the request timed out after ${request.timeoutMs} ms`, { cause })
-      if (errorCode(cause) === 'ECONNRESET') throw new Error('the server closed the connection', { cause })
-      // When every address of a host refuses the connection, Node's error has a code but no message.
       throw new Error(messageOf(cause) || errorCode(cause), { cause })
     }
   }

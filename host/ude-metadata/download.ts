@@ -1,6 +1,7 @@
 import { createWriteStream } from 'node:fs'
 import { unescape as percentDecode } from 'node:querystring'
 import { pipeline } from 'node:stream/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 
 /** Streams the response to a file, following redirects. After an error status no file is written. */
@@ -13,9 +14,8 @@ export async function realUdeDownload(sourceUrl: string, destination: string): P
     }
     await pipeline(response.body, createWriteStream(destination))
   } catch (error) {
-    // `fetch` only reports "fetch failed" or "terminated"; the cause names the host or certificate problem.
-    if (!(error instanceof TypeError && error.cause instanceof Error && error.cause.message)) throw error
-    throw new Error(`${error.message}: ${error.cause.message}`, { cause: error })
+    if (!(error instanceof TypeError)) throw error
+    throw new Error(`download failed: ${messageOf(error)}`, { cause: error })
   }
 }
 

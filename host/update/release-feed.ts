@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http'
 import { get } from 'node:https'
 import { pipeline } from 'node:stream/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
 
@@ -89,7 +90,7 @@ async function request(url: URL, redirectsLeft = MAX_REDIRECTS): Promise<Incomin
     const outgoing = get(url, { timeout: IDLE_TIMEOUT_MS }, resolve)
     outgoing.on('timeout', () => outgoing.destroy(new Error('timed out')))
     outgoing.on('error', (error) => {
-      const reason = error.message || errorCode(error)
+      const reason = messageOf(error) || errorCode(error)
       reject(new Error(`${url.host} can't be reached (${reason})`, { cause: error }))
     })
   })

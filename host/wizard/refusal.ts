@@ -1,10 +1,11 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { BuilderError } from '@tarn-forge/scaffolding/builders/params'
 
 /** An expected reason to refuse a request; its message is shown as it is. */
 export class Refusal extends Error {}
 
 export function errorText(error: unknown): string {
-  return error instanceof Refusal ? error.message : `Error: ${messageOf(error)}`
+  return error instanceof BuilderError ? error.reason : messageOf(error)
 }
 
 /** Runs a check whose failure is a message for the user. */

@@ -26,7 +26,10 @@ test('a failure of the output file ends the write with its own error', async () 
     compress: false,
     chunks: () => Array(32).fill(Buffer.alloc(2 ** 20)),
   }
-  await expect(writeZip(join(tempFolder(), 'missing', 'a.zip'), [entry, entry])).rejects.toThrow('ENOENT')
+  const path = join(tempFolder(), 'missing', 'a.zip')
+  await expect(writeZip(path, [entry, entry])).rejects.toThrow(
+    `ENOENT: no such file or directory, open '${path}'`,
+  )
 })
 
 test('an abort ends the write in the middle of a file', async () => {

@@ -60,6 +60,8 @@ export async function writeZip(
     // Replacing a large file takes a while, so only the retries block the thread.
     await rename(temporary.path, path).catch(() => retryIfLocked(() => renameSync(temporary.path, path)))
     return count
+  } catch (error) {
+    throw temporary.explain(error)
   } finally {
     signal?.removeEventListener('abort', cancel)
     temporary.dispose()

@@ -15,4 +15,11 @@ test.each([
   ],
   ['EISDIR: illegal operation on a directory, read', 'the path is a folder, not a file'],
   ['EDT: Price, an extension', 'EDT: Price, an extension'],
+  ['connect ECONNREFUSED 127.0.0.1:80', 'no server responds at 127.0.0.1:80'],
+  ['getaddrinfo ENOTFOUND api.example.com', 'the server api.example.com was not found'],
 ])('%s is reported as: %s', (message, text) => expect(messageOf(new Error(message))).toBe(text))
+
+test('a failed fetch is reported with its reason', async () => {
+  const error = await fetch('http://localhost:2').catch((reason: unknown) => reason)
+  expect(messageOf(error)).toMatch(/^no server responds/)
+})

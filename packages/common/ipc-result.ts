@@ -66,9 +66,24 @@ const SYSTEM_ERRORS: Readonly<Record<string, (path: string) => string>> = {
   ENAMETOOLONG: () => 'the path is too long',
 }
 
+/** What the error codes of a connection mean; `server` is '' where the error names none. */
+const NETWORK_ERRORS: Readonly<Record<string, (server: string) => string>> = {
+  ECONNREFUSED: (server) => `no server responds${server && ` at ${server}`}`,
+  ECONNRESET: () => 'the server closed the connection',
+  ENOTFOUND: (server) => `the server${server && ` ${server}`} was not found`,
+  EAI_AGAIN: (server) => `the server${server && ` ${server}`} was not found`,
+  ETIMEDOUT: (server) => `the server${server && ` ${server}`} does not respond`,
+}
+
 /** Returns the text for the user. It may not name the file, so callers that work on several files must do that. */
 export function messageOf(error: unknown): string {
+  // `fetch` only reports "fetch failed" or "terminated"; the cause has the reason.
+  if (error instanceof TypeError && error.cause instanceof Error)
+    return messageOf(error.cause) || error.message
   const message = error instanceof Error ? error.message : String(error)
+  const [, networkCode = errorCode(error), server = ''] = /^[a-z]+ (E[A-Z_]+)(?: (\S+))?$/.exec(message) ?? []
+  const networkText = NETWORK_ERRORS[networkCode]?.(server)
+  if (networkText) return networkText
   if (message === 'libgit2 error: no error') return 'git gives no reason; the disk may be full'
   // Windows reports a folder with an open file in this way, too.
   if (message.startsWith('EPERM: operation not permitted, rename ')) {

@@ -32,6 +32,7 @@ test.each<[unknown, string]>([
   ['vm', `profile: ${noRecord} string`],
   [[], `profile: ${noRecord} object`],
   [{ ...local, kind: 'Ude' }, 'profile: unknown or missing kind "Ude" (expected "local-onebox" or "ude")'],
+  [{}, 'profile: unknown or missing kind (expected "local-onebox" or "ude")'],
   [{ ...local, name: '   ' }, 'profile: missing or empty required string field "name"'],
   [{ ...local, metadataRoot: '' }, 'profile: missing or empty required string field "metadataRoot"'],
   [

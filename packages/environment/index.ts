@@ -65,7 +65,7 @@ export function validateEnvironmentProfile(value: unknown): EnvironmentProfile {
       authProfile: validateAuthProfile(record.authProfile),
     }
   }
-  return fail('profile', `unknown or missing kind ${JSON.stringify(kind)} (expected "local-onebox" or "ude")`)
+  return fail('profile', `unknown or missing kind${quoted(kind)} (expected "local-onebox" or "ude")`)
 }
 
 /** A missing value gives the implicit profile: the local machine, without a metadata root. */
@@ -92,6 +92,11 @@ function validateAuthProfile(value: unknown): UdeAuthProfile {
   }
   return fail(
     path,
-    `unknown authProfile.method ${JSON.stringify(method)} (expected "device-code" or "service-principal")`,
+    `unknown authProfile.method${quoted(method)} (expected "device-code" or "service-principal")`,
   )
+}
+
+/** The value as JSON with a leading space, or '' if it is missing. */
+function quoted(value: unknown): string {
+  return value === undefined ? '' : ` ${JSON.stringify(value)}`
 }

@@ -49,7 +49,7 @@ export async function* request(
   } catch (error) {
     if (signal?.aborted) throw new KimiApiError(CANCELLED)
     if (error instanceof KimiApiError) throw error
-    const reason = silence.signal.aborted ? `no data for ${silenceTimeoutMs / 1000} s` : networkReason(error)
+    const reason = silence.signal.aborted ? `no data for ${silenceTimeoutMs / 1000} s` : messageOf(error)
     throw connectionError(`${stage}: ${reason}`)
   } finally {
     clearTimeout(timer)
@@ -61,9 +61,4 @@ function endpointUrl(baseUrl: string, path: string): URL {
   if (url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK_HOST.test(url.hostname)))
     return url
   throw new KimiApiError('the address of the chat API must be https, or http on the loopback address')
-}
-
-/** The message of fetch itself is only "fetch failed" or "terminated". */
-function networkReason(error: unknown): string {
-  return (error instanceof Error && error.cause instanceof Error && error.cause.message) || messageOf(error)
 }

@@ -138,7 +138,11 @@ function supervise(
 /** Only the code of Node's error is kept: its message and properties can contain the arguments. */
 function startFailure(program: string, error: unknown): ProcessExit {
   const code = errorCode(error)
-  const reason = code === 'ENOENT' ? `${program} was not found` : `${program} can't be started (${code})`
+  const reasons: Record<string, string> = {
+    ENOENT: `${program} was not found`,
+    EACCES: `access to ${program} is denied`,
+  }
+  const reason = reasons[code] ?? `${program} can't be started (${code})`
   return { ...abnormalExit('not-started', reason), errorCode: code }
 }
 

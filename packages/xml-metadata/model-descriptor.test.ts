@@ -76,11 +76,10 @@ test('an update changes the lines of its fields only', () => {
   expect(update(text(none), { description: 'old\r\ntext' })).toBe(text(none))
 })
 
-test.each(['<AxModelInfo><Id>1</AxModelInfo>', '<AxClass><Name>x</Name></AxClass>', ''])(
-  '%j is no descriptor to update',
-  (text) => {
-    expect(() => updateModelDescriptor(text, { id: '1' })).toThrow(
-      'updateModelDescriptor: input is not a parseable AxModelInfo document — refusing to touch it',
-    )
-  },
-)
+test.each([
+  ['<AxModelInfo><Id>1</AxModelInfo>', 'mismatched close tag </AxModelInfo> for <Id> at line 1, column 19'],
+  ['<AxClass><Name>x</Name></AxClass>', 'the root element is not AxModelInfo'],
+  ['', 'no root element at line 1, column 1'],
+])('%j is no descriptor to update', (text, message) => {
+  expect(() => updateModelDescriptor(text, { id: '1' })).toThrow(new Error(message))
+})

@@ -75,16 +75,13 @@ export function parseModelDescriptor(text: string, path: string): ModelDescripto
 /** The stored descriptor with the patched elements changed. Throws if the text isn't a valid descriptor. */
 export function updateModelDescriptor(storedText: string, patch: ModelDescriptorPatch): string {
   const tree = parseDescriptor(storedText, (error) => {
-    throw new Error(`${UPDATE_REFUSAL} (${error.message} at ${error.place})`, { cause: error })
+    throw new Error(`${error.message} at ${error.place}`, { cause: error })
   })
-  if (!tree) throw new Error(UPDATE_REFUSAL)
+  if (!tree) throw new Error('the root element is not AxModelInfo')
   const references = patch.moduleReferences && { ModuleReferences: referencesNode(patch.moduleReferences) }
   const root = { ...tree.AxModelInfo, ...Object.fromEntries(textElements(patch)), ...references }
   return emitDocument({ AxModelInfo: root }, storedText)
 }
-
-const UPDATE_REFUSAL =
-  'updateModelDescriptor: input is not a parseable AxModelInfo document — refusing to touch it'
 
 /** The text of a new descriptor. Without `moduleReferences` it has no such element. */
 export function serializeModelDescriptor(input: ModelDescriptorPatch & { name: string }): string {

@@ -9,16 +9,12 @@ test('only the name of the element changes', () => {
 })
 
 test.each([
-  ['<a><Name>x</Name></a>', ' ', 'newName must be a non-empty string'],
-  [
-    '<a>\n<b></a>',
-    'x',
-    'input is not parseable XML (mismatched close tag </a> for <b> at line 2, column 4) — refusing to touch it',
-  ],
-  ['<a/><b/>', 'x', 'expected exactly one root element — refusing to touch it'],
-  ['<a/>', 'x', '<a> has no plain-text <Name> child — refusing to touch it'],
-  ['<a><Name><![CDATA[x]]></Name></a>', 'x', '<a> has no plain-text <Name> child — refusing to touch it'],
-  ['<a><Name>x</Name><Name>y</Name></a>', 'x', '<a> has no plain-text <Name> child — refusing to touch it'],
+  ['<a><Name>x</Name></a>', ' ', 'the new name is empty'],
+  ['<a>\n<b></a>', 'x', 'input is not parseable XML (mismatched close tag </a> for <b> at line 2, column 4)'],
+  ['<a/><b/>', 'x', 'expected exactly one root element'],
+  ['<a/>', 'x', '<a> has no plain-text <Name> child'],
+  ['<a><Name><![CDATA[x]]></Name></a>', 'x', '<a> has no plain-text <Name> child'],
+  ['<a><Name>x</Name><Name>y</Name></a>', 'x', '<a> has no plain-text <Name> child'],
 ])('%j to %j is refused', (text, name, message) => {
-  expect(() => renameElementName(text, name)).toThrow(new Error(`renameElementName: ${message}`))
+  expect(() => renameElementName(text, name)).toThrow(new Error(message))
 })

@@ -5,7 +5,7 @@ import { emitDocument } from './writers'
 /** Returns the document with its `Name` changed. Mentions of the old name in code, labels and references stay. */
 export function renameElementName(storedText: string, newName: string): string {
   const name = newName.trim()
-  if (!name) throw new Error('renameElementName: newName must be a non-empty string')
+  if (!name) throw new Error('the new name is empty')
   const tree = parse(storedText)
   const [root, ...others] = Object.keys(tree)
   if (root === undefined || others.length > 0 || Array.isArray(tree[root]))
@@ -25,5 +25,5 @@ function parse(text: string): XmlNode {
 }
 
 function refuse(reason: string, cause?: unknown): never {
-  throw new Error(`renameElementName: ${reason} — refusing to touch it`, { cause })
+  throw new Error(reason, { cause })
 }

@@ -19,7 +19,7 @@ export function createGitStrip(showSourceControl: () => void) {
   }
   const publishAction = {
     label: 'Publish…',
-    tooltip: 'Publish the branch (push -u) — the existing git-remote flow',
+    tooltip: 'Publish the branch (push -u)',
     run: publishProjectBranch,
   }
   const line = h('p', { className: 'projects-git-line' })

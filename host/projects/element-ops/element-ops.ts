@@ -174,7 +174,7 @@ function checkRenameRequest(name: string, axType: string, newName: string): Elem
     return {
       ok: false,
       unsupported: true,
-      reason: `rename is unsupported for ${axType} — the type has no modeled writer in @tarn-forge/xml-metadata (it reads as Unknown); rename it by hand in Explorer`,
+      reason: `rename is unsupported for ${axType} — rename it by hand in Explorer`,
     }
   }
   const invalid = validateName(newName)

@@ -41,8 +41,18 @@ export function entriesOf(value: unknown): Params[] {
   return recordsOf(listOf(value).map((entry) => (Array.isArray(entry) ? {} : entry)))
 }
 
-export function fail(builder: string, message: string): never {
-  throw new Error(`${builder}: ${message}`)
+export class BuilderError extends Error {
+  constructor(
+    builder: string,
+    /** The message for the user, who doesn't know the builder. */
+    readonly reason: string,
+  ) {
+    super(`${builder}: ${reason}`)
+  }
+}
+
+export function fail(builder: string, reason: string): never {
+  throw new BuilderError(builder, reason)
 }
 
 /** Returns a value of any shape as text for a message. */

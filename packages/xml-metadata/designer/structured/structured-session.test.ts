@@ -84,11 +84,7 @@ function open(text: string) {
 }
 
 test.each([
-  [
-    '<AxForm><Name>F</Name></AxForm>',
-    'AxForm elements use the form designer session — createFormDesignerSession (F2)',
-    'form',
-  ],
+  ['<AxForm><Name>F</Name></AxForm>', 'AxForm elements use the form designer session', 'form'],
   ['<AxClass><Name>C</Name></AxClass>', 'no designer for AxClass — classes are edited as source'],
   ['<AxQuery><Name>Q</Name></AxQuery>', 'no designer for AxQuery elements'],
   ['<AxTable><Name>', 'no designer for Unknown elements'],

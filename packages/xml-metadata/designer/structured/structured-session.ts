@@ -41,7 +41,7 @@ export interface LocatedNode {
   listed?: ListedNode
 }
 
-const FORM_POINTER = 'AxForm elements use the form designer session — createFormDesignerSession (F2)'
+const FORM_POINTER = 'AxForm elements use the form designer session'
 
 export function createDesignerSession(sourceText: string, meta: OpenMeta): OpenedStructuredDesigner {
   const record = readMetadata(sourceText)
@@ -140,8 +140,7 @@ function loadElement(root: XmlNode, record: MetadataRecord, openMeta: OpenMeta):
 }
 
 function unsupportedReason(type: string): string {
-  if (type === 'AxTableExtension')
-    return 'the table designer does not support AxTableExtension (fields-only MVP)'
+  if (type === 'AxTableExtension') return 'the table designer does not support AxTableExtension'
   const isClass = type === 'AxClass' || type === 'AxClassExtension'
   return isClass
     ? `no designer for ${type} — classes are edited as source`
