@@ -149,7 +149,8 @@ export async function createShellWindow(
   })
   connection.onOverlayMessage((message) => {
     if (message.kind === 'focused') focused.emit()
-    if (message.kind === 'resized') frame.refresh()
+    // A window that the browser turned into a tab may be too small for its page to notice the new size.
+    if (message.kind === 'resized' || message.kind === 'focused') frame.refresh()
     if (message.kind === 'title-changed') {
       title = message.title
       titleChanged.emit(title)
