@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { markupFolds } from './markup-folds'
+import { lineOfOpenElement, markupFolds } from './markup-folds'
 
 test('multi-line elements fold; CDATA, comments and unclosed tags are ignored', () => {
   const text = `<AxClass>
@@ -25,3 +25,9 @@ test('multi-line elements fold; CDATA, comments and unclosed tags are ignored', 
 test.each(['<a>', '<a ', '<!--', '<![CDATA['])('a text that repeats %s is scanned in linear time', (text) => {
   expect(markupFolds(text.repeat(200_000))).toEqual([])
 })
+
+test.each([
+  ['<a>\n<b>\n<c />\n<d>]]></d>\n', 2],
+  ['<a>\n<b><![CDATA[\nif (x -->', undefined],
+  ['<a></a>\n', undefined],
+])('after %j, the line of the open element is %s', (text, line) => expect(lineOfOpenElement(text)).toBe(line))

@@ -4,22 +4,44 @@ const MARKUP =
 /** How far up the stack of open elements an end tag looks for its start tag. */
 const MAX_UNCLOSED = 100
 
+interface OpenElement {
+  name: string
+  /** Counted from 1. */
+  line: number
+}
+
 /** Returns 1-based folding ranges for multi-line XML elements. The closing tag stays visible. */
 export function markupFolds(text: string): { start: number; end: number }[] {
   const folds: { start: number; end: number }[] = []
-  const open: { name: string; line: number }[] = []
+  scanElements(text, (start, endLine) => {
+    if (endLine - 1 > start) folds.push({ start, end: endLine - 1 })
+  })
+  return folds
+}
+
+/** Returns the line of the innermost element that `text` leaves open; undefined inside a comment or CDATA section. */
+export function lineOfOpenElement(text: string): number | undefined {
+  return scanElements(text).at(-1)?.line
+}
+
+/** Returns the elements that are still open at the end of the text; none inside a comment or CDATA section. */
+function scanElements(text: string, onClosed?: (line: number, endLine: number) => void): OpenElement[] {
+  const open: OpenElement[] = []
   let line = 1
   let lineEnd = text.indexOf('\n')
-  for (const { index, 1: slash, 2: name, 3: isEmpty } of text.matchAll(MARKUP)) {
+  for (const { index, 0: markup, 1: slash, 2: name, 3: isEmpty } of text.matchAll(MARKUP)) {
     for (; lineEnd >= 0 && lineEnd < index; lineEnd = text.indexOf('\n', lineEnd + 1)) line++
-    if (!name || isEmpty) continue
-    if (!slash) open.push({ name, line })
+    if (!name) {
+      if (!markup.endsWith(markup.startsWith('<!--') ? '-->' : ']]>')) return []
+    } else if (isEmpty) {
+      // An empty element has no content.
+    } else if (!slash) open.push({ name, line })
     // Skip unclosed elements so that the enclosing ones still fold correctly.
     else if (open.slice(-MAX_UNCLOSED).some((element) => element.name === name)) {
       let element = open.pop()!
       while (element.name !== name) element = open.pop()!
-      if (line - 1 > element.line) folds.push({ start: element.line, end: line - 1 })
+      onClosed?.(element.line, line)
     }
   }
-  return folds
+  return open
 }

@@ -3,6 +3,7 @@ import { bridge } from '../bridge'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
+import { alignClosingTags } from './closing-tags'
 import { layOutOnlyMovedLenses, registerCodeLens } from './code-lenses'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
@@ -16,6 +17,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
   registerXppLanguageFeatures(monaco, languageDocuments)
 
+  editorGroups.forEachEditor(alignClosingTags)
   limitSuggestionsOnEnter(monaco)
   installGoToDefinitionAction(editorGroups)
   setGoToDefinitionOpener(monaco, opener.followLink)

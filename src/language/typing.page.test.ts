@@ -3,10 +3,12 @@ import type * as codeEditor from '../editor/code-editor'
 import type * as indentationModule from '../editor/code-indentation'
 import type * as tokenizeModule from '../editor/tokenize-edits'
 import { openPageWith } from '../testing/open-page-with'
+import type * as closingTagsModule from './closing-tags'
 import type * as documentLanguagesModule from './document-languages'
 import type * as enterModule from './suggestion-on-enter'
 import type * as xppModule from './xpp-language'
 
+declare const { alignClosingTags }: typeof closingTagsModule
 declare const { indentLikeSurroundingCode }: typeof indentationModule
 declare const { tokenizeEditsAtOnce }: typeof tokenizeModule
 declare const { registerDocumentLanguages }: typeof documentLanguagesModule
@@ -21,6 +23,7 @@ declare global {
 const page = await openPageWith(
   'editor/code-indentation',
   'editor/tokenize-edits',
+  'language/closing-tags',
   'language/document-languages',
   'language/suggestion-on-enter',
   'language/xpp-language',
@@ -42,6 +45,7 @@ await page.evaluate(() => {
   window.editor = monaco.editor.create(host, { model: null, wordBasedSuggestions: 'off' })
   indentLikeSurroundingCode(editor)
   tokenizeEditsAtOnce(editor)
+  alignClosingTags(editor)
 })
 beforeEach(() => page.evaluate(() => editor.getModel()?.dispose()))
 
@@ -116,12 +120,17 @@ test('the code in an element file closes brackets and keeps its own indentation'
   expect(await text()).toBe(before + typed + after)
 })
 
-test('a new section of an element file starts with the indentation of code', async () => {
+test('a method typed into an element file is indented like the others', async () => {
   await page.evaluate(() => (window.offeredNames = []))
   const markup = '\t<Name>a</Name>\n'.repeat(9)
   await open(`<AxClass>\n\t\t|\n${markup}</AxClass>`, 'xml')
-  await page.keyboard.type('<Source><![CDATA[\nvoid a()\n{\n')
+  await page.keyboard.type('<Method>\n<Source><![CDATA[\nvoid a()\n{\nb();')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('End')
+  await page.keyboard.type('></Source>\n</Method>')
+  const method = `    void a()\n    {\n        b();\n    }`
   expect(await text()).toBe(
-    `<AxClass>\n\t\t<Source><![CDATA[\n    void a()\n    {\n        \n    }\n]]\n${markup}</AxClass>`,
+    `<AxClass>\n\t\t<Method>\n\t\t\t<Source><![CDATA[\n${method}\n]]></Source>\n\t\t</Method>\n${markup}</AxClass>`,
   )
 })
