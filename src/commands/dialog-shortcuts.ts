@@ -21,9 +21,10 @@ const AVAILABLE_IN_DIALOGS = new Set([
  * before any other code listens for keys on the window, since listeners run in registration order.
  */
 export function disableShortcutsInDialogs(): void {
-  const disabledKeys = shortcutTable
-    .filter(({ id }) => !AVAILABLE_IN_DIALOGS.has(id))
-    .map(({ keys }) => keys.split(' ')[0]!)
+  const disabledKeys = [
+    'F1',
+    ...shortcutTable.filter(({ id }) => !AVAILABLE_IN_DIALOGS.has(id)).map(({ keys }) => keys.split(' ')[0]!),
+  ]
   /** How many keys of the dialog's own chord have been pressed. */
   let pressedKeys = 0
 

@@ -20,7 +20,8 @@ export function createStructuredView(
   const column = h('div', { className: 'designer-column' }, list.element)
   if (session.kind !== 'edt')
     column.prepend(
-      toolButton(session.kind === 'table' ? '＋ Add field' : '＋ Add element', {
+      toolButton(session.kind === 'table' ? ' Add field' : ' Add element', {
+        icon: { glyph: '＋', className: 'designer-add-sign' },
         title: 'Add a new node',
         onclick: () => session.send({ kind: 'add-node' }),
       }),

@@ -6,7 +6,7 @@ import { bindSash } from '../widgets/sash'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
 import { normalizeUri } from './file-uri'
-import { createTabStrip, type TabStrip } from './tab-strip'
+import { createTabStrip, type TabLabel, type TabStrip } from './tab-strip'
 import { distinguishingFolder, uriLabelParts } from './uri-label'
 
 export interface EditorGroup {
@@ -153,7 +153,7 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       for (const { tabs, editor } of groups) {
         const isShown = tabs.activeUri() === oldUri
         const view = editor.saveViewState()
-        tabs.replace(oldUri, uri, labelOf(uri))
+        tabs.replace(oldUri, uri, ...tabLabel(uri))
         updateTabState(uri, tabs)
         if (isShown && tabs.activeUri() === uri) editor.restoreViewState(view)
       }
@@ -208,22 +208,27 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
 
   /** Opens or activates the tab of a known document. */
   function show(uri: string, group: EditorGroup) {
-    group.tabs.open(uri, labelOf(uri))
+    group.tabs.open(uri, ...tabLabel(uri))
     updateTabState(uri, group.tabs)
   }
 
   function labelOf(uri: string) {
+    const [name, folder] = tabLabel(uri)
+    return folder ? `${name} (${folder})` : name
+  }
+
+  function tabLabel(uri: string): TabLabel {
     const label = labels.get(uri) ?? uriLabelParts(uri).label
     const namesakes = [...labels].filter(([other, name]) => other !== uri && name === label)
     const folder = distinguishingFolder(
       uri,
       namesakes.map(([other]) => other),
     )
-    return folder ? `${label} (${folder})` : label
+    return [label, folder]
   }
 
   function updateLabels() {
-    for (const { tabs } of groups) for (const uri of tabs.uris()) tabs.setLabel(uri, labelOf(uri))
+    for (const { tabs } of groups) for (const uri of tabs.uris()) tabs.setLabel(uri, ...tabLabel(uri))
   }
 
   function updateTabState(uri: string, tabs: TabStrip) {

@@ -9,16 +9,16 @@ import { fileUriToPath, withNativeSeparators } from './file-uri'
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
 export interface TabStrip {
   /** Adds a tab, or activates the existing one. */
-  open(uri: string, label: string): void
+  open(uri: string, ...label: TabLabel): void
   activate(uri: string): void
   /** Closes without confirmation. If the tab was active, its right neighbour (or else its left) is activated. */
   close(uri: string): void
   setDirty(uri: string, dirty: boolean): void
   /** Marks the tab to show that its file was deleted. */
   setDeleted(uri: string, deleted: boolean): void
-  setLabel(uri: string, label: string): void
+  setLabel(uri: string, ...label: TabLabel): void
   /** Points the tab at another document, or closes it if that document already has a tab. */
-  replace(uri: string, newUri: string, label: string): void
+  replace(uri: string, newUri: string, ...label: TabLabel): void
   move(uri: string, index: number): void
   activeUri(): string | undefined
   /** In display order. */
@@ -28,6 +28,9 @@ export interface TabStrip {
   /** Called after the tab has been removed. */
   onClose(listener: (uri: string) => void): () => void
 }
+
+/** The folder is shown if documents share a name. In a narrow tab, the name is cut before the folder. */
+export type TabLabel = [name: string, folder?: string]
 
 interface Tab {
   uri: string
@@ -66,7 +69,7 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
   new ResizeObserver(() => active && bringIntoView(active)).observe(strip)
 
   const tabStrip: TabStrip = {
-    open(uri, label) {
+    open(uri, ...label) {
       if (!find(uri)) {
         const tab = buildTab(uri, label)
         tabs = [...tabs, tab]
@@ -117,17 +120,16 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
       if (tab) tab.element.title = deleted ? `${uri} (deleted)` : uri
     },
 
-    setLabel(uri, label) {
-      const tab = find(uri)
-      if (tab) tab.label.textContent = label
+    setLabel(uri, ...label) {
+      find(uri)?.label.replaceChildren(...labelContent(label))
     },
 
-    replace(uri, newUri, label) {
+    replace(uri, newUri, ...label) {
       const tab = find(uri)
       if (!tab) return
       if (find(newUri)) return tabStrip.close(uri)
       tab.uri = tab.element.title = tab.element.dataset.uri = newUri
-      tab.label.textContent = label
+      tab.label.replaceChildren(...labelContent(label))
       if (tab === active) activated.emit(newUri)
     },
 
@@ -152,8 +154,8 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
     return tabs.find((tab) => tab.uri === uri)
   }
 
-  function buildTab(uri: string, text: string): Tab {
-    const label = h('span', { className: 'editor-tab-label', textContent: text })
+  function buildTab(uri: string, text: TabLabel): Tab {
+    const label = h('span', { className: 'editor-tab-label' }, ...labelContent(text))
     // A tab can't contain a button. The keyboard closes it with Delete.
     const closeButton = h('span', {
       className: 'editor-tab-close',
@@ -293,6 +295,12 @@ export function dropIndex(from: number, over: number, after: boolean): number {
   if (from === over) return from
   const gap = after ? over + 1 : over
   return from < gap ? gap - 1 : gap
+}
+
+function labelContent([name, folder]: TabLabel) {
+  const parts = [h('span', { className: 'editor-tab-name', textContent: name })]
+  if (folder) parts.push(h('span', { className: 'editor-tab-folder', textContent: ` (${folder})` }))
+  return parts
 }
 
 function bringIntoView({ element }: Tab) {

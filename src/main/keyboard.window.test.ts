@@ -39,7 +39,7 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
   await page.keyboard.type('bookmark')
   await waitForText('#cheat-sheet', 'Ctrl+0…9')
   // Shortcuts don't act on the editor behind the dialog, except the one that closes the dialog again.
-  await press('Ctrl+w', 'Ctrl+k', 'Ctrl+s')
+  await press('F1', 'Ctrl+w', 'Ctrl+k', 'Ctrl+s')
   await page.waitForSelector('#cheat-sheet', { hidden: true })
   await press('F1')
   await page.keyboard.type('next problem')

@@ -62,7 +62,9 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       select.disabled = deleteButton.disabled = !list.isRepo
       // A branch without commits is not listed. Without it "New branch" would be selected, and couldn't be chosen.
       const names = current && !list.branches.includes(current) ? [current, ...list.branches] : list.branches
-      const options = [...names, { value: NEW_BRANCH_OPTION, label: '＋ New branch…' }]
+      // Many fonts lack the full-width plus sign.
+      const newBranch = { value: NEW_BRANCH_OPTION, label: '+ New branch…', text: '＋ New branch…' }
+      const options = [...names, newBranch]
       setOptions(select, list.isRepo ? options : [], current ?? undefined)
     },
   }

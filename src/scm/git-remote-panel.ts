@@ -188,12 +188,14 @@ function stateText({ available, reason, isRepo, upstream, ahead, behind }: Remot
 }
 
 function createCommitList(id: string, title: string) {
-  const label = h('span', {}, title)
+  const label = h('span', { className: 'git-commit-list-title' }, title)
   const list = h('ul')
   return {
     element: disclosure(id, label, list),
     show(commits: RemoteCommit[]) {
-      label.textContent = label.title = `${title} (${commits.length})`
+      const count = ` (${commits.length})`
+      label.title = title + count
+      label.replaceChildren(h('span', { className: 'row-text', textContent: title }), count)
       const rows = commits.map(({ oid, message, author, date }) =>
         commitRow(oid, `${message} — ${author}`, date),
       )

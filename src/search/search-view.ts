@@ -46,7 +46,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   const input = h('input', {
     id: 'search-view-input',
     type: 'search',
-    placeholder: 'Search metadata (name: type: …)',
+    placeholder: 'Search metadata (name: …)',
     title: 'Search metadata (name: type: model: property: code:)',
     spellcheck: false,
     autocomplete: 'off',

@@ -8,8 +8,10 @@ export interface Field<Control extends HTMLElement> {
   control: Control
 }
 
-/** A string is both value and label. */
-export type SelectOption = string | { value: string; label: string; disabled?: boolean; tooltip?: string }
+/** A string is both value and label. `text` is the element's text if that differs from the displayed label. */
+export type SelectOption =
+  | string
+  | { value: string; label: string; text?: string; disabled?: boolean; tooltip?: string }
 
 export type InputProps = Partial<HTMLInputElement>
 type SelectProps = Partial<Omit<HTMLSelectElement, 'options'>>
@@ -122,6 +124,8 @@ export function tabStops(container: HTMLElement): HTMLElement[] {
 
 function optionElement(option: SelectOption): HTMLOptionElement {
   if (typeof option === 'string') return h('option', { value: option }, option)
-  const { value, label, disabled = false, tooltip = '' } = option
-  return h('option', { value, disabled, title: tooltip }, label)
+  const { value, label, text = label, disabled = false, tooltip = '' } = option
+  const element = h('option', { value, disabled, title: tooltip }, text)
+  if (text !== label) element.label = label
+  return element
 }
