@@ -60,7 +60,7 @@ export const measure: Measure = async () => {
       tokenizeXppForChat(text)
     }
   }
-  const [whole, tenth] = fastestTimes(parseAll(REPLY_LENGTH), parseAll(REPLY_LENGTH / 10))
+  const [whole, tenth] = await fastestTimes(parseAll(REPLY_LENGTH), parseAll(REPLY_LENGTH / 10))
   return [
     {
       name: 'the longest frame while 100 KB stream in 10,000 tokens',

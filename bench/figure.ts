@@ -47,13 +47,11 @@ export async function medianTime(work: () => unknown, runs = 5): Promise<number>
 }
 
 /** Returns each function's fastest run in milliseconds. Runs alternate, so that load spikes affect all alike. */
-export function fastestTimes(...works: (() => unknown)[]): number[] {
+export async function fastestTimes(...works: (() => unknown)[]): Promise<number[]> {
   const fastest = works.map(() => Number.POSITIVE_INFINITY)
   for (let run = 0; run < 25; run++) {
     for (const [index, work] of works.entries()) {
-      const start = performance.now()
-      work()
-      fastest[index] = Math.min(fastest[index]!, performance.now() - start)
+      fastest[index] = Math.min(fastest[index]!, await time(work))
     }
   }
   return fastest

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createFsOps } from '../host/explorer/fs-ops'
-import { type Figure, type Measure, median, medianTime } from './figure'
+import { type Figure, fastestTimes, type Measure, median } from './figure'
 import { largeClass } from './large-class'
 import { runInWindow } from './run-in-window'
 import { inTempFolder } from './temp-folder'
@@ -61,11 +61,15 @@ async function measureListing(folder: string): Promise<Figure> {
     reportFileChanges() {},
     log() {},
   })
+  const [listing, names] = await fastestTimes(
+    () => list(''),
+    () => readdir(folder),
+  )
   return {
     name: `listing a folder of ${ENTRIES} entries`,
-    value: await medianTime(() => list('')),
+    value: listing!,
     unit: 'ms',
-    baseline: { name: 'reading their names', value: await medianTime(() => readdir(folder)) },
+    baseline: { name: 'reading their names', value: names! },
     aim: 3,
   }
 }

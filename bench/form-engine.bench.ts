@@ -16,7 +16,7 @@ export const measure: Measure = async () => {
   const extension = extensionXml('Demo.Extension', { added: [['Group0', 'String', 'Added']] })
   const session = open(text, extension)
   set(session, 'Field25_50', 'Label', 'Changed')
-  const [read, saved] = fastestTimes(
+  const [read, saved] = await fastestTimes(
     () => readMetadata(text),
     () => save(session),
   )

@@ -19,7 +19,7 @@ export const measure: Measure = async () => {
   const design = `<AxReportDesign><Name>Report</Name><Text>${escapeText(rdl)}</Text></AxReportDesign>`
   const report = `<AxReport><Name>Big</Name><Designs>${design}</Designs></AxReport>`
   const session = openReportDesignerSession(report)
-  const [read, open, setText, move] = fastestTimes(
+  const [read, open, setText, move] = await fastestTimes(
     () => readMetadata(rdl),
     () => openReportDesignerSession(report),
     () => session.setNodeText(0, [0, 3000, 0], 'false'),

@@ -8,7 +8,7 @@ export const measure: Measure = async () => {
   const texts = await readSamples()
   const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6
   const parser = new XMLParser(XML_OPTIONS)
-  const [read, parsed] = fastestTimes(
+  const [read, parsed] = await fastestTimes(
     () => texts.map(readMetadata),
     () => texts.map((text) => parser.parse(text)),
   )
@@ -19,7 +19,7 @@ export const measure: Measure = async () => {
     name: 'method700',
     source: '\n    void method700()\n    {\n    }\n\n',
   })
-  const [write, readAgain] = fastestTimes(
+  const [write, readAgain] = await fastestTimes(
     () => writeMetadata({ ...record, methods }),
     () => readMetadata(bigClass),
   )

@@ -10,8 +10,7 @@ export interface Field<Control extends HTMLElement> {
 
 /** A string is both value and label. `text` is the element's text if that differs from the displayed label. */
 export type SelectOption =
-  | string
-  | { value: string; label: string; text?: string; disabled?: boolean; tooltip?: string }
+  string | { value: string; label: string; text?: string; disabled?: boolean; tooltip?: string }
 
 export type InputProps = Partial<HTMLInputElement>
 type SelectProps = Partial<Omit<HTMLSelectElement, 'options'>>

@@ -177,6 +177,7 @@ export function openWizardDialog(
     }
     const issues = step ? validateStep(step).filter(isReported) : steps.flatMap(allIssuesOf)
     issueList.replaceChildren(...issueLines(issues))
+    issueList.tabIndex = issueList.scrollHeight > issueList.clientHeight ? 0 : -1
     markInvalidFields(page, issues)
     // Disabling the focused button would drop the focus out of the dialog.
     next.disabled = hasError(issues) && document.activeElement !== next
