@@ -20,11 +20,13 @@ export function parseCorrelationIds(text: string): string[] {
   return [...new Set([...text.matchAll(CORRELATION)].flatMap(([, id]) => id ?? []))]
 }
 
+/** Returns the text of the first error, without the word "Error:" before it. */
 export function firstErrorLine(output: string): string | undefined {
   return output
     .split('\n')
     .map((line) => line.trim())
     .find((line) => classifyPacLine(line) === 'error')
+    ?.replace(/^error:\s*/i, '')
 }
 
 /** Returns a function that takes the output of one tool run in chunks, and reports the events of each complete line. */

@@ -51,7 +51,7 @@ export const detailsFormWizard: WizardDefinition<DetailsFormWizardState> = {
       render: (container, { detailSections }) =>
         container.append(
           wizardNote(
-            'One row per tab in the details section. Related table blank = a free group. Links between the detail data sources are left empty — set them in the form designer after create.',
+            "One row per tab in the details section. Related table blank = a free group. Links between the detail data sources are left empty — add them in the form's XML after create.",
           ),
           rowTableEditor({
             listId: 'sections',
