@@ -260,6 +260,9 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       // Lets hovers and suggestions overflow a small editor.
       fixedOverflowWidgets: true,
     })
+    // The editor keeps its automatic layout, but the previews in its reference lists don't inherit it: they are hidden
+    // while the list loads and would be left with a size of 0.
+    editor.updateOptions({ automaticLayout: false })
     const tabs = createTabStrip(tabsEl, {
       beforeUserClose: async (uri) =>
         !dirty.has(uri) || isOpenInOtherGroup(uri, group) || editorGroups.beforeUserClose(uri),

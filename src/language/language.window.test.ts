@@ -28,6 +28,12 @@ test('a lens counts the references; its list shows their code, and Enter opens o
   expect(await page.$('.reference-zone-widget')).toBeNull()
 })
 
+test('the reference list previews a file that is not open', async () => {
+  await openElement('DemoFleet/DemoFleet/AxClass/DemoIRentalPricing.xml')
+  await page.locator('.codelens-decoration a ::-p-text(4 references)').click()
+  await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(CustTable)')
+})
+
 test('F12 and Ctrl+click go to the definition', async () => {
   await openElement('ApplicationSuite/Foundation/AxClass/SelfTestCdataClass.xml')
   await page.waitForSelector('#statusbar ::-p-text(LSP: connected (db))')
