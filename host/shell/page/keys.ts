@@ -3,6 +3,8 @@ import { isBrowserCommand } from './browser-keys'
 import { isLayerOpen, redirectKeyToLayer } from './layer'
 import { send } from './shell-connection'
 
+const ZOOM_KEYS = ['Ctrl+=', 'Ctrl++', 'Ctrl+-', 'Ctrl+0']
+
 /** The accelerators of the menu; null in a window without a menu. */
 let menuKeys: string[] | null = null
 
@@ -41,7 +43,12 @@ export function watchKeys(): void {
   }
 }
 
+/** Only the browser itself can zoom the pages of an isolated web app. */
+const isNativeZoom = (event: KeyboardEvent) =>
+  location.protocol === 'isolated-app:' && ZOOM_KEYS.some((chord) => matchesChord(event, chord))
+
 function runAccelerator(event: KeyboardEvent) {
+  if (isNativeZoom(event)) return
   const chord = menuKeys?.find((chord) => matchesChord(event, chord))
   if (chord) send({ kind: 'accelerator-pressed', chord })
   if (chord || isBrowserCommand(event)) event.preventDefault()
