@@ -12,6 +12,12 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     indentLikeSurroundingCode(editor)
     tokenizeEditsAtOnce(editor)
   })
+  // In the code, Alt+R opens the Run menu instead of changing how the search works.
+  const altR = monaco.KeyMod.Alt | monaco.KeyCode.KeyR
+  monaco.editor.addKeybindingRules([
+    { keybinding: altR, command: '-toggleFindRegex' },
+    { keybinding: altR, command: 'toggleFindRegex', when: 'editorFocus && !editorTextFocus' },
+  ])
   installEditMenu(menus, editorGroups)
   // By default, Alt+R changes the search options even while the search is closed. It should open the Run menu.
   const keybinding = monaco.KeyMod.Alt | monaco.KeyCode.KeyR
