@@ -241,6 +241,11 @@ export function createBrowserWindows(
     return target
   }
 
+  /** The browser has no always-on-top mode, so call this whenever another window opens or gets the focus. */
+  function raiseWindowsOnTop() {
+    for (const window of windows.values()) if (window.isAlwaysOnTop) window.focus()
+  }
+
   async function open(id: number, options: WindowOptions, blank: Promise<BlankWindow>) {
     const { browser, origin, setZoom, target, page } = await blank
     const window = await createShellWindow(id, target, options, {
@@ -263,6 +268,7 @@ export function createBrowserWindows(
       if (!window.isOpen) return // a late event from a closing page
       hasFocus = true
       byFocus = [...byFocus.filter((other) => other !== window), window]
+      if (!window.isAlwaysOnTop) raiseWindowsOnTop()
     })
     window.onClosed(() => {
       windows.delete(target.targetId)
@@ -271,8 +277,7 @@ export function createBrowserWindows(
       // Deferred so that this window's own `onClosed` listeners run first.
       if (windows.size === 0) queueMicrotask(allClosed.emit)
     })
-    // The browser has no always-on-top mode, so raise those windows again whenever another one opens.
-    for (const other of windows.values()) if (other.isAlwaysOnTop) other.focus()
+    raiseWindowsOnTop()
     opened.emit(window)
     return window
   }

@@ -284,6 +284,18 @@ test('a link that a page opens in a new window goes to the system browser once',
   window.destroy()
 })
 
+test('a window that is always on top gets the focus back from the others', async () => {
+  const options = { width: 400, height: 300, background: '#222222', title: 'Test' }
+  const top = await shell.openWindow({ ...options, alwaysOnTop: true })
+  const other = await shell.openWindow(options)
+  other.focus()
+  expect(shell.focusedWindow()).toBe(top)
+  top.destroy()
+  other.focus()
+  expect(shell.focusedWindow()).toBe(other)
+  other.destroy()
+})
+
 test('when the last window has closed, another one can still be opened', async () => {
   const allClosed = vi.fn()
   shell.onAllWindowsClosed(allClosed)
