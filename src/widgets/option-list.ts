@@ -20,6 +20,7 @@ export function createOptionList<T>(
 ): OptionList<T> {
   const element = h('div', { id })
   input.role = 'combobox'
+  input.ariaExpanded = 'false'
   input.setAttribute('aria-controls', id)
   let options: { element: HTMLElement; item: T }[] = []
   let active = -1
