@@ -7,7 +7,7 @@ import type { Bookmarks } from './bookmarks'
 
 /**
  * Shows the bookmarks of open documents in the gutter and moves them along with edits. A move is stored when the
- * document is saved, and undone when the document is closed or reloaded from its file.
+ * document is saved or its file has changed, and undone when the document is closed or reverted.
  */
 export function trackBookmarks(monaco: typeof Monaco, documents: Documents, bookmarks: Bookmarks) {
   const markers = trackLineMarkers(monaco, documents, {

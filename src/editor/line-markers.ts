@@ -10,7 +10,7 @@ interface MarkerOwner<Marker> {
   onEdit?(model: TextModel): void
   /** `toSavedLine` maps a current line to the saved file; they differ if the user typed during the save. */
   onSave(uri: string, toSavedLine: (line: number) => number): void
-  /** The document was closed or reloaded from its file, so its markers belong on their saved lines again. */
+  /** The document was closed or reverted, so its markers belong on their saved lines again. */
   onDiscard(uri: string): void
 }
 
@@ -30,7 +30,13 @@ export function trackLineMarkers<Marker extends { id: string; line: number }>(
 
   for (const model of monaco.editor.getModels()) track(model)
   monaco.editor.onDidCreateModel(track)
-  documents.onDidLoad(discard)
+  documents.onDidLoad((uri, hadEdits) => {
+    // The markers have followed a change by another program. Only one window may store that, so that none moves them
+    // again.
+    if (hadEdits || !document.hasFocus()) return discard(uri)
+    unsavedEdits.delete(uri)
+    owner.onSave(uri, (line) => line)
+  })
   documents.onDidSave((uri, versionId = Number.POSITIVE_INFINITY) => {
     const laterEdits = editsOf(uri).filter((edit) => edit.versionId > versionId)
     unsavedEdits.set(uri, laterEdits)

@@ -48,8 +48,11 @@ export interface Documents {
    * the model version that was written, which is older than the current one if the user typed during the save.
    */
   onDidSave(listener: (uri: string, versionId?: number) => void): () => void
-  /** Fires after a document's text was replaced with its file's content, by a revert or an external change. */
-  onDidLoad(listener: (uri: string) => void): () => void
+  /**
+   * Fires after a document's text was replaced with its file's content, by a revert or an external change.
+   * `hadEdits` tells whether unsaved edits were lost.
+   */
+  onDidLoad(listener: (uri: string, hadEdits: boolean) => void): () => void
   /** Fires when a document becomes dirty or clean. Disposing a dirty document counts as becoming clean. */
   onDidChangeDirty(listener: (uri: string, dirty: boolean) => void): () => void
   onDidChangeDeleted(listener: (uri: string, deleted: boolean) => void): () => void
@@ -72,7 +75,7 @@ export function createDocuments(): Documents {
   const dirty = new Map<string, TextModel>()
   const edited = createEmitter<[model: TextModel]>()
   const saved = createEmitter<[uri: string, versionId?: number]>()
-  const loaded = createEmitter<[uri: string]>()
+  const loaded = createEmitter<[uri: string, hadEdits: boolean]>()
   const dirtyChanged = createEmitter<[uri: string, dirty: boolean]>()
   const deletedChanged = createEmitter<[uri: string, deleted: boolean]>()
 
@@ -134,12 +137,14 @@ export function createDocuments(): Documents {
   }
 
   function loadText(model: TextModel, text: string) {
+    const uri = model.uri.toString()
     const hash = textHash(text)
+    const hadEdits = dirty.has(uri)
     if (hash !== textHash(model.getValue())) replaceText(model, text)
     track(model).hash = hash
     setDeleted(model, false)
     setDirty(model, false)
-    loaded.emit(model.uri.toString())
+    loaded.emit(uri, hadEdits)
   }
 
   async function refresh(model: TextModel) {
@@ -156,7 +161,10 @@ export function createDocuments(): Documents {
     if (model.isDisposed()) return
     setDeleted(model, isGone)
     // Don't overwrite edits made while the file was being read.
-    if (text !== null && !wasDirty && model.getVersionId() === version) loadText(model, text)
+    if (text === null || wasDirty || model.getVersionId() !== version) return
+    loadText(model, text)
+    // The other windows must have the new text before they draw the markers that this one has moved.
+    if (document.hasFocus()) windows.postMessage(uri)
   }
 
   return {
