@@ -1,21 +1,28 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
 import { claimDataFolder } from './single-instance'
 
-test('one process locks the data folder and is notified of later starts', async () => {
+const other = { onSecondStart() {}, isQuitting: () => false }
+
+test('one process locks the data folder is notified of later starts, and lets them wait while it quits', async () => {
   const folder = tempFolder()
+  let isQuitting = false
   const onSecondStart = vi.fn()
-  const release = await claimDataFolder(folder, onSecondStart)
-  expect(await claimDataFolder(folder, vi.fn())).toBeNull()
+  const release = await claimDataFolder(folder, { onSecondStart, isQuitting: () => isQuitting })
+  expect(await claimDataFolder(folder, other)).toBeNull()
   await expect.poll(() => onSecondStart).toHaveBeenCalledOnce()
 
+  isQuitting = true
+  const next = claimDataFolder(folder, other)
+  expect(await Promise.race([next, sleep(200, 'waits')])).toBe('waits')
   release!()
-  const next = await claimDataFolder(folder, vi.fn())
-  expect(next).not.toBeNull()
-  next!()
+  expect(await next).not.toBeNull()
+  ;(await next)!()
+  expect(onSecondStart).toHaveBeenCalledOnce()
 })
 
 test.skipIf(process.platform === 'win32')(
@@ -29,7 +36,7 @@ test.skipIf(process.platform === 'win32')(
     holder.kill('SIGKILL')
     await once(holder, 'exit')
 
-    const claims = await Promise.all([claimDataFolder(folder, vi.fn()), claimDataFolder(folder, vi.fn())])
+    const claims = await Promise.all([claimDataFolder(folder, other), claimDataFolder(folder, other)])
     expect(claims.filter((claim) => claim)).toHaveLength(1)
     for (const release of claims) release?.()
   },

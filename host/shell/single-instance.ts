@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { renameSync, rmSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
@@ -10,19 +10,22 @@ const isWindows = process.platform === 'win32'
 /** Unix socket paths are limited to about this length. */
 const MAX_SOCKET_PATH_LENGTH = 100
 
+interface Holder {
+  onSecondStart(): void
+  /** While true, a second start waits until this process releases the lock or exits. */
+  isQuitting(): boolean
+}
+
 /**
  * Locks the data folder for this process and returns a function that releases it. If another process holds the lock,
  * notifies that process and returns null. The lock is a socket; connecting to it is the notification.
  */
-export async function claimDataFolder(
-  dataFolder: string,
-  onSecondStart: () => void,
-): Promise<(() => void) | null> {
+export async function claimDataFolder(dataFolder: string, holder: Holder): Promise<(() => void) | null> {
   const address = socketAddress(dataFolder)
   for (;;) {
-    const server = await listen(address, onSecondStart)
-    if (server) return () => void server.close()
-    if (await canConnect(address)) return null
+    const release = await listen(address, holder)
+    if (release) return release
+    if (await isHeld(address)) return null
     // A Windows named pipe disappears with its process, so it is never stale.
     if (!isWindows) await removeStaleSocket(address)
   }
@@ -36,26 +39,42 @@ function socketAddress(dataFolder: string): string {
   return path.length <= MAX_SOCKET_PATH_LENGTH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
 }
 
-function listen(address: string, onConnection: () => void): Promise<Server | null> {
+function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise<(() => void) | null> {
   return new Promise((resolve, reject) => {
+    const waiting = new Set<Socket>()
     const server = createServer((socket) => {
-      socket.on('error', () => {}).end()
-      onConnection()
+      socket.on('error', () => {})
+      if (isQuitting()) {
+        waiting.add(socket)
+        socket.write('quitting')
+        return
+      }
+      socket.end()
+      onSecondStart()
     })
+    const release = () => {
+      server.close()
+      for (const socket of waiting) socket.destroy()
+    }
     server.on('error', (error) => (errorCode(error) === 'EADDRINUSE' ? resolve(null) : reject(error)))
-    server.listen(address, () => resolve(server.unref()))
+    server.listen(address, () => {
+      server.unref()
+      resolve(release)
+    })
   })
 }
 
-/** Returns true when a process is listening on the address. */
-function canConnect(address: string): Promise<boolean> {
+/** Returns whether a process is listening on the address. If it is quitting, waits until it has gone. */
+function isHeld(address: string): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => {
-      socket.end()
-      resolve(true)
+    const socket = connect(address)
+    let isQuitting = false
+    socket.on('data', () => {
+      isQuitting = true
     })
+    socket.on('end', () => resolve(!isQuitting))
     // On Windows, a pipe created by an elevated process denies access to others, but it is still in use.
-    socket.on('error', (error) => resolve(isWindows && !isMissing(error)))
+    socket.on('error', (error) => resolve(isWindows && !isQuitting && !isMissing(error)))
   })
 }
 
@@ -71,6 +90,6 @@ async function removeStaleSocket(address: string) {
     if (isMissing(error)) return
     throw error
   }
-  if (await canConnect(renamed)) renameSync(renamed, address)
+  if (await isHeld(renamed)) renameSync(renamed, address)
   else rmSync(renamed)
 }

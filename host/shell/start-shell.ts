@@ -72,7 +72,11 @@ export async function startDesktopShell({
   const folders = openDataFolders(applicationName)
   const { dataFolder, localDataFolder } = folders
   const activated = createEmitter<[]>()
-  const release = await claimDataFolder(dataFolder, activated.emit)
+  let isShuttingDown = false
+  const release = await claimDataFolder(dataFolder, {
+    onSecondStart: activated.emit,
+    isQuitting: () => isShuttingDown,
+  })
   if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
   const profileFolder = await moveToLocalFolder(folders)
 
@@ -116,7 +120,6 @@ export async function startDesktopShell({
     return new Promise(() => {})
   }
 
-  let isShuttingDown = false
   async function shutDown(code: number) {
     if (isShuttingDown) return
     isShuttingDown = true
