@@ -162,6 +162,9 @@ export function showFileDialog(
       (entry) => matchesFilter(entry) && (typed.startsWith('.') || !entry.name.startsWith('.')),
     )
     const matching = visible.filter(matchesPrefix)
+    const isFile = ({ isFolder }: FolderEntry) => !isFolder
+    // Without a hint, a folder whose files are all of other types looks empty.
+    const hidden = purpose === 'folder' || visible.some(isFile) ? 0 : entries.filter(isFile).length
     // Typing hides only files: the folders that don't match follow, so that the user can still go elsewhere.
     const found = [...matching, ...visible.filter((entry) => entry.isFolder && !matchesPrefix(entry))]
     const parents = LAST_FOLDER.test(typedFolder()) ? [PARENT] : []
@@ -172,6 +175,7 @@ export function showFileDialog(
       ...(found.length > MAX_ROWS
         ? [h('p', { className: 'more' }, `${found.length - MAX_ROWS} more: type a few letters`)]
         : []),
+      ...(hidden > 0 ? [h('p', { className: 'more' }, `${hidden} of other types`)] : []),
     )
     // When saving, select nothing, so that Enter doesn't replace the typed name with an existing one.
     activate(purpose === 'save' ? -1 : firstMatch)
