@@ -32,6 +32,7 @@ test.each<[expected: string, file: GeneratedFile]>([
   ['next run(_path, _b);', wrapper(String.raw`void run(str _path = @'c:\', /* a, b */ boolean _b = 1 < 2)`)],
   ['next run(_values, _code);', wrapper('void run(int _values [10], str 20 _code)')],
   ['    boolean ret1 = next run(ret);', wrapper('Public boolean run(boolean ret)')],
+  ['    protected Color paint()\n', wrapper('protected abstract Color paint()')],
   ['Car_pre_insert(XppPrePostArgs _args)', handler('table', 'onInserting')],
   ['[PreHandlerFor(tableStr(Car), tableMethodStr(Car, delete))]', handler('table', 'ONDELETING')],
   ['Car_post_constructor(XppPrePostArgs _args)', handler('table', 'constructor')],

@@ -41,8 +41,9 @@ export function cocWrapper(signature: string, { position = 'wrap' }: CocWrapperO
   const result = uniqueName('ret', (taken) => includesName(argNames, taken))
   const call = `next ${name}(${argNames.join(', ')});`
 
-  // The platform refuses a wrapper that repeats the default values.
-  const header = `${[...modifiers, returnType].join(' ')} ${name}(${parameterList(params)})`
+  // The platform refuses a wrapper that repeats the default values, and an abstract method with a body.
+  const words = [...modifiers, returnType].join(' ').replace(/\babstract /gi, '')
+  const header = `${words} ${name}(${parameterList(params)})`
   const body = [returnsNothing ? call : `${valueType} ${result} = ${call}`]
   if (position !== 'post') body.unshift('// pre-processing: runs before the chain')
   if (position !== 'pre') body.push('// post-processing: runs after the chain')
