@@ -78,6 +78,8 @@ export function openNewProjectDialog(): void {
     if (result.ok) {
       location.control.value = result.path
       dialog.status.clear()
+      // On "Browse…", Enter would open the folder dialog again.
+      createButton.focus()
     } else if (result.reason) dialog.showFailure(result.reason)
   }
 
