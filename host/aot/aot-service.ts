@@ -1,3 +1,4 @@
+import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
@@ -58,6 +59,8 @@ interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> 
 const TABLE_TYPES = ['AxTable', 'AxTableExtension']
 /** A worker that crashes twice within this interval isn't restarted automatically, to avoid a crash loop. */
 const RECOVERY_INTERVAL_MS = 60_000
+/** Counting reads much of a large index, so it waits until a series of changes is over. */
+const COUNT_DELAY_MS = 1000
 /** How many unreadable paths a log line lists. */
 const UNREADABLE_SHOWN = 5
 
@@ -91,6 +94,21 @@ export function createAotService({
   const print = (line: string) => console.log(`[aot] ${line}`)
   const pushIndexed = (notice: { tierComplete?: number; converged?: boolean } = {}) =>
     router.broadcast('aot:indexed', { background: true, ...notice })
+  const countAgain = createDebounce(() => {
+    const counted = target
+    worker.request('counts').then(
+      (counts) => {
+        if (ready && target === counted && !backgroundActive) status.aotCountsChanged(counts)
+      },
+      () => {
+        // The next indexing run reports the counts.
+      },
+    )
+  }, COUNT_DELAY_MS)
+  const filesChanged = () => {
+    pushIndexed()
+    countAgain.schedule()
+  }
 
   function backgroundEnded() {
     status.aotProgressDone()
@@ -155,7 +173,7 @@ export function createAotService({
         print(`${line} changed, ${skipped} skipped (unchanged)`)
         if (mismatchSamples.length > 0) print(`change-detection samples: ${JSON.stringify(mismatchSamples)}`)
         logUnreadable(event.unreadable)
-        if (reindexed > 0 || removed > 0) pushIndexed()
+        if (reindexed > 0 || removed > 0) filesChanged()
         return backgroundEnded()
       }
       case 'reindex-error':
@@ -246,13 +264,13 @@ export function createAotService({
     currentIndexDbPath: dbPath,
     async reindexFiles(relPaths) {
       const result = await worker.request('indexFiles', { paths: relPaths })
-      pushIndexed()
+      filesChanged()
       return result
     },
     async reindexChanged(relPaths) {
       if (!ready) return
       const { total } = await worker.request('indexFiles', { paths: relPaths, onlyChanged: true })
-      if (total > 0) pushIndexed()
+      if (total > 0) filesChanged()
     },
     reindexAot() {
       // The running rescan may already have passed the folder that has changed since.
@@ -261,7 +279,7 @@ export function createAotService({
         const rescan = worker.request('reindex')
         rescanEnded = rescan.catch(() => {})
         return rescan.then((stats) => {
-          if (stats.reindexed > 0 || stats.removed > 0) pushIndexed()
+          if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
           return stats
         })
       })
@@ -281,6 +299,7 @@ export function createAotService({
     },
     async stop() {
       ready = false
+      countAgain.cancel()
       await worker.stop()
     },
   }

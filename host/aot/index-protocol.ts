@@ -124,6 +124,7 @@ export interface IndexWorkerMethods {
     args: { paths?: string[]; onlyChanged?: boolean }
     result: { indexed: number; total: number }
   }
+  counts: { args: object; result: IndexCounts }
   /** Closes the index and ends the thread. */
   shutdown: { args: object; result: { closed: true } }
 }

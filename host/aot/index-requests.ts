@@ -165,6 +165,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       const indexed = wanted.filter((path) => indexFile(index, root, path) !== null).length
       return { indexed, total: wanted.length }
     },
+    counts: () => countRows(requireIndex()),
     shutdown: () => {
       close()
       return { closed: true }

@@ -121,13 +121,14 @@ test('after a restart the index is loaded from its database, and changes on disk
 })
 
 test('reading a deleted file removes it from the index, unless the whole root is missing', async () => {
-  const { aot, request, pushes } = startAot()
+  const { aot, request, pushes, status } = startAot()
   const root = tempFolder({ ...element('AxTable', 'Car'), ...element('AxTable', 'Van') })
   const read = (name: string) => request('aot:readFile', `Fleet/Fleet/AxTable/${name}.xml`)
   await aot.setAotRoot(at(root))
   rmSync(join(root, 'Fleet/Fleet/AxTable/Car.xml'))
   await expect(read('Car')).rejects.toThrow('the file is gone')
   expect(pushes.at(-1)).toEqual(['aot:indexed', { background: true }])
+  await expect.poll(() => status.snapshot().aot.elements, { timeout: 5000 }).toBe(1)
 
   renameSync(root, `${root}-away`)
   onTestFinished(() => renameSync(`${root}-away`, root))

@@ -107,6 +107,10 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
         dbPath: dbPath ?? snapshot.aot.dbPath,
       })
     },
+    /** Files have been added, changed or removed since the index was complete. */
+    aotCountsChanged({ elements, methods }: Pick<IndexStats, 'elements' | 'methods'>) {
+      feed('aot', { elements, methods })
+    },
     /** Reports progress as a file count, for runs whose total is unknown. */
     aotProgress(files: number) {
       const { elements } = snapshot.aot
