@@ -1,5 +1,5 @@
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 6
+export const INDEX_SCHEMA_VERSION = 7
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
@@ -69,7 +69,7 @@ CREATE TABLE methods (
   is_test INTEGER NOT NULL, -- by its attribute
   PRIMARY KEY (element_id, ordinal)
 ) WITHOUT ROWID;
-CREATE INDEX methods_by_name ON methods (name);
+-- See METHODS_BY_NAME.
 
 CREATE TABLE subelements (
   element_id INTEGER NOT NULL,
@@ -147,3 +147,9 @@ CREATE TABLE parsed_properties (file_id INTEGER PRIMARY KEY, words TEXT NOT NULL
 INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 `
+
+/**
+ * Created after the first index of all methods. Their names come in random order, so each batch would rewrite most of
+ * this index.
+ */
+export const METHODS_BY_NAME = 'CREATE INDEX IF NOT EXISTS methods_by_name ON methods (name)'

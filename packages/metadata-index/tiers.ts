@@ -1,15 +1,17 @@
 import { readContent, writeContent, writeSlices } from './file-contents'
 import type { FileInFolder, Run, Steps } from './run'
+import { METHODS_BY_NAME } from './schema'
 import { FIRST_WORD_BOUND } from './source-tokens'
 import { readMeta, writeMeta } from './store'
 import type { IndexedFolder } from './writer'
 
 /** Tier 2: parses each file that tier 1 has only listed. */
-export function readStructures(run: Run, onFile: () => void): Steps {
-  return eachFileOfTier(run, 1, onFile, (file) => {
+export function* readStructures(run: Run, onFile: () => void): Steps {
+  yield* eachFileOfTier(run, 1, onFile, (file) => {
     const content = readContent(run, file)
     if (content) writeContent(run, file, content, false)
   })
+  run.index.db.exec(METHODS_BY_NAME)
 }
 
 /** Tier 3: makes the properties and part names that tier 2 has parsed searchable. */
