@@ -3,7 +3,7 @@ import type { FileInFolder, Run, Steps } from './run'
 import { METHODS_BY_NAME } from './schema'
 import { FIRST_WORD_BOUND } from './source-tokens'
 import { readMeta, writeMeta } from './store'
-import type { IndexedFolder } from './writer'
+import { type IndexedFolder, MERGE_NAMES } from './writer'
 
 /** Tier 2: parses each file that tier 1 has only listed. */
 export function* readStructures(run: Run, onFile: () => void): Steps {
@@ -80,35 +80,43 @@ function* eachFileOfTier(
   }
 }
 
+const NAMES_PER_STEP = 2000
+/** Each statement makes the full-text index write a segment of its own, so a step shouldn't be short. */
+const TRIGRAM_NAMES_PER_STEP = 5000
+
 /** The normalized names of all parts and elements. */
 const PART_NAMES =
   "SELECT substr(term, 6) FROM property_vocabulary WHERE term > 'name=' || ? AND term < 'name>' ORDER BY term"
 /** Normalizing turns the dot in an extension's name into "_", so these names are also stored as written. */
 const DOTTED_NAMES =
   "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name"
+/** Includes a few symbols, which no search looks up. */
 const SOURCE_WORDS = `SELECT term FROM source_vocabulary WHERE term > max(?, '${FIRST_WORD_BOUND}') ORDER BY term`
 
 /** Inserts the distinct names in sorted order, which is much faster than inserting them file by file. */
-function* collectNames({ index, writer }: Run, source: string, isPart: 0 | 1): Steps {
-  const next = index.db.prepare<[string], string>(`${source} LIMIT 500`).pluck()
+function* collectNames({ index: { db } }: Run, source: string, isPart: 0 | 1): Steps {
+  const next = db.prepare<[string], string>(`${source} LIMIT ${NAMES_PER_STEP}`).pluck()
+  const insert = db.prepare<[string]>(
+    `INSERT INTO names (name, is_part) SELECT value, ${isPart} FROM json_each(?) WHERE true ${MERGE_NAMES}`,
+  )
   for (let names = next.all(''); names.length > 0; names = next.all(names.at(-1)!)) {
-    for (const name of names) writer.addName(name, isPart)
+    insert.run(JSON.stringify(names))
     yield
   }
 }
 
 /** Adds new names to the trigram index. */
 export function* addNames({ index }: Run): Steps {
-  const next = index.db.prepare<[number], { id: number; name: string }>(
-    'SELECT id, name FROM names WHERE id > ? ORDER BY id LIMIT 500',
+  const insert = index.db.prepare<[number, number]>(
+    'INSERT INTO name_trigrams (rowid, name) SELECT id, name FROM names WHERE id > ? AND id <= ?',
   )
-  // Insert row by row: a multi-row statement makes the full-text index flush a segment of its own.
-  const insert = index.db.prepare('INSERT INTO name_trigrams (rowid, name) VALUES (?, ?)')
+  const newest = index.db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM names').pluck()
   for (;;) {
-    const names = next.all(Number(readMeta(index, 'searchableNames') ?? 0))
-    if (names.length === 0) return
-    for (const { id, name } of names) insert.run(id, name)
-    writeMeta(index, 'searchableNames', String(names.at(-1)!.id))
+    const indexed = Number(readMeta(index, 'searchableNames') ?? 0)
+    const last = Math.min(newest.get()!, indexed + TRIGRAM_NAMES_PER_STEP)
+    if (last === indexed) return
+    insert.run(indexed, last)
+    writeMeta(index, 'searchableNames', String(last))
     yield
   }
 }

@@ -13,6 +13,9 @@ export interface IndexedFolder {
   model: string
 }
 
+/** Completes an INSERT into `names`, so that each name is stored once. */
+export const MERGE_NAMES = 'ON CONFLICT (name) DO UPDATE SET is_part = 1 WHERE excluded.is_part > is_part'
+
 /** Writes the rows of individual files. The caller must wrap the calls in a transaction. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
 
@@ -37,10 +40,7 @@ export function createIndexWriter({ db }: IndexHandle) {
   const insertPart = db.prepare('INSERT INTO subelements VALUES (?, ?, ?, ?, ?, ?)')
   const insertEnumValue = db.prepare('INSERT INTO enum_values VALUES (?, ?, ?, ?, ?)')
   const insertHandler = db.prepare('INSERT INTO event_handlers VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
-  const insertName = db.prepare(
-    `INSERT INTO names (name, is_part) VALUES (?, ?)
-     ON CONFLICT (name) DO UPDATE SET is_part = 1 WHERE excluded.is_part > is_part`,
-  )
+  const insertName = db.prepare(`INSERT INTO names (name, is_part) VALUES (?, ?) ${MERGE_NAMES}`)
   const insertType = db.prepare('INSERT OR IGNORE INTO types VALUES (?, ?)')
   const insertParsedProperties = db.prepare('INSERT INTO parsed_properties VALUES (?, ?, ?)')
   const insertPropertyWords = db.prepare('INSERT INTO property_words (rowid, properties) VALUES (?, ?)')
