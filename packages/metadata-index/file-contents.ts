@@ -66,7 +66,7 @@ export function writeContent(
   for (const method of element.methods) properties.add('Name', method.name)
   const words = properties.text()
   const hasSections = element.isAllCdata && text.includes('<![CDATA[')
-  if (!element.isAllCdata) writer.addSource(id, WHOLE_FILE, allSources(element))
+  if (!element.isAllCdata) writer.addSource(id, WHOLE_FILE, Buffer.from(allSources(element)))
   if (allTiers) {
     if (hasSections) writeSlices(run, id, bytes)
     writer.addPropertyWords(id, words)

@@ -1,3 +1,5 @@
+import { SYMBOLS } from './source-tokens'
+
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
 export const INDEX_SCHEMA_VERSION = 7
 
@@ -131,7 +133,7 @@ CREATE INDEX source_slices_by_file ON source_slices (file_id);
 
 -- The X++ of each slice, already tokenized by source-tokens.ts.
 CREATE VIRTUAL TABLE source_words USING fts5 (
-  source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '_#$'"
+  source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '${SYMBOLS.replaceAll("'", "''").replaceAll('"', '""')}'"
 );
 CREATE VIRTUAL TABLE source_vocabulary USING fts5vocab ('source_words', 'row');
 

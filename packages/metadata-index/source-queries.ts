@@ -70,8 +70,12 @@ function firstSlices(
 
 /** Drops a one-character word from either end of a phrase, provided that a phrase with a word remains. */
 function withoutEdgeLetters(tokens: string[]): string[] {
-  const trimmed = tokens.slice(tokens[0]?.length === 1 ? 2 : 0, tokens.at(-2)?.length === 1 ? -2 : undefined)
+  const trimmed = tokens.slice(isLetter(tokens[0]) ? 2 : 0, isLetter(tokens.at(-2)) ? -2 : undefined)
   return trimmed.every(isSymbolToken) || isSingleWord(trimmed) ? tokens : trimmed
+}
+
+function isLetter(token: string | undefined): boolean {
+  return token?.length === 1 && !isSymbolToken(token)
 }
 
 function isSingleWord(tokens: string[]): boolean {

@@ -18,17 +18,26 @@ const MIN_SLICE_BYTES = 32 * 1024
 /** Can't occur inside a CDATA section, so it always ends a method's source. */
 const SOURCE_END = ']]></Source>'
 
-/** Splits a file whose X++ is all in CDATA sections. What follows the last section, such as a design, is left out. */
-export function* splitIntoSlices(bytes: Buffer): Generator<SourceSlice & { source: string }> {
+const SECTION_START = Buffer.from('<![CDATA[')
+const SECTION_END = Buffer.from(']]>')
+const LINE_FEED = 10
+/** Most slices are little longer than the minimum. */
+const sharedSections = Buffer.allocUnsafeSlow(4 * MIN_SLICE_BYTES)
+
+/**
+ * Splits a file whose X++ is all in CDATA sections. What follows the last section, such as a design, is left out.
+ * Each `source` is valid until the next slice is read.
+ */
+export function* splitIntoSlices(bytes: Buffer): Generator<SourceSlice & { source: Buffer }> {
   const lastSectionEnd = bytes.indexOf(']]>', Math.max(0, bytes.lastIndexOf('<![CDATA[')))
   const codeEnd = lastSectionEnd === -1 ? bytes.length : lastSectionEnd + ']]>'.length
   for (let start = 0, line = 1; start < codeEnd; ) {
     const boundary = bytes.indexOf(SOURCE_END, start + MIN_SLICE_BYTES)
     const end = boundary === -1 ? codeEnd : boundary + SOURCE_END.length
-    const text = decode(bytes.subarray(start, end))
-    yield { start, end, line, source: sourceSections(text) }
+    const slice = bytes.subarray(start, end)
+    yield { start, end, line, source: sourceSections(slice) }
     start = end
-    if (start < codeEnd) line += text.split('\n').length - 1
+    if (start < codeEnd) line += countLineBreaks(slice)
   }
 }
 
@@ -44,15 +53,21 @@ export function readSlice(path: string, slice: SourceSlice, indexed: FileVersion
   return { text, element: readElement(text), firstLine: line, isWholeFile }
 }
 
-/** Concatenates the CDATA sections of the text. */
-function sourceSections(text: string): string {
-  let source = ''
-  let start = text.indexOf('<![CDATA[')
-  while (start !== -1) {
-    const end = text.indexOf(']]>', start)
-    if (end === -1) return source + text.slice(start + 9)
-    source += text.slice(start + 9, end)
-    start = text.indexOf('<![CDATA[', end)
+/** Concatenates the CDATA sections of the slice. The result is valid until the next call. */
+function sourceSections(slice: Buffer): Buffer {
+  const target = slice.length > sharedSections.length ? Buffer.allocUnsafeSlow(slice.length) : sharedSections
+  let length = 0
+  for (let at = slice.indexOf(SECTION_START); at !== -1; at = slice.indexOf(SECTION_START, at)) {
+    const start = at + SECTION_START.length
+    const end = slice.indexOf(SECTION_END, start)
+    at = end === -1 ? slice.length : end
+    length += slice.copy(target, length, start, at)
   }
-  return source
+  return target.subarray(0, length)
+}
+
+function countLineBreaks(bytes: Buffer): number {
+  let count = 0
+  for (let at = bytes.indexOf(LINE_FEED); at !== -1; at = bytes.indexOf(LINE_FEED, at + 1)) count++
+  return count
 }

@@ -159,8 +159,8 @@ export function createIndexWriter({ db }: IndexHandle) {
       insertName.run(name, isPart)
     },
 
-    addSource(id: number, { start, end, line }: SourceSlice, source: string) {
-      if (source)
+    addSource(id: number, { start, end, line }: SourceSlice, source: Buffer) {
+      if (source.length > 0)
         insertSourceWords.run(insertSlice.run(id, start, end, line).lastInsertRowid, tokenizeSource(source))
     },
 
