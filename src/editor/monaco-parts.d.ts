@@ -71,13 +71,19 @@ declare module 'monaco-editor/editor/common/model/indentationGuesser.js' {
 }
 
 declare module 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js' {
-  /** The lenses above one line. */
+  import type { editor } from 'monaco-editor/editor.js'
+
+  export interface ViewZoneLayout {
+    layoutZone(id: string): void
+  }
+  /** The lenses above one line. All of these methods are called for every lens of the document after each edit. */
   export class CodeLensWidget {
     private constructor()
+    _editor: editor.ICodeEditor
     _viewZone: { afterLineNumber: number }
+    isValid(): boolean
     getLineNumber(): number
-    /** Called for every lens of the document after each edit. */
-    update(viewZones: { layoutZone(id: string): void }): void
+    update(viewZones: ViewZoneLayout): void
   }
 }
 

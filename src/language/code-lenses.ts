@@ -1,4 +1,7 @@
-import { CodeLensWidget } from 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js'
+import {
+  CodeLensWidget,
+  type ViewZoneLayout,
+} from 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeLens, Command, Position } from 'vscode-languageserver'
 import { bridge } from '../bridge'
@@ -18,15 +21,43 @@ interface EditorLens extends Monaco.languages.CodeLens {
 }
 
 /**
- * Makes an edit lay out only the lenses that it has moved. Monaco lays out all of them, which takes longer than the
- * rest of the edit in a class with hundreds of methods.
+ * Makes an edit check and lay out only the lenses that it can have changed or moved. Monaco does so for all of them,
+ * which takes longer than the rest of the edit in a class with hundreds of methods.
  */
-export function layOutOnlyMovedLenses(): void {
-  const { update } = CodeLensWidget.prototype
-  CodeLensWidget.prototype.update = function (viewZones) {
-    const isMoved = this._viewZone.afterLineNumber !== this.getLineNumber() - 1
-    update.call(this, isMoved ? viewZones : { layoutZone() {} })
+export function updateOnlyChangedLenses({ editor }: typeof Monaco): void {
+  /** The last edit of each document, if it was within lines. */
+  const lastEdits = new WeakMap<Monaco.editor.ITextModel, { versionId: number; lines: Set<number> }>()
+  editor.onDidCreateModel((model) => {
+    model.onDidChangeContent(({ changes, versionId }) => {
+      const isWithinLines = changes.every(
+        ({ range, text }) => range.startLineNumber === range.endLineNumber && !/[\r\n]/.test(text),
+      )
+      const lines = new Set(changes.map(({ range }) => range.startLineNumber))
+      if (isWithinLines) lastEdits.set(model, { versionId, lines })
+      else lastEdits.delete(model)
+    })
+  })
+
+  const lineOf = ({ _viewZone }: CodeLensWidget) => _viewZone.afterLineNumber + 1
+  function isUnchanged(lens: CodeLensWidget) {
+    const model = lens._editor.getModel()
+    const edit = model && lastEdits.get(model)
+    return edit?.versionId === model?.getVersionId() && edit?.lines.has(lineOf(lens)) === false
   }
+
+  const { isValid, getLineNumber, update } = CodeLensWidget.prototype
+  Object.assign(CodeLensWidget.prototype, {
+    isValid(this: CodeLensWidget) {
+      return isUnchanged(this) || isValid.call(this)
+    },
+    getLineNumber(this: CodeLensWidget) {
+      return isUnchanged(this) ? lineOf(this) : getLineNumber.call(this)
+    },
+    update(this: CodeLensWidget, viewZones: ViewZoneLayout) {
+      const isMoved = lineOf(this) !== this.getLineNumber()
+      if (!isUnchanged(this)) update.call(this, isMoved ? viewZones : { layoutZone() {} })
+    },
+  })
 }
 
 /** Shows a reference count above each method and a run link above each test. */

@@ -37,7 +37,7 @@ export interface LanguageDocuments {
   onDidReplay(listener: () => void): () => void
   /**
    * The response is about the current text. The requests of a user's action and completions send pending changes at
-   * once; all others wait for a pause in typing. Rejects while the server is down.
+   * once; all others wait for a pause in typing, and equal ones share a response. Rejects while the server is down.
    */
   request<M extends keyof RequestResults>(
     method: M,
@@ -55,22 +55,25 @@ const URGENT_REQUESTS: ReadonlySet<keyof RequestResults> = new Set([
   'textDocument/references',
 ])
 
-interface PendingChange {
-  /** In the order in which they were made. */
+/** Exists from the first edit until the next pause in typing. */
+interface Typing {
+  /** The edits that have not been sent yet, in the order in which they were made. */
   edits: TextDocumentContentChangeEvent[]
-  /** Requests that wait until the change has been sent. */
+  /** Requests that wait for the pause. */
   waiting: (() => void)[]
 }
 
 export function createLanguageDocuments(): LanguageDocuments {
   /** The documents that the server has, in the order in which they were opened. */
   const attached = new Set<TextModel>()
-  const pending = new Map<TextModel, PendingChange>()
+  const typing = new Map<TextModel, Typing>()
+  const pauses = createKeyedDebounce(endTyping, CHANGE_DEBOUNCE_MS)
   const replayed = createEmitter<[]>()
-  const changes = createKeyedDebounce(sendChange, CHANGE_DEBOUNCE_MS)
+  /** Requests about a whole document that have no response yet, by method, URI and version. */
+  const running = new Map<string, Promise<unknown>>()
 
   function sendOpen(model: TextModel) {
-    takePending(model)
+    discardEdits(model)
     bridge.lsp.notify('textDocument/didOpen', {
       textDocument: {
         uri: model.uri.toString(),
@@ -81,31 +84,40 @@ export function createLanguageDocuments(): LanguageDocuments {
     })
   }
 
-  /** Lets the waiting requests go on after the caller has sent its message. */
-  function takePending(model: TextModel) {
-    changes.cancel(model)
-    const { edits, waiting } = pending.get(model) ?? { edits: [], waiting: [] }
-    pending.delete(model)
-    for (const goOn of waiting) queueMicrotask(goOn)
-    return edits
+  /** The caller sends the whole text, or closes the document. */
+  function discardEdits(model: TextModel) {
+    const state = typing.get(model)
+    if (state) state.edits = []
+    running.clear()
   }
 
-  function sendChange(model: TextModel) {
+  function sendEdits(model: TextModel) {
+    const state = typing.get(model)
+    if (!state || state.edits.length === 0) return
     bridge.lsp.notify('textDocument/didChange', {
       textDocument: { uri: model.uri.toString(), version: model.getVersionId() },
-      contentChanges: takePending(model),
+      contentChanges: state.edits,
     })
+    state.edits = []
   }
 
-  function addChange(model: TextModel, { changes: edits }: Monaco.editor.IModelContentChangedEvent) {
-    const change = pending.get(model) ?? { edits: [], waiting: [] }
-    change.edits.push(...edits.map(({ range, text }) => ({ range: toProtocolRange(range), text })))
-    pending.set(model, change)
-    changes.schedule(model)
+  function endTyping(model: TextModel) {
+    sendEdits(model)
+    const waiting = typing.get(model)?.waiting ?? []
+    typing.delete(model)
+    for (const goOn of waiting) goOn()
+  }
+
+  function addChange(model: TextModel, { changes }: Monaco.editor.IModelContentChangedEvent) {
+    const state = typing.get(model) ?? { edits: [], waiting: [] }
+    state.edits.push(...changes.map(({ range, text }) => ({ range: toProtocolRange(range), text })))
+    typing.set(model, state)
+    pauses.schedule(model)
   }
 
   function close(model: TextModel) {
-    takePending(model)
+    discardEdits(model)
+    pauses.flush(model)
     attached.delete(model)
     bridge.lsp.notify('textDocument/didClose', { textDocument: { uri: model.uri.toString() } })
   }
@@ -127,11 +139,21 @@ export function createLanguageDocuments(): LanguageDocuments {
     onDidReplay: replayed.on,
 
     async request<M extends keyof RequestResults>(method: M, model: TextModel, params?: object) {
-      const change = pending.get(model)
-      if (URGENT_REQUESTS.has(method)) changes.flush(model)
-      else if (change) await new Promise<void>((resolve) => change.waiting.push(resolve))
       const textDocument = { uri: model.uri.toString() }
-      return (await bridge.lsp.request(method, { textDocument, ...params })) as RequestResults[M]
+      const send = () => bridge.lsp.request(method, { textDocument, ...params }) as Promise<RequestResults[M]>
+      if (URGENT_REQUESTS.has(method)) {
+        sendEdits(model)
+        return send()
+      }
+      const state = typing.get(model)
+      if (state) await new Promise<void>((resolve) => state.waiting.push(resolve))
+      if (params) return send()
+      const key = `${method} ${textDocument.uri} ${model.getVersionId()}`
+      const response = (running.get(key) as ReturnType<typeof send> | undefined) ?? send()
+      running.set(key, response)
+      const forget = () => void (running.get(key) === response && running.delete(key))
+      response.then(forget, forget)
+      return response
     },
   }
 }

@@ -4,7 +4,7 @@ import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
 import { alignClosingTags } from './closing-tags'
-import { layOutOnlyMovedLenses, registerCodeLens } from './code-lenses'
+import { registerCodeLens, updateOnlyChangedLenses } from './code-lenses'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
 import { registerXppLanguageFeatures } from './language-features'
@@ -27,7 +27,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
     isOpen: (uri) => editorGroups.groups().some(({ tabs }) => tabs.uris().includes(uri)),
   })
 
-  layOutOnlyMovedLenses()
+  updateOnlyChangedLenses(monaco)
   registerCodeLens(monaco, languageDocuments, {
     showReferences(name, { line, character }) {
       const editor = editorGroups.activeEditor()
