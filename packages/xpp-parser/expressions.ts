@@ -23,6 +23,10 @@ export abstract class Expressions extends Cursor {
 
   /** Parses the query after the keyword "select". */
   protected abstract query(): void
+  /** Whether the token begins a query, as "select" or a misspelt one. */
+  protected abstract beginsSelect(ahead?: number): boolean
+  /** Consumes the keyword of a query or clause. A misspelt one is an error. */
+  protected abstract clauseWord(): void
 
   protected resetNesting(): void {
     this.bracketDepth = 0
@@ -338,7 +342,7 @@ export abstract class Expressions extends Cursor {
         this.prefixed(K.update_expression, mark)
         return
       case K.paren_open:
-        if (this.peek() === K.select) {
+        if (this.beginsSelect(1)) {
           this.selectExpression(mark)
         } else {
           this.parenthesized()
@@ -479,7 +483,7 @@ export abstract class Expressions extends Cursor {
   private selectExpression(mark: number): void {
     const opening = this.pos
     const outer = this.enterBracket()
-    this.leaf()
+    this.clauseWord()
     this.query()
     this.leaveBracket(outer)
     this.closeBracket(opening, K.paren_close)

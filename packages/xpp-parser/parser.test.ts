@@ -184,6 +184,11 @@ describe('syntax errors', () => {
     ['public void half()', 'error public void half()'],
     ['select firstonly a wher a.b == c && a.d;', 'error wher'],
     ['while select a jion firstonly b where b.c == a.c { d(); }', 'error jion'],
+    ['selct firstonly a where a.b == c && a.d;', 'error selct'],
+    ['slect sum(a) from b where b.c == d;', 'error slect'],
+    ['while selet a order by b where a.c == d { e(); }', 'error selet'],
+    ['x = (selectt a where a.b == c).d;', 'error selectt'],
+    ['insert_recordset a (b, c) selec b, sum(c) from d group by b;', 'error selec'],
     ['while select a where a.b exist join c order by c.d { e(); }', 'error exist'],
   ])('%s reports one error on its line and keeps all methods', (line, expected) => {
     for (const next of ['x = 5;', 'info("x");', 'int y = 1;', 'if (a) { b(); }', '']) {

@@ -13,8 +13,23 @@ export abstract class Queries extends Expressions {
     this.queryDepth--
   }
 
+  protected beginsSelect(ahead = 0): boolean {
+    const at = this.pos + ahead
+    if (this.kindAt(at) !== K.identifier) return this.kindAt(at) === K.select
+    // Most statements that begin with a name are calls or assignments, so check what follows first.
+    const next = this.kindAt(at + 1)
+    const behind = this.kindAt(at + 2)
+    if (next === K.star) return behind === K.from && this.resembles(at, K.select)
+    if (!hasTrait(next, Trait.name) && !hasTrait(next, Trait.findOption)) return false
+    if (followsVariable.has(behind) || hasTrait(behind, Trait.assignment)) return false
+    if (behind !== K.paren_open) return this.isMisspelt(K.select, ahead)
+    // "sum(Amount) from rental"
+    const afterCall = this.kindAt(this.afterBracket(at + 2))
+    return (afterCall === K.from || afterCall === K.comma) && this.resembles(at, K.select)
+  }
+
   protected selectStatement(mark: number): void {
-    this.leaf()
+    this.clauseWord()
     this.query()
     this.endStatement()
     this.close(K.select_statement, mark)
@@ -36,8 +51,10 @@ export abstract class Queries extends Expressions {
       this.list(K.paren_close, this.fieldItem)
       this.close(K.field_list, fields)
     }
+    const isMisspelt = this.kind === K.identifier && this.resembles(this.pos, K.select)
+    if (isMisspelt) this.clauseWord()
     if (this.kind === K.macro_name) this.macroUse()
-    else if (this.expect(K.select)) this.query()
+    else if (isMisspelt || this.expect(K.select)) this.query()
     this.endStatement()
     this.close(K.insert_recordset_statement, mark)
   }
@@ -160,8 +177,8 @@ export abstract class Queries extends Expressions {
     return isOneEditAway(this.textOf(token).toLowerCase(), keywords[word]!)
   }
 
-  /** Consumes the keyword of a clause. A misspelt one is an error. */
-  private clauseWord(): void {
+  /** Consumes the keyword of a query or clause. A misspelt one is an error. */
+  protected clauseWord(): void {
     if (this.kind === K.identifier) this.skip(() => true)
     else this.leaf()
   }

@@ -129,6 +129,9 @@ export abstract class Statements extends Queries {
     this.statementStart = this.pos
     switch (this.kind) {
       case K.identifier:
+        if (this.beginsSelect()) this.selectStatement(mark)
+        else this.declarationOrExpression(mark)
+        break
       case K.this:
       case K.super:
         this.declarationOrExpression(mark)
@@ -150,8 +153,8 @@ export abstract class Statements extends Queries {
         break
       case K.while:
         this.leaf()
-        if (this.isAt(K.select)) {
-          this.leaf()
+        if (this.beginsSelect()) {
+          this.clauseWord()
           this.isLoopHeader = true
           this.query()
           this.isLoopHeader = false
