@@ -78,6 +78,31 @@ test('a burst of edits is sent once, before the automatic requests that were mad
   ])
 })
 
+test('automatic requests wait for a pause also while completions send the edits, and equal ones are sent once', async () => {
+  await page.evaluate(() => {
+    answers['lsp.request'] = null
+    const model = openDocument('a', '')
+    const type = (text: string) =>
+      model.applyEdits([{ range: model.getFullModelRange().collapseToEnd(), text }])
+    type('a')
+    for (let reader = 0; reader < 3; reader++) void documents.request('textDocument/documentSymbol', model)
+    void documents.request('textDocument/completion', model, { position: { line: 0, character: 1 } })
+    type('b')
+  })
+  const whileTyping = [
+    ['didOpen', 'a.xpp', ''],
+    ['didChange', 'a.xpp', 'a'],
+    ['completion', 'a.xpp', 1],
+  ]
+  expect(await sent()).toEqual(whileTyping)
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
+  expect(await sent()).toEqual([
+    ...whileTyping,
+    ['didChange', 'a.xpp', 'b'],
+    ['documentSymbol', 'a.xpp', null],
+  ])
+})
+
 test('pending changes are sent before a completion request', async () => {
   await page.evaluate(() => {
     openDocument('a', 'table')
@@ -106,6 +131,21 @@ test('pending changes are sent before a completion request', async () => {
   ).toEqual(['zip', 'find'])
   await page.keyboard.press('Enter')
   expect(await page.evaluate(() => editor.getValue())).toBe('table.zip')
+})
+
+test('a second colon requests the members of a type, a single one nothing', async () => {
+  await page.evaluate(() => {
+    openDocument('a', 'case 1')
+    answers['lsp.request'] = [{ label: 'Yes' }]
+    editor.focus()
+    editor.setPosition({ lineNumber: 1, column: 7 })
+  })
+  await page.keyboard.type(': NoYes::')
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
+  await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
+  const columns = (await sent()).flatMap(([method, , column]) => (method === 'completion' ? [column] : []))
+  expect(columns).not.toContain(7)
+  expect(columns.at(-1)).toBe(15)
 })
 
 test('a restarted server receives the documents that are still open, in order', async () => {

@@ -46,8 +46,18 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
 
   let lastCompletion: Promise<unknown> = Promise.resolve()
   languages.registerCompletionItemProvider(XPP_LANGUAGES, {
-    triggerCharacters: ['.'],
-    async provideCompletionItems(model, position, _context, token) {
+    triggerCharacters: ['.', ':'],
+    async provideCompletionItems(model, position, { triggerCharacter }, token) {
+      const { lineNumber, column } = position
+      // The members of a type follow its second colon.
+      if (
+        triggerCharacter === ':' &&
+        !model
+          .getLineContent(lineNumber)
+          .slice(0, column - 1)
+          .endsWith('::')
+      )
+        return null
       // Each character requests a shortened list again, and each request makes the server parse the whole text. In a
       // large class, skip the requests that were superseded while the server was busy with an earlier one.
       await lastCompletion

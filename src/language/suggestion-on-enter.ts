@@ -38,9 +38,11 @@ export function limitSuggestionsOnEnter({ editor, KeyCode }: typeof Monaco): voi
 const BEFORE_UNKNOWN_NAME = /#(?:\w+\.)?$|\b(?:class|interface)\s+$/i
 /** Built-in base classes, which have no element file and so are never suggested. */
 const BUILT_IN_CLASSES = ['common', 'formrun', 'object', 'objectrun', 'queryrun']
-/** A type where a variable or parameter can be declared; the new name follows. Keywords are in lower case. */
-const BEFORE_DECLARED_NAME =
-  /(?:^|[(,])\s*(?:[A-Z]\w*|anytype|boolean|container|date|guid|int|int64|real|str|utcdatetime|var)\s+$/
+const MODIFIERS =
+  'abstract|byref|const|delegate|display|edit|final|internal|private|protected|public|readonly|static'
+const TYPES = '[A-Z]\\w*|anytype|boolean|container|date|guid|int|int64|real|str|utcdatetime|var|void'
+/** A type where a variable, parameter or method can be declared; the new name follows. Keywords are in lower case. */
+const BEFORE_DECLARED_NAME = new RegExp(`(?:^|[(,])\\s*(?:(?:${MODIFIERS})\\s+)*(?:${TYPES})\\s+$`)
 
 /** Whether the word is incomplete and the best suggestion, which is the first one, continues it. */
 function completesWord(beforeCursor: string, wordStart: number, suggestions: string[]): boolean {

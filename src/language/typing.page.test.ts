@@ -76,6 +76,7 @@ test.each([
   ],
   ['a suggestion that the user selected', 'No', ['No', 'Note'], 'ArrowDown', 'Note'],
   ['the name of a new variable', 'TransDate _to', ['_total'], '', 'TransDate _to\n'],
+  ['the name of a new method', 'public static void run', ['RunBase'], '', 'public static void run\n'],
   ['a new macro', '#localmacro.List', ['ListHelper'], '', '#localmacro.List\n'],
   [
     'a base class that the server does not know',
