@@ -19,12 +19,6 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
     { keybinding: altR, command: 'toggleFindRegex', when: 'editorFocus && !editorTextFocus' },
   ])
   installEditMenu(menus, editorGroups)
-  // By default, Alt+R changes the search options even while the search is closed. It should open the Run menu.
-  const keybinding = monaco.KeyMod.Alt | monaco.KeyCode.KeyR
-  monaco.editor.addKeybindingRules([
-    { keybinding, command: '-toggleFindRegex' },
-    { keybinding, command: 'toggleFindRegex', when: 'findWidgetVisible' },
-  ])
   bridge.layout.onSplitEditor(editorGroups.splitRight)
 
   // Hiding the focused view drops the focus to <body>; move it to the editor instead.
