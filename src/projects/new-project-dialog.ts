@@ -23,10 +23,18 @@ export function openNewProjectDialog(): void {
   const model = createSelectField('D365 model', [{ value: '', label: 'loading models…' }], {
     id: 'project-wizard-model',
   })
+  const browseButton = formButton('Browse…', { id: 'project-wizard-browse', onclick: browse })
   const location = createField(
     'Location',
-    textInput({ id: 'project-wizard-location', readOnly: true, placeholder: '(browse for a folder)' }),
-    formButton('Browse…', { id: 'project-wizard-browse', onclick: browse }),
+    textInput({
+      id: 'project-wizard-location',
+      readOnly: true,
+      placeholder: '(browse for a folder)',
+      // Nothing can be typed here, so the keyboard goes on to the button.
+      tabIndex: -1,
+      onclick: browse,
+    }),
+    browseButton,
   )
   const seedAi = createCheckboxField('Create project-scoped AI folder (.tarnforge\\ai)', {
     id: 'project-wizard-seed-ai',
@@ -94,7 +102,10 @@ export function openNewProjectDialog(): void {
       name.control.focus()
       return dialog.showFailure('enter a project name', name.control)
     }
-    if (!request.location) return dialog.showFailure('pick a location (Browse…)', location.control)
+    if (!request.location) {
+      browseButton.focus()
+      return dialog.showFailure('pick a location (Browse…)', location.control)
+    }
 
     const result = await dialog.whileBusy(createButton, 'creating…', () =>
       bridge.projects.createAt(request).catch(() => refuse('could not create the project')),
