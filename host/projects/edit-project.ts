@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { replaceFile } from '../disk/replace-file'
@@ -46,6 +47,7 @@ export function editProject<T>(
           `${relPath} is not a mergeable MSBuild project document — ` +
             'it was left untouched (fix it by hand, or delete and re-create the project)',
         )
+      await setImmediate()
       const data = parseProject(text)
       return edit({
         name: projectNameOfFile(path),

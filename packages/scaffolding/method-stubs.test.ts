@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { cocWrapper, eventHandlerStub, prePostHandlerStub } from './method-stubs'
-import { parseSignature } from './signature'
+import { findMethodName, parseSignature } from './signature'
 
 test('a signature over several lines is parsed', () => {
   expect(
@@ -24,6 +24,12 @@ test.each([
   ['public void run', 'not a method signature: public void run'],
   ['public static run()', 'missing return type in signature: public static run()'],
 ])('%s is refused', (text, message) => expect(() => parseSignature(text)).toThrow(message))
+
+test('the name is found quickly in a source that ends within an escape', () => {
+  const start = performance.now()
+  expect(findMethodName(`void run() ${'"\\\\'.repeat(20_000)}`)).toBe('run')
+  expect(performance.now() - start).toBeLessThan(1000)
+})
 
 test('a wrapper calls the chain and returns its value', () => {
   expect(

@@ -16,12 +16,17 @@ export const MODIFIERS: ReadonlySet<string> = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),
 )
 
+/** Far above any real header with its attributes and comments. It keeps damaged text from blocking the caller's thread. */
+const MAX_HEADER_LENGTH = 50_000
+
 /** Plain text, a verbatim string, a string, a comment, or any single character. What is not closed extends to the end. */
 const TOKEN =
-  /[^@"'/()[\]{}<>,=]+|@"[^"]*(?:"|$)|@'[^']*(?:'|$)|"(?:\\.|[^"\\])*(?:"|$)|'(?:\\.|[^'\\])*(?:'|$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)|./gs
+  /[^@"'/()[\]{}<>,=]+|@"[^"]*(?:"|$)|@'[^']*(?:'|$)|"(?:\\.|[^"\\])*(?:"|\\?$)|'(?:\\.|[^'\\])*(?:'|\\?$)|\/\/[^\n]*|\/\*.*?(?:\*\/|$)|./gs
 
 /** Parses the header of an X++ method, ignoring its attributes and comments. Throws if the text isn't one. */
 export function parseSignature(signature: string): ParsedSignature {
+  if (signature.length > MAX_HEADER_LENGTH)
+    throw new Error(`a method signature can't have ${signature.length} characters`)
   const text = withoutAttributesAndComments(signature).replace(/\s+/g, ' ')
   const match = text.endsWith(')') && /^(.+?) (\w+) ?\((.*)\)$/.exec(text)
   if (!match) throw new Error(`not a method signature: ${signature}`)
@@ -48,7 +53,7 @@ export function methodNameOf(source: string): string {
 }
 
 export function findMethodName(source: string): string | undefined {
-  return /\b(\w+)\s*\(/.exec(withoutAttributesAndComments(source))?.[1]
+  return /\b(\w+)\s*\(/.exec(withoutAttributesAndComments(source.slice(0, MAX_HEADER_LENGTH)))?.[1]
 }
 
 function withoutAttributesAndComments(source: string): string {

@@ -8,6 +8,9 @@ import { escapeText } from './write-xml'
 const CDATA_START = '<![CDATA['
 const CDATA_OR_REFERENCE = /<!\[CDATA\[(.*?)(?:\]\]>|$)|&#?\w+;/gs
 
+/** The name comes long before this; parsing megabytes of damaged code would block the caller's thread. */
+const MAX_HEADER_LENGTH = 50_000
+
 /** Changes an element's `Name` and the name that its X++ declares. Throws if the XML is not an element. */
 export function renameNameAndDeclaration(xml: string, oldName: string, newName: string): string {
   return renameDeclaration(renameElementName(xml, newName), oldName, newName)
@@ -18,7 +21,7 @@ export function renameDeclaration(xml: string, oldName: string, newName: string)
   const span = findDeclaration(xml)
   if (!span || span.selfClosed) return xml
   const content = xml.slice(span.openEnd, contentEnd(xml, span))
-  const { root } = parseXpp(decodeInPlace(content))
+  const { root } = parseXpp(decodeInPlace(content.slice(0, MAX_HEADER_LENGTH)))
   const [declaration] = root.descendants('class_declaration', 'interface_declaration')
   const name = declaration?.field('name')
   if (!name || !sameName(name.text, oldName)) return xml

@@ -23,21 +23,30 @@ const MAX_CODE_POINT = 0x10ffff
 
 /** Overwrites comments, CDATA sections and processing instructions, so that no search matches them. Offsets are kept. */
 export function maskNonElements(text: string): string {
-  return replaceNonElements(text, ({ start, end }) => '\0'.repeat(end - start))
+  let characters: Uint16Array | undefined
+  for (const { start, end } of findNonElements(text)) {
+    characters ??= new Uint16Array(new Uint8Array(Buffer.from(text, 'utf16le')).buffer)
+    for (let at = start; at < end; at++) characters[at] = 0
+  }
+  return characters ? Buffer.from(characters.buffer).toString('utf16le') : text
 }
 
 /** Returns the elements with exactly this tag. Each is self-closing or extends to the next end tag of its name. */
-export function findElements(text: string, tag: string): FoundElement[] {
-  const masked = maskNonElements(text)
+export function findElements(text: string, tag: string, masked = maskNonElements(text)): FoundElement[] {
+  return [...scanElements(text, tag, masked)]
+}
+
+function* scanElements(text: string, tag: string, masked: string): Generator<FoundElement, void, void> {
+  // This is much faster than the pattern, and most searches are for tags that the text doesn't have.
+  if (!masked.includes(`<${tag}`)) return
   const nextStart = new RegExp(`<${tag}(?=[\\s/>])${TAG_REST}`, 'g')
   const nextEnd = new RegExp(`</${tag}\\s*>`, 'g')
-  const found: FoundElement[] = []
   let hasEnd = true
   for (let match = nextStart.exec(masked); match; match = nextStart.exec(masked)) {
     const [startTag] = match
     const contentStart = nextStart.lastIndex
     if (startTag.endsWith('/>')) {
-      found.push({ start: match.index, end: contentStart, startTag, content: '' })
+      yield { start: match.index, end: contentStart, startTag, content: '' }
       continue
     }
     nextEnd.lastIndex = contentStart
@@ -45,15 +54,14 @@ export function findElements(text: string, tag: string): FoundElement[] {
     if (endTag) {
       nextStart.lastIndex = nextEnd.lastIndex
       const content = text.slice(contentStart, endTag.index)
-      found.push({ start: match.index, end: nextEnd.lastIndex, startTag, content })
+      yield { start: match.index, end: nextEnd.lastIndex, startTag, content }
     } else hasEnd = false
   }
-  return found
 }
 
 /** Returns the decoded text of the first element with this tag. */
-export function readProperty(text: string, tag: string): string | undefined {
-  const [element] = findElements(text, tag)
+export function readProperty(text: string, tag: string, masked = maskNonElements(text)): string | undefined {
+  const [element] = scanElements(text, tag, masked)
   return element && unescapeXml(element.content)
 }
 
@@ -95,9 +103,10 @@ function commentsIn(text: string): string[] {
 
 /** Decodes references, unwraps CDATA and drops comments. A bare "&" or an unknown entity is kept as text. */
 export function unescapeXml(content: string): string {
+  const lines = withLineFeeds(content)
   return replaceNonElements(
-    withLineFeeds(content),
-    (markup) => (markup.kind === 'cdata' ? markup.content : ''),
+    lines,
+    ({ kind, contentStart, contentEnd }) => (kind === 'cdata' ? lines.slice(contentStart, contentEnd) : ''),
     (text) => text.replace(REFERENCE, decodeReference),
   )
 }

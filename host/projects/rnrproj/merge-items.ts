@@ -56,10 +56,18 @@ export function mergeItems(segments: Segment[], elements: ProjectElementRef[], n
   const lines = elements.slice(kept).flatMap(elementLines)
   if (lines.length > 0 && last) edits.push(insertionAfter(last, lines, newline))
 
-  // Back to front, so that the offsets stay valid.
-  for (const { segment, start, end, text } of edits.sort((a, b) => b.end - a.end))
-    segment.text = segment.text.slice(0, start) + text + segment.text.slice(end)
+  applyEdits(edits)
   if (lines.length > 0 && !last) addToEmptyGroup(segments, lines, newline)
+}
+
+/** Builds each text once: replacing item after item would take quadratic time. */
+function applyEdits(edits: Edit[]) {
+  const rests = new Map<Segment, { start: number; text: string }>()
+  for (const { segment, start, end, text } of edits.sort((a, b) => b.end - a.end)) {
+    const rest = rests.get(segment) ?? { start: segment.text.length, text: '' }
+    rests.set(segment, { start, text: text + segment.text.slice(end, rest.start) + rest.text })
+  }
+  for (const [segment, { start, text }] of rests) segment.text = segment.text.slice(0, start) + text
 }
 
 function isSameReference(a: ProjectElementRef, b: ProjectElementRef): boolean {

@@ -3,18 +3,20 @@ import {
   normalizeStartupType,
   type ProjectElementRef,
 } from '@tarn-forge/common/project-rules'
-import { type FoundElement, findElements, readAttr, readProperty } from './markup'
+import { type FoundElement, findElements, maskNonElements, readAttr, readProperty } from './markup'
 import { DEFAULT_FRAMEWORK_VERSION, type ProjectData, type PropertyTag } from './project-data'
 import { splitProjectDocument } from './split-project-document'
 
 /** Never throws: whatever is missing or unreadable gets its default. */
 export function parseProject(text: string): ProjectData {
+  const masked = maskNonElements(text)
   // Edits go to the top-level groups, so a copy elsewhere, such as in a <Target>, must not hide their values.
-  const groups = (splitProjectDocument(text)?.segments ?? [])
+  const groups = (splitProjectDocument(text, masked)?.segments ?? [])
     .flatMap((segment) => (segment.tag === 'propertygroup' ? segment.text : []))
     .join('')
+  const maskedGroups = maskNonElements(groups)
   function read(tag: PropertyTag, fallback = '') {
-    const value = readProperty(groups, tag) ?? readProperty(text, tag) ?? fallback
+    const value = readProperty(groups, tag, maskedGroups) ?? readProperty(text, tag, masked) ?? fallback
     // MSBuild writes an empty property with a line break between its tags.
     return value.trim() && value
   }
@@ -29,12 +31,8 @@ export function parseProject(text: string): ProjectData {
     syncDbOnBuild: read('XppSynchronizeDatabaseOnBuild').trim().toLowerCase() === 'true',
     publisher: read('XppModelPublisher') || null,
     layer: read('XppModelLayer') || null,
-    elements: parseXppElements(text),
+    elements: findElements(text, 'XppElement', masked).flatMap((item) => readReference(item) ?? []),
   }
-}
-
-function parseXppElements(text: string): ProjectElementRef[] {
-  return findElements(text, 'XppElement').flatMap((item) => readReference(item) ?? [])
 }
 
 /** Returns null for an item without a name or a type. */
@@ -44,6 +42,7 @@ export function readReference({
 }: Pick<FoundElement, 'startTag' | 'content'>): ProjectElementRef | null {
   const read = (field: string) => readAttr(startTag, field) ?? readProperty(content, field) ?? ''
   const name = (readAttr(startTag, 'Include') ?? '').trim()
+  if (!name) return null
   const axType = read('AxType').trim()
-  return name && axType ? { name, axType, folder: normalizeFolder(read('Folder')) ?? '' } : null
+  return axType ? { name, axType, folder: normalizeFolder(read('Folder')) ?? '' } : null
 }

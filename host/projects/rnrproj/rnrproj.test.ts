@@ -218,3 +218,18 @@ test.each(['<!--', '<![CDATA[', '<?', '<XppElement>', '<XppElement ', `<XppEleme
     expect(performance.now() - start).toBeLessThan(2000)
   },
 )
+
+test('thousands of items are renamed or removed in linear time', () => {
+  const text = `<Project><ItemGroup>${item('A').repeat(3_000)}</ItemGroup></Project>`
+  const data = parseProject(text)
+  const start = performance.now()
+  const renamed = mergeProject(text, {
+    ...data,
+    elements: data.elements.map((element) => ({ ...element, name: 'B' })),
+  })!
+  const emptied = mergeProject(text, { ...data, elements: [] })!
+  // Quadratic time would be many seconds.
+  expect(performance.now() - start).toBeLessThan(2000)
+  expect(new Set(parseProject(renamed).elements.map(({ name }) => name))).toEqual(new Set(['B']))
+  expect(parseProject(emptied).elements).toEqual([])
+})

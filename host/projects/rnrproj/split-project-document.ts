@@ -1,10 +1,10 @@
 import { findElements, maskNonElements, TAG_REST } from './markup'
 
-/** A child element of the root, or the text between two of them. */
+/** A group that is a child of the root, or the text between two of them. */
 export interface Segment {
   text: string
-  /** The element's name in lower case; absent for other text. */
-  tag?: string
+  /** Absent for text that isn't a group. */
+  tag?: 'propertygroup' | 'itemgroup'
 }
 
 /** The parts add up to the whole text. */
@@ -22,15 +22,14 @@ export function isMergeableProjectDocument(text: string): boolean {
 }
 
 /** Returns null for a document that can't be rewritten safely. */
-export function splitProjectDocument(text: string): ProjectDocument | null {
-  const masked = maskNonElements(text)
+export function splitProjectDocument(text: string, masked = maskNonElements(text)): ProjectDocument | null {
   const root = new RegExp(`<Project\\b${TAG_REST}`).exec(masked)
   const rootEnd = [...masked.matchAll(/<\/Project\s*>/g)].at(-1)
   if (!root || root[0].endsWith('/>') || !rootEnd) return null
   const bodyStart = root.index + root[0].length
   if (rootEnd.index < bodyStart) return null
 
-  const segments = splitSegments(text.slice(bodyStart, rootEnd.index))
+  const segments = splitSegments(text.slice(bodyStart, rootEnd.index), masked.slice(bodyStart, rootEnd.index))
   // An item that is read but can't be removed, such as one inside <Choose>, would be duplicated by every rewrite.
   const removable = segments.flatMap((segment) => itemsOf(segment))
   if (removable.length !== (masked.match(/<XppElement[\s/>]/g) ?? []).length) return null
@@ -45,31 +44,35 @@ export function itemsOf({ tag, text }: Segment) {
 }
 
 /** Stops before an element, comment or CDATA section whose end is missing. */
-function splitSegments(body: string): Segment[] {
-  const masked = maskNonElements(body)
+function splitSegments(body: string, masked: string): Segment[] {
   const nextMarkup = /<(?:([a-z_][\w:.-]*)|!--|!\[CDATA\[)|$/gi
   const segments: Segment[] = []
+  let textStart = 0
   for (let at = 0; ; ) {
     nextMarkup.lastIndex = at
     const { index: start, 1: name } = nextMarkup.exec(masked)!
-    segments.push({ text: body.slice(at, start) })
     const end = name ? elementEndAt(masked, start) : undefined
-    if (!name || end === undefined) return segments
-    segments.push({ text: body.slice(start, end), tag: name.toLowerCase() })
+    if (end === undefined) return [...segments, { text: body.slice(textStart, start) }]
+    const tag = name!.toLowerCase()
+    if (tag === 'propertygroup' || tag === 'itemgroup') {
+      segments.push({ text: body.slice(textStart, start) }, { text: body.slice(start, end), tag })
+      textStart = end
+    }
     at = end
   }
 }
 
+const NEXT_TAG = new RegExp(`[^<]*(<(?!!--|!\\[CDATA\\[)${TAG_REST})`, 'y')
+
 /** Counts the nesting depth only; the names of end tags are not compared. */
 function elementEndAt(masked: string, start: number): number | undefined {
-  const nextTag = new RegExp(`[^<]*(<(?!!--|!\\[CDATA\\[)${TAG_REST})`, 'y')
-  nextTag.lastIndex = start
+  NEXT_TAG.lastIndex = start
   let depth = 0
   do {
-    const tag = nextTag.exec(masked)?.[1]
+    const tag = NEXT_TAG.exec(masked)?.[1]
     if (!tag) return undefined
     if (tag.startsWith('</')) depth--
     else if (!tag.endsWith('/>') && !/^<[?!]/.test(tag)) depth++
   } while (depth > 0)
-  return nextTag.lastIndex
+  return NEXT_TAG.lastIndex
 }
