@@ -96,6 +96,10 @@ test('the remote block names its repository, and syncs only after confirmation',
   }
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
+
+  // A merge in the terminal ends the divergence.
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  await page.waitForSelector('#git-remote-error', { hidden: true })
 })
 
 test('without a repository, the panel shows that of the metadata root, else a single sentence', async () => {

@@ -30,6 +30,8 @@ export function createGitRemotePanel(): GitRemotePanel {
   let workspaceRoot: string | undefined
   let isOtherRepository = false
   let isBusy = false
+  /** Whether the panel shows that the branches have diverged, which a merge in the terminal resolves. */
+  let hasDiverged = false
 
   const stateLine = h('p', { id: 'git-remote-state', className: 'status-line' })
   const button = (op: RemoteOp, label: string, action = () => runOperation(op)) =>
@@ -101,6 +103,7 @@ export function createGitRemotePanel(): GitRemotePanel {
         if (!isCurrent()) return
         isOtherRepository = !isSame
         showState(state)
+        if (hasDiverged && !isBusy && state.behind === 0) clearOutcome()
       })
       .catch(reportUnexpected)
   }
@@ -136,11 +139,17 @@ export function createGitRemotePanel(): GitRemotePanel {
     errorBlock.scrollIntoView({ block: 'nearest' })
   }
 
+  function clearOutcome() {
+    hasDiverged = false
+    errorBlock.hidden = true
+    errorText.textContent = ''
+    progress.textContent = ''
+  }
+
   async function whileBusy(text: string, work: () => Promise<RemoteState>) {
     if (isBusy) return
     isBusy = true
-    errorBlock.hidden = true
-    errorText.textContent = ''
+    clearOutcome()
     progress.textContent = text
     try {
       showState(await work())
@@ -154,6 +163,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       const { kind, stderr, state } = await gitRemote[op]()
       progress.textContent = kind ? (HINTS[kind] ?? '') : `${op} ok`
       if (kind) showError(`${op} failed (${kind})`, stderr)
+      hasDiverged = kind === 'diverged'
       return state
     })
   }
@@ -176,6 +186,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? '')
       else progress.textContent = 'sync ok (pull + push)'
       if (kind) showError(`sync ${error}`, stderr)
+      hasDiverged = kind === 'diverged'
       return state
     })
   }
