@@ -13,4 +13,15 @@ export default defineConfig({
     chunkSizeWarningLimit: 6000,
   },
   worker: { format: 'es' },
+  plugins: [
+    {
+      name: 'paint-after-start',
+      // A window is shown at its page's first paint, which has to wait until the script has built the workbench. Vite
+      // would remove the attribute from the page.
+      transformIndexHtml: {
+        order: 'post',
+        handler: (html) => html.replaceAll('<script type="module"', '$& blocking="render"'),
+      },
+    },
+  ],
 })
