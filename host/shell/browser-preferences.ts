@@ -10,9 +10,8 @@ const SMALL_SIZE = 10
 
 /**
  * Sets the bounds of the first window, and keeps the web apps out of the system's menus and off the desktop. Call it
- * while the browser isn't running. `--window-size` would override every later window too, which only
- * web apps want.
- * `app` is the one that will be shown. Its window opens as a dot in the middle of these bounds, because it is white until its page has painted.
+ * while the browser isn't running. `app` is the web app that will be shown, if any. Its window is white until its page
+ * has painted, so it opens as a dot in the middle of these bounds.
  */
 export function writeBrowserPreferences(
   profileFolder: string,

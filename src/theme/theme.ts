@@ -20,8 +20,8 @@ export interface ThemeHost {
 export type SettingsWriter = TarnForgeBridge['settings']['set']
 
 /**
- * Paints the theme that the host has set on the page, or else the system's preferred one, then keeps the theme in sync with the settings. Returns a
- * settings writer that applies a new colour theme without waiting for the host's push.
+ * Paints the theme that the host has set on the page, or else the system's preferred one, then keeps the theme in sync
+ * with the settings. Returns a settings writer that applies a new colour theme without waiting for the host's push.
  */
 export function startTheme(
   settings: Pick<TarnForgeBridge['settings'], 'get' | 'set' | 'onChanged'>,
