@@ -18,9 +18,14 @@ export function createUserBubble(text: string, tag: string | null): HTMLElement 
   return bubble
 }
 
+/** The characters that a frame adds to a reply. Drawing a megabyte at once would block the page for a second. */
+const CHARACTERS_PER_FRAME = 10_000
+
 /** A reply that is drawn at most once per frame until `finish` is called. */
 export function createAssistantBubble(list: MessageList, initialText = '') {
   let text = initialText
+  let shownLength = 0
+  let finalLength = 0
   const cursor = h('span', { className: 'chat-stream-cursor', ariaHidden: 'true' }, '▍')
   const element = h('div', { className: 'chat-bubble chat-assistant chat-md chat-streaming' }, cursor)
   const renderMarkdown = createMarkdownRenderer(element)
@@ -34,6 +39,11 @@ export function createAssistantBubble(list: MessageList, initialText = '') {
     const cursorParent = lastLine ?? element
     cursorParent.append(cursor)
     list.follow()
+    if (shownLength < text.length) flushStreamedText()
+  })
+  const drawRest = oncePerFrame(() => {
+    complete()
+    list.follow()
   })
 
   return {
@@ -42,18 +52,26 @@ export function createAssistantBubble(list: MessageList, initialText = '') {
       text += token
       flushStreamedText()
     },
-    /** Draws the rest at once and returns the whole text. */
+    /** Draws the rest, a very long one over several frames, and returns the whole text. */
     finish() {
-      render()
       element.classList.remove('chat-streaming')
-      if (text.trim()) element.append(createArtifactButton(text, list))
+      complete()
       return text
     },
   }
 
+  function complete() {
+    render()
+    if (shownLength < text.length) drawRest()
+    else if (text.trim()) element.append(createArtifactButton(text, list))
+  }
+
   function render() {
     cursor.remove()
-    renderMarkdown(text)
+    // A single long block is drawn again as a whole, so it grows faster.
+    shownLength += Math.max(CHARACTERS_PER_FRAME, shownLength - finalLength)
+    shownLength = Math.min(shownLength, text.length)
+    finalLength = renderMarkdown(text.slice(0, shownLength))
   }
 }
 

@@ -65,6 +65,26 @@ test('streams a reply as text, keeps it after an error, and retries the same con
   await done()
 })
 
+test('draws a reply in the same way however it arrives, and a very long one to its end', async () => {
+  const html = () => page.$$eval('.chat-assistant', (all) => all.at(-1)!.innerHTML)
+  const markdown = `# a\n\n- b\n- c\n\nd\n- e\n\`\`\`\nf\n\`\`\`\n1. g\n2. h\n\n*i*\nj`
+  await send('a')
+  for (const text of markdown) await stream({ type: 'token', text })
+  await done()
+  const streamed = await html()
+  await send('b')
+  await stream({ type: 'token', text: markdown })
+  await done()
+  expect(streamed).toBe(await html())
+
+  await send('c')
+  const words = `${'word '.repeat(10)}\n\n`.repeat(2000)
+  await stream({ type: 'token', text: `${words}**end**` })
+  await done()
+  await expect.poll(() => texts('.chat-assistant strong')).toEqual(['end'])
+  expect((await texts('.chat-md-p')).filter((text) => text === 'word '.repeat(10))).toHaveLength(2000)
+})
+
 test("shows its own errors after a late Stop, but not another window's", async () => {
   await stream({ type: 'error', message: 'foreign' })
   await send('a')

@@ -6,6 +6,8 @@ import { type CodeToken, tokenizeXppForChat } from './xpp-highlight'
 
 const CODE_COLLAPSE_LINES = 24
 const COPY_FEEDBACK_MS = 1200
+/** Longer code is shown without colors, which take an element for each word. */
+const MAX_COLORED_LENGTH = 100_000
 /** Code is drawn in chunks of this many lines, so that a growing block lays out only its last chunk again. */
 const CHUNK_LINES = 50
 
@@ -49,9 +51,8 @@ export function createCodeBlock(lang: string | null) {
     show(newCode: string) {
       code = newCode
       lineCount = code.split('\n').length
-      showChunks(
-        splitIntoChunks(lang === 'xpp' || lang === 'x++' ? tokenizeXppForChat(code) : [{ text: code }]),
-      )
+      const isColored = (lang === 'xpp' || lang === 'x++') && code.length <= MAX_COLORED_LENGTH
+      showChunks(splitIntoChunks(isColored ? tokenizeXppForChat(code) : [{ text: code }]))
       updateFolding()
     },
   }

@@ -1,13 +1,33 @@
 import './markdown-renderer.css'
 import { h } from '../dom/h'
 import { createCodeBlock } from './code-block'
-import { type Block, parseMarkdownBlocks, type Span } from './markdown'
+import { type Block, parseMarkdownBlocks, plainBlocks, type Span } from './markdown'
 import { createChildPatcher, type ItemView } from './patch-children'
 
-/** Returns a function that shows markdown in `bubble`. Each call redraws only the blocks that changed. */
-export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => void {
+/** The rest of a reply is shown without formatting: with more elements, every layout would block the page. */
+const MAX_ELEMENTS = 10_000
+
+/**
+ * Returns a function that shows markdown in `bubble`. The text may only grow between calls, so that each call parses and
+ * draws only its last blocks. It returns the length of the text that is final.
+ */
+export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => number {
   const showBlocks = createChildPatcher(bubble, createBlockView)
-  return (text) => showBlocks(parseMarkdownBlocks(text))
+  const elements = bubble.getElementsByTagName('*')
+  let finalBlocks = 0
+  let finalLength = 0
+  let isPlain = false
+  return (text) => {
+    const offsets: number[] = []
+    isPlain ||= elements.length > MAX_ELEMENTS
+    const blocks = (isPlain ? plainBlocks : parseMarkdownBlocks)(text.slice(finalLength), offsets)
+    showBlocks(blocks, finalBlocks)
+    // The last line can still become an item of the list before it.
+    const added = Math.max(0, blocks.length - 2)
+    finalBlocks += added
+    finalLength += offsets[added] ?? 0
+    return finalLength
+  }
 }
 
 function createBlockView(block: Block): ItemView<Block> {

@@ -19,38 +19,64 @@ const PARAGRAPH_ENDS = [/^\s*$/, FENCE, HEADING, BULLET_ITEM, ORDERED_ITEM]
 /** Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker. */
 const MARKED = /`[^`\n]*`|\[|\*\*[^*\n]+\*\*|\*[^*\n]+\*|(?<![\p{L}\p{N}_])(__?)[^_\n]+\1(?![\p{L}\p{N}_])/gu
 
-export function parseMarkdownBlocks(text: string): Block[] {
+/** A longer paragraph or bullet list continues in another block, so that a growing one isn't drawn again as a whole. */
+const MAX_BLOCK_LENGTH = 10_000
+
+/** `offsets` receives the start of each block. */
+export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block[] {
   const lines = text.split('\n')
   const blocks: Block[] = []
   let index = 0
+  let offset = 0
 
   function takeWhile(belongs: (line: string) => boolean) {
     const start = index
-    while (index < lines.length && belongs(lines[index]!)) index++
+    while (index < lines.length && belongs(lines[index]!)) offset += lines[index++]!.length + 1
     return lines.slice(start, index)
   }
 
   while (index < lines.length) {
     const line = lines[index++]!
+    const start = offset
+    const fits = (next: string) => offset + next.length - start <= MAX_BLOCK_LENGTH
+    offset += line.length + 1
     if (!line.trim()) continue
+    offsets.push(start)
     const fence = FENCE.exec(line)
     const [, marks, title = ''] = HEADING.exec(line) ?? []
     const marker = [BULLET_ITEM, ORDERED_ITEM].find((item) => item.test(line))
     if (fence) {
       const code = takeWhile((next) => !FENCE.test(next)).join('\n')
       blocks.push({ kind: 'code', lang: fence[1] || null, code })
-      index++
+      offset += (lines[index++]?.length ?? 0) + 1
     } else if (marks) {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
-      const itemLines = [line, ...takeWhile((next) => marker.test(next))]
-      const start = marker === ORDERED_ITEM ? Number(/\d{1,9}/.exec(line)) : null
+      // Numbers would start again in another block.
+      const belongs = (next: string) => marker.test(next) && (marker === ORDERED_ITEM || fits(next))
+      const itemLines = [line, ...takeWhile(belongs)]
+      const number = marker === ORDERED_ITEM ? Number(/\d{1,9}/.exec(line)) : null
       const items = itemLines.map((item) => parseMarkdownInline(item.replace(marker, '')))
-      blocks.push({ kind: 'list', start, items })
+      blocks.push({ kind: 'list', start: number, items })
+    } else if (line.length > MAX_BLOCK_LENGTH) {
+      lines[--index] = line.slice(MAX_BLOCK_LENGTH)
+      offset = start + MAX_BLOCK_LENGTH
+      blocks.push({ kind: 'paragraph', spans: parseMarkdownInline(line.slice(0, MAX_BLOCK_LENGTH)) })
     } else {
-      const rest = takeWhile((next) => !PARAGRAPH_ENDS.some((end) => end.test(next)))
+      const rest = takeWhile((next) => fits(next) && !PARAGRAPH_ENDS.some((end) => end.test(next)))
       blocks.push({ kind: 'paragraph', spans: parseMarkdownInline([line, ...rest].join('\n')) })
     }
+  }
+  return blocks
+}
+
+/** Returns the text as paragraphs without any markup. */
+export function plainBlocks(text: string, offsets: number[]): Block[] {
+  const blocks: Block[] = []
+  for (let start = 0; start < text.length; start += MAX_BLOCK_LENGTH) {
+    offsets.push(start)
+    const part = text.slice(start, start + MAX_BLOCK_LENGTH)
+    blocks.push({ kind: 'paragraph', spans: [{ kind: 'text', text: part }] })
   }
   return blocks
 }

@@ -7,17 +7,19 @@ export interface ItemView<T> {
 
 /**
  * Returns a function that makes `parent` show a list of JSON values, one child each. Children of unchanged items
- * are kept, and with them their layout, focus and text selection.
+ * are kept, and with them their layout, focus and text selection. The first `kept` children stay, and the items follow
+ * them.
  */
 export function createChildPatcher<T>(
   parent: HTMLElement,
   createView: (item: T) => ItemView<T>,
-): (items: T[]) => void {
+): (items: T[], kept?: number) => void {
   const shown: { json: string; view: ItemView<T> }[] = []
 
-  return (items) => {
-    for (const { view } of shown.splice(items.length)) view.element.remove()
-    for (const [index, item] of items.entries()) {
+  return (items, kept = 0) => {
+    for (const { view } of shown.splice(kept + items.length)) view.element.remove()
+    for (const [offset, item] of items.entries()) {
+      const index = kept + offset
       const json = JSON.stringify(item)
       const previous = shown[index]
       if (previous?.json === json) continue
