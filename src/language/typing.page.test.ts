@@ -135,3 +135,10 @@ test('a method typed into an element file is indented like the others', async ()
     `<AxClass>\n\t\t<Method>\n\t\t\t<Source><![CDATA[\n${method}\n]]></Source>\n\t\t</Method>\n${markup}</AxClass>`,
   )
 })
+
+test('the statements of a case are indented', async () => {
+  await page.evaluate(() => (window.offeredNames = []))
+  await open('switch (a)\n{\n    |\n}', 'xpp')
+  await page.keyboard.type('case NoYes::Yes:\nbreak;')
+  expect(await text()).toBe('switch (a)\n{\n    case NoYes::Yes:\n        break;\n}')
+})

@@ -34,6 +34,10 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
         action: { indentAction: languages.IndentAction.None, appendText: '/// ' },
       },
       {
+        beforeText: /^\s*(?:case\b.*|default\s*):\s*$/i,
+        action: { indentAction: languages.IndentAction.Indent },
+      },
+      {
         // A new CDATA section in an element file, "<![CDATA[|]]": the code doesn't continue the markup's indentation.
         beforeText: /^$/,
         afterText: /^\]\]/,
