@@ -37,6 +37,10 @@ test('symbols nest as the declarations do, and leave out what is inside methods'
   ])
 })
 
+test('the symbols of text that is not X++ stay few enough to be sent', () => {
+  expect(extractSymbols(parser.parse('word\n'.repeat(50_000))).length).toBeLessThanOrEqual(10_000)
+})
+
 test('comments, classes, methods and blocks over several lines fold', () => {
   const tree = parser.parse('/* a\n b */\nclass Demo\n{\n    void run()\n    {\n    }\n    void go() { }\n}')
   expect(computeFoldingRanges(tree)).toEqual([

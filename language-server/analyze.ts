@@ -38,6 +38,9 @@ export const MAX_PARSED_LENGTH = 2_000_000
 /** A document with this many errors is not X++, and more diagnostics would only slow the editor down. */
 const MAX_DIAGNOSTICS = 1000
 
+/** A list with more symbols comes from text that isn't X++; sending it would block every process on its way. */
+const MAX_SIBLING_SYMBOLS = 10_000
+
 const SYMBOL_NODES: Partial<Record<string, SymbolKind>> = {
   class_declaration: 'class',
   interface_declaration: 'interface',
@@ -91,7 +94,7 @@ export function extractSymbols(tree: XppTree): XppSymbol[] {
 }
 
 function symbolsIn(node: XppNode): XppSymbol[] {
-  return node.children.flatMap((child) => {
+  return node.children.slice(0, MAX_SIBLING_SYMBOLS).flatMap((child) => {
     const kind = SYMBOL_NODES[child.type]
     if (!kind) return SYMBOL_CONTAINERS.has(child.type) ? symbolsIn(child) : []
     const { start, end } = child

@@ -34,6 +34,7 @@ export function createPacOutputParser(onEvent: (event: PacOutputEvent) => void):
   const seenIds = new Set<string>()
   return createLineSplitter((line) => {
     const text = line.trim()
+    if (!text) return
     for (const id of parseCorrelationIds(text)) {
       if (!seenIds.has(id)) onEvent({ kind: 'correlation', text: id })
       seenIds.add(id)

@@ -12,7 +12,7 @@ export function renameElementName(storedText: string, newName: string): string {
     refuse('expected exactly one root element')
   const element = tree[root]
   if (!isNode(element) || typeof element.Name !== 'string') refuse(`<${root}> has no plain-text <Name> child`)
-  return emitDocument({ [root]: { ...element, Name: name } }, storedText)
+  return emitDocument({ [root]: { ...element, Name: name } }, storedText, tree)
 }
 
 function parse(text: string): XmlNode {
