@@ -1,4 +1,5 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
 import { methodNameOffset } from '@tarn-forge/metadata-index/xpp-header'
 import type { Location } from 'vscode-languageserver/node'
@@ -11,7 +12,6 @@ interface FoundReferences {
   truncated: boolean
 }
 
-const MAX_REFERENCES = 200
 const MAX_CANDIDATE_FILES = 500
 
 /**

@@ -29,7 +29,10 @@ export interface Content {
 /** Returns a file's content, or null after recording the failure. An unreadable file keeps its existing rows. */
 export function readContent(run: Run, { id, folder, name }: FileInFolder): Content | null {
   try {
-    return readElementBytes(`${run.root}/${folder.path}/${name}`)
+    const path = `${run.root}/${folder.path}/${name}`
+    const content = readElementBytes(path)
+    if (isUtf16(content.bytes)) throw new Error(`${path} is not UTF-8 text`)
+    return content
   } catch (error) {
     if (isMissing(error)) run.writer.removeFile(id)
     else {
@@ -76,6 +79,10 @@ export function writeContent(
   writer.markRead(id, allTiers ? 4 : 2, version)
   return true
 }
+
+/** Recognises the byte order mark. The platform writes UTF-8 only, and the editor can't open any other text. */
+const isUtf16 = ([first, second]: Buffer) =>
+  (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)
 
 export function writeSlices({ writer }: Run, id: number, bytes: Buffer): void {
   for (const slice of splitIntoSlices(bytes)) writer.addSource(id, slice, slice.source)

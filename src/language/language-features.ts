@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { DocumentSymbol } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
@@ -116,6 +117,8 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       const reply = await documents
         .request('textDocument/references', model, { position: toPosition(position), context })
         .catch(showError)
+      if (reply?.length === MAX_REFERENCES)
+        showToast(`Only the first ${MAX_REFERENCES} references are listed`)
       return (reply ?? []).map(({ uri, range }) => ({
         uri: monaco.Uri.parse(uri),
         range: toEditorRange(range),

@@ -69,12 +69,16 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     if (!result) return showMessage('index unavailable')
     const rows = result.elements.filter(({ type }) => type.startsWith('Ax')).map(createRow)
     if (rows.length === 0) return showMessage(result.ready ? 'no elements' : 'index not ready')
-    list.show(rows.map((row) => ({ element: row.element, item: row })))
+    const entries = rows.map((row) => ({ element: row.element, item: row }))
+    const isFull = result.elements.length === MAX_ROWS
+    list.show(
+      isFull ? [...entries, messageEntry(`first ${MAX_ROWS} elements — type to find others`)] : entries,
+    )
     list.activate(rows.findIndex(({ checkbox }) => !checkbox.disabled))
   }
 
   function showMessage(text: string) {
-    list.show([{ element: h('div', { className: 'quick-open-item quick-open-message' }, text) }])
+    list.show([messageEntry(text)])
     updateFooter()
   }
 
@@ -137,6 +141,10 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     reportAdded(result)
   }
 }
+
+const messageEntry = (text: string) => ({
+  element: h('div', { className: 'quick-open-item quick-open-message' }, text),
+})
 
 function reportAdded(result: ElementBatchAddResult) {
   if (!result.ok) return showToast(result.reason, 'error')

@@ -53,7 +53,8 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
     outputSection,
   )
 
-  showTests(emptyTestTree)
+  treeView.showTests(emptyTestTree, 'Discovering X++ tests…')
+  updateToolbar()
   bridge.tests.onState(showRun)
   bridge.aot.onIndexed(createDebounce(() => void rediscoverTests(), REDISCOVER_DELAY_MS).schedule)
   loadInitialState().catch(reportUnexpected)

@@ -60,15 +60,17 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
   return {
     element: tree.element,
     focus: tree.focus,
-    showTests({ models }: TestTree) {
+    showTests(
+      { models }: TestTree,
+      emptyMessage = 'No X++ tests discovered (classes extending SysTestCase).',
+    ) {
       // Discovery runs after every save, and usually finds the same tests.
-      const json = JSON.stringify(models)
+      const json = JSON.stringify(models.length > 0 ? models : emptyMessage)
       if (json === shownJson) return
       shownJson = json
       glyphRows = []
       classPaths.clear()
-      const empty = messageNode('No X++ tests discovered (classes extending SysTestCase).')
-      tree.show('tests', models.length > 0 ? models.map(modelNode) : [empty])
+      tree.show('tests', models.length > 0 ? models.map(modelNode) : [messageNode(emptyMessage)])
     },
     showStates(states: TestNodeStates) {
       nodeStates = states
