@@ -33,7 +33,7 @@ export interface TreeNode extends RowContent {
   startsOpen?: boolean
   /**
    * For a branch in a long list: it is rendered as a plain `li` and gets its `details` when first opened.
-   * With `data` it has the `details` from the start, so that selectors find the attributes.
+   * With `data`, which selectors search for, or `startsOpen` it has the `details` from the start.
    */
   isListItem?: boolean
   chevronTooltip?: string
@@ -223,7 +223,8 @@ export function createTree(label: string): Tree {
 
   function createItem(node: TreeNode, parent: Item): Item {
     const item = newItem(node, parent, element)
-    draw(item, node.children !== undefined && (!node.isListItem || node.data !== undefined))
+    const isPlain = node.isListItem && !node.data && !node.startsOpen
+    draw(item, node.children !== undefined && !isPlain)
     if (node.startsOpen) setOpen(item, true)
     return item
   }
@@ -277,29 +278,33 @@ export function createTree(label: string): Tree {
   /** Orders the children's elements, grouping consecutive `li` elements into lists. */
   function arrange(parent: Item) {
     const reusableLists = parent.lists
-    /** Maps each list to its rows, and each `details` to an empty array. */
-    const blocks = new Map<HTMLElement, HTMLElement[]>()
-    let rows: HTMLElement[] | undefined
+    /** Maps each list to its items, and each `details` to an empty array. */
+    const blocks = new Map<HTMLElement, Item[]>()
+    let items: Item[] | undefined
     parent.lists = []
-    for (const { element } of parent.children) {
-      if (element instanceof HTMLDetailsElement) {
-        blocks.set(element, [])
-        rows = undefined
+    for (const item of parent.children) {
+      if (item.element instanceof HTMLDetailsElement) {
+        blocks.set(item.element, [])
+        items = undefined
         continue
       }
-      if (!rows || rows.length === LIST_ROWS) {
+      if (!items || items.length === LIST_ROWS) {
         const list = reusableLists.shift() ?? h('ul', { role: 'none' })
         parent.lists.push(list)
-        rows = []
-        blocks.set(list, rows)
+        items = []
+        blocks.set(list, items)
       }
-      rows.push(element)
+      items.push(item)
     }
     for (const list of parent.lists) {
-      const rows = blocks.get(list)!
+      const items = blocks.get(list)!
+      const rowCount = items.reduce((sum, item) => sum + countRows(item), 0)
       list.style.setProperty('--depth', `${parent.depth + 1}`)
-      list.style.setProperty('--rows', `${rows.length}`)
-      putInOrder(list, rows)
+      list.style.setProperty('--rows', `${rowCount}`)
+      putInOrder(
+        list,
+        items.map(({ element }) => element),
+      )
     }
     for (const list of reusableLists) list.remove()
     putInOrder(parent.details ?? parent.element, [...blocks.keys()])
@@ -497,6 +502,11 @@ function newItem(node: TreeNode, parent: Item | null, element: HTMLElement): Ite
 }
 
 const isOpen = ({ details }: Item) => details?.open === true
+
+/** Counts the item's own row and those of its open branches. */
+function countRows(item: Item): number {
+  return isOpen(item) ? item.children.reduce((sum, child) => sum + countRows(child), 1) : 1
+}
 
 function isSameKind(a: TreeNode, b: TreeNode) {
   return !a.children === !b.children && a.isListItem === b.isListItem

@@ -135,6 +135,7 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
       tooltip: `${className}\n${filePath}`,
       leadingAction: runAction(`Run ${className}`, [testClass]),
       startsOpen: true,
+      isListItem: true,
       children: () => children.flatMap((create) => create()),
       onDoubleClick: () => open(filePath),
       keys: { Enter: () => open(filePath) },
