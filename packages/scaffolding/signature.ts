@@ -16,7 +16,9 @@ export const MODIFIERS: ReadonlySet<string> = new Set(
   'public private protected internal static final abstract display edit server client'.split(' '),
 )
 
-/** Far above any real header with its attributes and comments. It keeps damaged text from blocking the caller's thread. */
+// Both are far above anything real, and keep damaged text from blocking the caller's thread.
+const MAX_SIGNATURE_LENGTH = 20_000
+/** Includes the attributes and comments before the method's name. */
 const MAX_HEADER_LENGTH = 50_000
 
 /** Plain text, a verbatim string, a string, a comment, or any single character. What is not closed extends to the end. */
@@ -25,7 +27,7 @@ const TOKEN =
 
 /** Parses the header of an X++ method, ignoring its attributes and comments. Throws if the text isn't one. */
 export function parseSignature(signature: string): ParsedSignature {
-  if (signature.length > MAX_HEADER_LENGTH)
+  if (signature.length > MAX_SIGNATURE_LENGTH)
     throw new Error(`a method signature can't have ${signature.length} characters`)
   const text = withoutAttributesAndComments(signature).replace(/\s+/g, ' ')
   const match = text.endsWith(')') && /^(.+?) (\w+) ?\((.*)\)$/.exec(text)

@@ -1,7 +1,7 @@
 import { findElements, maskNonElements, replaceContent } from './markup'
 import { mergeItems } from './merge-items'
-import { parseProject } from './parse-project'
-import { type ProjectData, type PropertyTag, propertyValues } from './project-data'
+import { parseProperties } from './parse-project'
+import { type ProjectData, type ProjectProperties, type PropertyTag, propertyValues } from './project-data'
 import { groupLines, propertyLine } from './serialize-project'
 import { type Segment, splitProjectDocument } from './split-project-document'
 
@@ -14,16 +14,21 @@ const DESCRIPTOR_TAGS: readonly string[] = ['XppModelPublisher', 'XppModelLayer'
  * every other character. Returns null if the text is not mergeable; the file must then be left alone.
  */
 export function mergeProject(existingText: string, data: ProjectData): string | null {
-  const document = splitProjectDocument(existingText)
+  const masked = maskNonElements(existingText)
+  const document = splitProjectDocument(existingText, masked)
   if (!document) return null
   const { header, segments, footer } = document
   const newline = /\r?\n/.exec(existingText)?.[0] ?? '\n'
-  mergeProperties(segments, changedProperties(parseProject(existingText), data), newline)
+  const before = parseProperties(existingText, masked, document)
+  mergeProperties(segments, changedProperties(before, data), newline)
   mergeItems(segments, data.elements, newline)
   return header + segments.map(({ text }) => text).join('') + footer
 }
 
-function changedProperties(before: ProjectData, after: ProjectData): [tag: string, value: string][] {
+function changedProperties(
+  before: ProjectProperties,
+  after: ProjectProperties,
+): [tag: string, value: string][] {
   const oldValues: Record<string, string> = propertyValues(before)
   return Object.entries(propertyValues(after)).filter(
     // An identity on disk is never replaced by an empty one.

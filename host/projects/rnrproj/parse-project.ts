@@ -4,14 +4,30 @@ import {
   type ProjectElementRef,
 } from '@tarn-forge/common/project-rules'
 import { type FoundElement, findElements, maskNonElements, readAttr, readProperty } from './markup'
-import { DEFAULT_FRAMEWORK_VERSION, type ProjectData, type PropertyTag } from './project-data'
-import { splitProjectDocument } from './split-project-document'
+import {
+  DEFAULT_FRAMEWORK_VERSION,
+  type ProjectData,
+  type ProjectProperties,
+  type PropertyTag,
+} from './project-data'
+import { type ProjectDocument, splitProjectDocument } from './split-project-document'
 
 /** Never throws: whatever is missing or unreadable gets its default. */
 export function parseProject(text: string): ProjectData {
   const masked = maskNonElements(text)
+  return {
+    ...parseProperties(text, masked, splitProjectDocument(text, masked)),
+    elements: findElements(text, 'XppElement', masked).flatMap((item) => readReference(item) ?? []),
+  }
+}
+
+export function parseProperties(
+  text: string,
+  masked: string,
+  document: ProjectDocument | null,
+): ProjectProperties {
   // Edits go to the top-level groups, so a copy elsewhere, such as in a <Target>, must not hide their values.
-  const groups = (splitProjectDocument(text, masked)?.segments ?? [])
+  const groups = (document?.segments ?? [])
     .flatMap((segment) => (segment.tag === 'propertygroup' ? segment.text : []))
     .join('')
   const maskedGroups = maskNonElements(groups)
@@ -31,7 +47,6 @@ export function parseProject(text: string): ProjectData {
     syncDbOnBuild: read('XppSynchronizeDatabaseOnBuild').trim().toLowerCase() === 'true',
     publisher: read('XppModelPublisher') || null,
     layer: read('XppModelLayer') || null,
-    elements: findElements(text, 'XppElement', masked).flatMap((item) => readReference(item) ?? []),
   }
 }
 

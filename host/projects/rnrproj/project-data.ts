@@ -20,6 +20,8 @@ export interface ProjectData {
   elements: ProjectElementRef[]
 }
 
+export type ProjectProperties = Omit<ProjectData, 'elements'>
+
 export const DEFAULT_FRAMEWORK_VERSION = 'v4.6'
 
 export function emptyProjectData(): ProjectData {
@@ -41,7 +43,7 @@ export function emptyProjectData(): ProjectData {
 export type PropertyTag = keyof ReturnType<typeof propertyValues>
 
 /** Returns the managed properties by tag, in the order in which they are written. */
-export function propertyValues(data: ProjectData) {
+export function propertyValues(data: ProjectProperties) {
   return {
     ProjectGuid: data.guid,
     TargetFrameworkVersion: data.targetFrameworkVersion,
