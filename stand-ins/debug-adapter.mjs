@@ -28,6 +28,9 @@ const { values: options } = parseArgs({
   },
 })
 
+/** Windows ignores letter case, as do real adapters there. */
+const comparable = (path) => (process.platform === 'win32' ? path?.toLowerCase() : path)
+
 const breakpointsByPath = new Map()
 const ignoredPaths = new Set()
 let program = options.program
@@ -45,8 +48,9 @@ const handlers = {
   },
   setBreakpoints({ source, breakpoints }, respond) {
     program ??= source.path
-    if (!isInitialized) ignoredPaths.add(source.path)
-    if (!ignoredPaths.has(source.path)) breakpointsByPath.set(source.path, breakpoints)
+    const path = comparable(source.path)
+    if (!isInitialized) ignoredPaths.add(path)
+    if (!ignoredPaths.has(path)) breakpointsByPath.set(path, breakpoints)
     respond({ breakpoints: breakpoints.map(({ line }) => ({ line, verified: isInitialized })) })
   },
   launch(_args, respond) {
@@ -112,7 +116,9 @@ function handle({ seq: request_seq, command, arguments: args }) {
 function run() {
   timer = setInterval(() => {
     if (!advance()) return
-    const breakpoint = breakpointsByPath.get(program)?.find((candidate) => candidate.line === line)
+    const breakpoint = breakpointsByPath
+      .get(comparable(program))
+      ?.find((candidate) => candidate.line === line)
     if (breakpoint?.logMessage) print(breakpoint.logMessage)
     else if (breakpoint) stop('breakpoint')
   }, LINE_DURATION_MS)

@@ -1,3 +1,4 @@
+import { normalize } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import type { DebugProtocol } from '@vscode/debugprotocol'
 import type { BreakpointsSnapshot, DebugRequestResult, StoredBreakpoint } from './channels'
@@ -23,11 +24,13 @@ export function createBreakpointSender({ storedFiles, request, onFailure }: Depe
   }
 
   async function send(uri: string, stored: StoredBreakpoint[] = []) {
-    const path = canonicalUriToFsPath(uri)
+    const storedPath = canonicalUriToFsPath(uri)
     const breakpoints = stored.filter(({ enabled }) => enabled).map(toSourceBreakpoint)
     const content = JSON.stringify(breakpoints)
-    if (path === null || sent.get(uri) === content) return
+    if (storedPath === null || sent.get(uri) === content) return
     sent.set(uri, content)
+    // Adapters may compare paths as texts, so they get the system's separators.
+    const path = normalize(storedPath)
     const result = await request({ source: { path }, breakpoints })
     if (!result.ok) onFailure(`setBreakpoints ${path}: ${result.reason}`)
   }
