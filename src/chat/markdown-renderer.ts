@@ -5,7 +5,11 @@ import { type Block, parseMarkdownBlocks, plainBlocks, type Span } from './markd
 import { createChildPatcher, type ItemView } from './patch-children'
 
 /** The rest of a reply is shown without formatting: with more elements, every layout would block the page. */
-const MAX_ELEMENTS = 10_000
+const MAX_ELEMENTS = 20_000
+const PLAIN_NOTICE: Block = {
+  kind: 'paragraph',
+  spans: [{ kind: 'italic', text: 'The rest of this long reply is shown without formatting.' }],
+}
 
 /**
  * Returns a function that shows markdown in `bubble`. The text may only grow between calls, so that each call parses and
@@ -19,7 +23,10 @@ export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => n
   let isPlain = false
   return (text) => {
     const offsets: number[] = []
-    isPlain ||= elements.length > MAX_ELEMENTS
+    if (!isPlain && elements.length > MAX_ELEMENTS) {
+      isPlain = true
+      showBlocks([PLAIN_NOTICE], finalBlocks++)
+    }
     const blocks = (isPlain ? plainBlocks : parseMarkdownBlocks)(text.slice(finalLength), offsets)
     showBlocks(blocks, finalBlocks)
     // The last line can still become an item of the list before it.

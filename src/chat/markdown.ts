@@ -70,13 +70,15 @@ export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block
   return blocks
 }
 
-/** Returns the text as paragraphs without any markup. */
+/** Returns the text as paragraphs without any markup, split between lines. */
 export function plainBlocks(text: string, offsets: number[]): Block[] {
   const blocks: Block[] = []
-  for (let start = 0; start < text.length; start += MAX_BLOCK_LENGTH) {
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + MAX_BLOCK_LENGTH
+    const lineEnd = end < text.length ? text.lastIndexOf('\n', end - 1) : -1
+    if (lineEnd > start) end = lineEnd + 1
     offsets.push(start)
-    const part = text.slice(start, start + MAX_BLOCK_LENGTH)
-    blocks.push({ kind: 'paragraph', spans: [{ kind: 'text', text: part }] })
+    blocks.push({ kind: 'paragraph', spans: [{ kind: 'text', text: text.slice(start, end) }] })
   }
   return blocks
 }
