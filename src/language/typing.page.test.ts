@@ -49,6 +49,10 @@ await page.evaluate(() => {
 })
 beforeEach(() => page.evaluate(() => editor.getModel()?.dispose()))
 
+interface ModelWithTokens extends codeEditor.editor.ITextModel {
+  tokenization: { forceTokenization(line: number): void }
+}
+
 /** Opens a document with the cursor at "|". */
 const open = (text: string, language: string) =>
   page.evaluate(
@@ -57,6 +61,8 @@ const open = (text: string, language: string) =>
       editor.setModel(model)
       editor.focus()
       editor.setPosition(model.getPositionAt(text.indexOf('|')))
+      // Otherwise done in idle time, until which Enter doesn't indent.
+      ;(model as ModelWithTokens).tokenization.forceTokenization(model.getLineCount())
     },
     text,
     language,
