@@ -277,7 +277,11 @@ export function createAotService({
       nextRescan ??= rescanEnded.then(() => {
         nextRescan = undefined
         const rescan = worker.request('reindex')
-        rescanEnded = rescan.catch(() => {})
+        rescanEnded = rescan
+          .catch(() => {})
+          .then(() => {
+            if (!backgroundActive) status.aotProgressDone()
+          })
         return rescan.then((stats) => {
           if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
           return stats

@@ -53,6 +53,10 @@ interface IndexRequestsDeps {
 const EARLY_REPLY_MIN_FILES = 5000
 /** Files between two progress events of a sweep. */
 const SWEEP_PROGRESS_FILES = 2000
+/** A requested sweep reports its progress only after this time: it usually finds few changes, and is over sooner. */
+const QUIET_SWEEP_MS = 1500
+/** Files between two progress events of a requested sweep. Most files have changed if it is slow. */
+const SLOW_SWEEP_PROGRESS_FILES = 1000
 const LAST_TIER = 4
 /** For this long after a query, more are likely to follow. */
 const INTERACTIVE_MS = 1000
@@ -119,7 +123,11 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     reindex: () => {
       resume()
       const { index, root, isStale } = startRun(requireIndex(), false)
-      return reindexChangedAsync(index, root, undefined, undefined, isStale, batchMs)
+      const started = performance.now()
+      const onProgress = (files: number) => {
+        if (performance.now() - started > QUIET_SWEEP_MS) post({ type: 'progress', files, phase: 'reindex' })
+      }
+      return reindexChangedAsync(index, root, onProgress, SLOW_SWEEP_PROGRESS_FILES, isStale, batchMs)
     },
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }

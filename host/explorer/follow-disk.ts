@@ -57,9 +57,12 @@ export function followDisk(
   }
 
   async function accept(changes: DiskChange[] | undefined) {
+    const isLong = !changes || changes.length > MAX_REPORTED
+    // Indexing a branch switch can take a minute. The index then notifies the views again.
+    if (isLong) deps.reportFileChanges()
     // The views follow their files even while there is no index.
     await updateIndex(changes).catch(reportUnexpected)
-    if (!changes || changes.length > MAX_REPORTED) return deps.reportFileChanges()
+    if (isLong) return
     const pathsOf = (isRemoved: boolean) =>
       changes.filter(({ kind }) => (kind === 'removed') === isRemoved).map(({ path }) => path)
     deps.reportFileChanges({ changed: pathsOf(false), removed: pathsOf(true) })

@@ -19,6 +19,9 @@ export const MERGE_NAMES = 'ON CONFLICT (name) DO UPDATE SET is_part = 1 WHERE e
 /** Writes the rows of individual files. The caller must wrap the calls in a transaction. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
 
+/** So many names are remembered to skip those that were just written; source files share most of their words. */
+const MAX_WRITTEN_NAMES = 100_000
+
 export function createIndexWriter({ db }: IndexHandle) {
   const selectFolder = db.prepare<[string], IndexedFolder>(
     'SELECT id, path, model FROM folders WHERE path = ?',
@@ -65,6 +68,7 @@ export function createIndexWriter({ db }: IndexHandle) {
   const deleteFile = db.prepare('DELETE FROM files WHERE id = ?')
 
   const writtenTypes = [new Set<string>(), new Set<string>()] as const
+  const writtenNames = [new Set<string>(), new Set<string>()] as const
   let modelNames = readModelNames()
 
   return {
@@ -156,6 +160,10 @@ export function createIndexWriter({ db }: IndexHandle) {
     },
 
     addName(name: string, isPart: 0 | 1) {
+      const written = writtenNames[isPart]
+      if (written.has(name)) return
+      if (written.size === MAX_WRITTEN_NAMES) written.clear()
+      written.add(name)
       insertName.run(name, isPart)
     },
 
