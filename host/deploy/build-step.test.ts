@@ -17,6 +17,7 @@ const succeeded = {
 test.each<[Partial<BuildState>, string | undefined]>([
   [result(0, 1), undefined],
   [result(3, 0), 'build failed (3 errors)'],
+  [result(3, -1), 'build failed (3 errors)'],
   [result(0, -1), 'build did not finish — see the build output'],
   [{ lastResult: null }, 'build failed (1 errors)'],
   [{ module: null }, 'build ended with an internal error — see the build output'],

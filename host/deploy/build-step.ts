@@ -9,8 +9,9 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   if (build.module === null) return failed('build ended with an internal error — see the build output')
 
   const { errors, exitCode } = build.lastResult ?? { errors: 1, exitCode: 0 }
-  if (exitCode === -1) return failed('build did not finish — see the build output')
+  // The compiler itself exits with -1, too, after it has reported errors.
   if (errors > 0) return failed(`build failed (${errors} errors)`)
+  if (exitCode === -1) return failed('build did not finish — see the build output')
   if (exitCode !== 0) {
     logLine(`deploy gate: xppc exited ${exitCode} with 0 errors — continuing (error count is authoritative)`)
     for (const diagnostic of build.diagnostics)

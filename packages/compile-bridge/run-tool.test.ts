@@ -89,7 +89,7 @@ test("reports errors from either log, and never an earlier run's", async () => {
   const error = { severity: 'error', file: 'dynamics://Class/A/Method/run', line: 5, column: 5 }
   const first = await compile()
   expect(first).toMatchObject({ diagnostics: [error], diagnosticsSource: 'xml-log' })
-  expect(first.exitCode).toBeGreaterThan(0)
+  expect(first.exitCode).not.toBe(0)
   xppc.setOptions({ log: 'text', exitCode: 0 })
   expect(await compile()).toMatchObject({ exitCode: 0, diagnostics: [error], diagnosticsSource: 'text-log' })
   xppc.setOptions({ log: 'none', exitCode: 3 })

@@ -47,7 +47,11 @@ export async function runTool(
   }
   const notify = (message: string) => onOutput?.(`\ncompile-bridge: ${message}\n`)
 
+  // Not derived from the exit code: on Windows, the compiler exits with -1 after it has reported errors.
+  let isUnfinished = false
+
   function markUnfinished(reason: string) {
+    isUnfinished = true
     result.exitCode = -1
     result.stderr += `${result.stderr && '\n'}compile-bridge: ${reason}`
     // The user never sees `stderr`. A cancel is announced by the caller.
@@ -96,7 +100,7 @@ export async function runTool(
   const compiledFolder = join(folders.compiled, moduleName)
   for (const invocation of await plan({ folders, moduleName, sourceFolder, compiledFolder })) {
     await withLogFolder((logFolder) => invoke(invocation, logFolder))
-    if (result.exitCode === -1) break
+    if (isUnfinished) break
   }
   return { ...result, durationMs: Date.now() - startedAt }
 }
