@@ -32,7 +32,8 @@ const classes = {
 
 /**
  * The menu bar. Its drop-downs stay in the DOM while closed. Clicking doesn't move the focus, so that the Edit
- * rows act on the focused field or editor; opening a menu by keyboard does move the focus into it.
+ * rows act on the focused field or editor; opening a menu by keyboard, or the first menu key after a click, does
+ * move the focus into it.
  * Alt, F10 and Alt with a menu's first letter enter the bar from anywhere, and the focus returns when it closes.
  */
 export function createMenuBar(menus: Menus): HTMLElement {
@@ -59,6 +60,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
   listen(window, 'keydown', watchAlt, true)
   for (const type of ['pointerdown', 'wheel', 'blur'] as const)
     listen(window, type, () => (isAltAlone = false), { capture: true, passive: true })
+  listen(window, 'keydown', enterOpenMenu, true)
   listen(window, 'keydown', enterByKey)
   listen(window, 'keyup', enterByKey)
 
@@ -152,6 +154,20 @@ export function createMenuBar(menus: Menus): HTMLElement {
     return matchesChord(event, 'F10') && !menus.stateOf(menuRow('menu:debug-step-over')).enabled
   }
 
+  /** After a click, these keys are meant for the menu, and must not press a button or edit text behind it. */
+  function enterOpenMenu(event: KeyboardEvent) {
+    if (!opened || element.contains(document.activeElement)) return
+    if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') {
+      rememberFocus()
+      openNeighbor(opened, event.key)
+    } else if (['ArrowDown', 'ArrowUp', 'Enter', ' '].includes(event.key)) {
+      rememberFocus()
+      focusFirstRow(dropdownOf(opened))
+    } else return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+
   function rememberFocus() {
     const focused = document.activeElement
     if (focused instanceof HTMLElement && !element.contains(focused)) returnTo = focused
@@ -169,16 +185,20 @@ export function createMenuBar(menus: Menus): HTMLElement {
     const item = (event.target as Element).closest<HTMLElement>('.titlebar-menu-item')
     if (!item) return
     const isOnButton = event.target === buttonOf(item)
-    if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') {
-      const step = event.key === 'ArrowLeft' ? -1 : 1
-      const next = items[(items.indexOf(item as HTMLDivElement) + step + items.length) % items.length]!
-      const wasOpen = opened !== undefined
-      buttonOf(next).focus()
-      if (wasOpen) openByKeyboard(next)
-    } else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openByKeyboard(item)
+    if (event.key === 'ArrowLeft' || event.key === 'ArrowRight') openNeighbor(item, event.key)
+    else if (isOnButton && ['ArrowDown', 'Enter', ' '].includes(event.key)) openByKeyboard(item)
     else if (isOnButton && event.key === 'Escape') leaveBar()
     else return
     event.preventDefault()
+  }
+
+  /** Moves to the menu beside this one, and opens it if a menu was open. */
+  function openNeighbor(item: HTMLElement, key: 'ArrowLeft' | 'ArrowRight') {
+    const step = key === 'ArrowLeft' ? -1 : 1
+    const next = items[(items.indexOf(item as HTMLDivElement) + step + items.length) % items.length]!
+    const wasOpen = opened !== undefined
+    buttonOf(next).focus()
+    if (wasOpen) openByKeyboard(next)
   }
 
   function openByKeyboard(item: HTMLElement) {

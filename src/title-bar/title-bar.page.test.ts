@@ -60,6 +60,20 @@ test('hovering switches the open menu; a second click, Escape or a click outside
   expect(await openMenus()).toEqual([])
 })
 
+test('after a click opens a menu, Enter and the arrow keys act on the menu instead of the focused view', async () => {
+  await page.focus('#editor input')
+  await page.click(button('file'))
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('New Text File')
+  expect(await calls()).toEqual([])
+  await page.keyboard.press('Escape')
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT')
+  await page.click(button('file'))
+  await page.keyboard.press('ArrowRight')
+  expect(await openMenus()).toEqual(['edit'])
+  await page.keyboard.press('Escape')
+})
+
 test.each([
   [['Alt'], [], 'File'],
   [['F10'], [], 'File'],
