@@ -63,7 +63,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
   })
   let lastKeyTime = Number.NEGATIVE_INFINITY
   const noteTyping = ({ target }: Event) => {
-    if (!view.element.contains(target as Node)) lastKeyTime = performance.now()
+    if (!(target instanceof Node && view.element.contains(target))) lastKeyTime = performance.now()
   }
   listen(window, 'keydown', noteTyping, true)
   onPageEvent('xpp:project-chat-new', () => withView((chat) => chat.newChat()))
