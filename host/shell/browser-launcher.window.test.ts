@@ -21,6 +21,13 @@ test('with a display the workbench has the only title bar, and no shortcut is cr
 
   await page.waitForSelector('.titlebar-controls', { hidden: true })
   await page.waitForFunction('innerWidth === 1280 && innerHeight === 800')
+  for (const [direction, width] of [
+    ['in', 1164],
+    ['reset', 1280],
+  ]) {
+    await page.evaluate(`tarnForge.menuRelay('menu:zoom', '${direction}')`)
+    await page.waitForFunction(`innerWidth === ${width}`)
+  }
   const created = readdirSync(home, { recursive: true, encoding: 'utf8' })
   expect(created.filter((path) => /\.(desktop|menu)$/.test(path))).toEqual([])
 })

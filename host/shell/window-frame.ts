@@ -5,7 +5,7 @@ import type { WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
 import { type Geometry, placeWindow, readWorkArea, type Size } from './placement'
 import { poll } from './poll'
-import { manifestIdOf, type WebApp } from './web-app'
+import { manifestIdOf, UNFRAMED_APP, type WebApp } from './web-app'
 
 /** Position, size, state and zoom of a window. Sizes refer to the page area, excluding the browser's border. */
 interface WindowFrame {
@@ -23,6 +23,10 @@ interface WindowFrame {
 }
 
 const ZOOM_STEP = 1.2
+/** The codes that Windows gives the keys. */
+const ZOOM_KEY_CODES = { '0': 48, '=': 187, '-': 189 }
+/** The modifier's bit in the protocol. */
+const CTRL = 2
 /** The debounce before a window that was dragged below its minimum size is enlarged again. */
 const MIN_SIZE_DEBOUNCE_MS = 200
 const MAX_BORDER = 64
@@ -132,6 +136,15 @@ export function createWindowFrame(
     size = { width, height }
   }
 
+  /** No extension may zoom an isolated web app, so this uses the browser's own keys and steps. */
+  async function pressZoomKey(key: keyof typeof ZOOM_KEY_CODES) {
+    const code = ZOOM_KEY_CODES[key]
+    // Without a native code, a key that the page ignores doesn't reach the browser.
+    const event = { key, windowsVirtualKeyCode: code, nativeVirtualKeyCode: code, modifiers: CTRL }
+    for (const type of ['rawKeyDown', 'keyUp'] as const)
+      await page.send('Input.dispatchKeyEvent', { type, ...event })
+  }
+
   // Steps run in sequence, because a size can only be set after the previous state change has finished.
   let queue = Promise.resolve()
   const enqueue = (step: () => Promise<unknown>) => {
@@ -181,11 +194,11 @@ export function createWindowFrame(
       return zoomLevel
     },
     set zoomLevel(level) {
+      const key = level === 0 ? '0' : level > zoomLevel ? '=' : '-'
       zoomLevel = level
       pendingZooms++
-      setZoom(windowId, ZOOM_STEP ** level)
-        .catch(report)
-        .finally(() => pendingZooms--)
+      const done = webApp === UNFRAMED_APP ? pressZoomKey(key) : setZoom(windowId, ZOOM_STEP ** level)
+      done.catch(report).finally(() => pendingZooms--)
     },
     setState(windowState) {
       place()
