@@ -35,6 +35,6 @@ test('a click marks and reports its item; Settings is placed last; badges below 
   expect(items).toEqual([
     ['Search', false, '3'],
     ['AI Chat', true, null],
-    ['Settings (coming soon)', false, null],
+    ['Settings (not available)', false, null],
   ])
 })
