@@ -1,5 +1,6 @@
 import { activities } from '../activity-bar/activities'
 import { type ActivityItem, createActivityBar } from '../activity-bar/activity-bar'
+import { bridge } from '../bridge'
 import type { View } from './view'
 import type { WorkbenchLayout } from './workbench-layout'
 
@@ -29,6 +30,10 @@ export function createSideBar(layout: WorkbenchLayout): SideBar {
   const activityBar = createActivityBar(layout.activityBarHost, placeholders, select)
   activityBar.setActive(currentId)
   layout.onDidShowSidebar(notifyShown)
+  bridge.layout.onToggleSidebar(() => {
+    if (layout.isVisible('sidebar')) layout.toggleSidebar()
+    else showView(currentId)
+  })
 
   return {
     addView(item, view) {

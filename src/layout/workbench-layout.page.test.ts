@@ -46,6 +46,11 @@ test('the chat toggle first shows its tab, then hides the panel', async () => {
   expect(await panel()).toBe('none CHAT')
 })
 
+test('toggling the panel moves the focus into it, so that it can be reached from an editor', async () => {
+  await page.evaluate(() => push('layout.onToggleOutput'))
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('OUTPUT')
+})
+
 test('a sash drag stops at the bounds and is remembered with the active tab', async () => {
   await page.evaluate(() => layout.showPanelTab('chat'))
   await page.mouse.move(328, 400)

@@ -206,10 +206,16 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     onDidShowSidebar: sidebarShown.on,
   }
 
-  bridge.layout.onToggleSidebar(layout.toggleSidebar)
-  bridge.layout.onToggleOutput(layout.togglePanel)
+  bridge.layout.onToggleOutput(() => {
+    layout.togglePanel()
+    focusPanel()
+  })
   bridge.layout.onToggleChat(() => layout.togglePanelTab('chat'))
-  bridge.layout.onToggleSecondary(layout.toggleRightSidebar)
+  bridge.layout.onToggleSecondary(() => {
+    layout.toggleRightSidebar()
+    // Does nothing if the side bar is hidden now.
+    dockRight.querySelector<HTMLElement>('summary, button, [tabindex="0"]')?.focus()
+  })
   bridge.layout.onResetLayout(layout.resetLayout)
 
   apply()
@@ -236,6 +242,13 @@ export function createWorkbenchLayout(): WorkbenchLayout {
     if (focusedBody && focusedBody !== body) body?.focus()
     revealActiveTab()
     notifyVisibleTab()
+  }
+
+  function focusPanel() {
+    const tab = tabs.get(visibleTabId() ?? '')
+    // The button keeps the focus if the view has nothing to focus.
+    tab?.button.focus()
+    tab?.view.focus?.()
   }
 
   function moveBetweenTabs(event: KeyboardEvent) {
