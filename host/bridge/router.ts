@@ -22,6 +22,8 @@ export interface Router {
   push<C extends PushChannel>(to: ShellWindow, channel: C, ...payload: PushPayload<C>): void
   /** Sends to every open window. */
   broadcast<C extends PushChannel>(channel: C, ...payload: PushPayload<C>): void
+  /** Sends to every open window but the sender. */
+  pushToOthers<C extends PushChannel>(sender: ShellWindow, channel: C, ...payload: PushPayload<C>): void
   /** Routes the messages of this window's page until it closes. */
   connect(window: ShellWindow): void
 }
@@ -70,6 +72,10 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
     broadcast(channel, ...payload) {
       const message = JSON.stringify({ kind: 'push', channel, args: payload } satisfies HostMessage)
       for (const window of openWindows()) window.post(message)
+    },
+    pushToOthers(sender, channel, ...payload) {
+      for (const window of openWindows())
+        if (window !== sender) post(window, { kind: 'push', channel, args: payload })
     },
     connect(window) {
       const stop = window.onMessage((text) => receive(window, JSON.parse(text) as PageMessage))

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
+import { testPage } from '../testing/test-page'
 import { startSettingsService } from './start'
 
 function setUp() {
@@ -35,6 +36,14 @@ test('external changes are pushed to the pages, even after the file was replaced
   writeFileSync(settings.path, '{"autoSave":true}')
   await new Promise<void>((resolve) => settings.onChanged(resolve))
   expect(pushes).toEqual([['settings:changed', expect.objectContaining({ values: { autoSave: true } })]])
+})
+
+test('a change made in one window is pushed to the others at once', async () => {
+  const { router, pushes } = setUp()
+  const second = testPage(router)
+  await second.request('settings:set', 'colorTheme', 'light')
+  const snapshot = expect.objectContaining({ values: { colorTheme: 'light' } })
+  expect(pushes).toEqual([['settings:changed', snapshot]])
 })
 
 test('a syntax error in a manual edit is logged and pushed', async () => {

@@ -5,7 +5,7 @@ import type { SettingsEditorSnapshot } from './channels'
 import { createSettingsEditor } from './settings-editor'
 import type { SettingsLoadIssue } from './settings-file'
 
-/** A page that writes a setting gets the new state in the response, so that state isn't pushed for this long. */
+/** After a page's write, every window has the new state, so the file's change isn't pushed for this long. */
 const OWN_WRITE_IGNORE_MS = 400
 
 /**
@@ -27,10 +27,12 @@ export function startSettingsService({
   const damage = lastIssue?.kind === 'corrupt-file' ? lastIssue.message : undefined
 
   router.handle('settings:get', () => editor.get())
-  router.handle('settings:set', (_from, key, value = null) => {
+  router.handle('settings:set', (from, key, value = null) => {
     if (typeof key !== 'string') return refuse('settings:set expects a string key')
     const result = editor.set(key, value)
-    if (result.ok) ownWrite = { snapshot: result.snapshot, until: Date.now() + OWN_WRITE_IGNORE_MS }
+    if (!result.ok) return result
+    ownWrite = { snapshot: result.snapshot, until: Date.now() + OWN_WRITE_IGNORE_MS }
+    router.pushToOthers(from, 'settings:changed', result.snapshot)
     return result
   })
 
