@@ -124,6 +124,15 @@ test('every substring of a source is found', () => {
   expect(missed).toEqual([])
 })
 
+test('words next to the start or end of a source are found whole', () => {
+  const sources = ['Car first() {} // end', 'Van second() {}']
+  const methods = sources.map((source) => `<Method><Source><![CDATA[${source}]]></Source></Method>`)
+  const { index } = openSamples(
+    element('AxClass', 'Tight', `<SourceCode><Methods>${methods.join('')}</Methods></SourceCode>`),
+  )
+  for (const word of ['end', 'Van']) expect(candidateFilesForSourceWord(index, word, 9)).toHaveLength(1)
+})
+
 test.each([
   [
     'next insert(',

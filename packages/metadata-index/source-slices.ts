@@ -53,11 +53,12 @@ export function readSlice(path: string, slice: SourceSlice, indexed: FileVersion
   return { text, element: readElement(text), firstLine: line, isWholeFile }
 }
 
-/** Concatenates the CDATA sections of the slice. The result is valid until the next call. */
+/** Joins the CDATA sections of the slice with line breaks. The result is valid until the next call. */
 function sourceSections(slice: Buffer): Buffer {
   const target = slice.length > sharedSections.length ? Buffer.allocUnsafeSlow(slice.length) : sharedSections
   let length = 0
   for (let at = slice.indexOf(SECTION_START); at !== -1; at = slice.indexOf(SECTION_START, at)) {
+    if (length > 0) target[length++] = LINE_FEED
     const start = at + SECTION_START.length
     const end = slice.indexOf(SECTION_END, start)
     at = end === -1 ? slice.length : end
