@@ -130,6 +130,16 @@ test('a disabled command is dimmed and keeps the palette open', async () => {
   ])
 })
 
+test('the palette closes when another view takes the focus', async () => {
+  await openPalette('save')
+  await page.evaluate(() => {
+    const field = document.createElement('input')
+    document.body.append(field)
+    field.focus()
+  })
+  expect(await page.$('.quick-open')).toBeNull()
+})
+
 test('an empty query lists recent files', async () => {
   await openFiles('')
   expect(await rows()).toEqual(['recently opened', '> Foo.xml | /my aot', 'gone.xml | /aot'])

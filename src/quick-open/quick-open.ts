@@ -85,6 +85,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
     /** Whether the listed results belong to the current input. */
     let areResultsCurrent = true
+    let isRestoringFocus = false
 
     const input = h('input', {
       className: 'quick-open-input',
@@ -115,6 +116,10 @@ export function installQuickOpen(host: QuickOpenHost): void {
       ),
     )
     document.body.append(overlay)
+    // The shortcuts of other views work here too. Without a related target, the window itself lost the focus.
+    overlay.addEventListener('focusout', ({ relatedTarget }) => {
+      if (relatedTarget && !isRestoringFocus) close()
+    })
 
     return {
       close,
@@ -137,8 +142,10 @@ export function installQuickOpen(host: QuickOpenHost): void {
     }
 
     function restoreFocus() {
-      if (document.activeElement === input && opener instanceof HTMLElement)
-        opener.focus({ preventScroll: true })
+      if (document.activeElement !== input || !(opener instanceof HTMLElement)) return
+      isRestoringFocus = true
+      opener.focus({ preventScroll: true })
+      isRestoringFocus = false
     }
 
     function update({ immediately = false } = {}) {
