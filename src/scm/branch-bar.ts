@@ -26,6 +26,7 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     ariaLabel: 'Branch',
     disabled: true,
     onchange: choose,
+    onkeydown: openInsteadOfChoosing,
   })
   const deleteButton = iconButton({ svg: trashIcon }, 'Delete the branch selected in the dropdown', {
     id: 'git-branch-delete',
@@ -36,7 +37,12 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
   const nameInput = textInput({
     placeholder: 'new branch name',
     onkeydown(event) {
-      if (event.key === 'Enter' && !event.isComposing) create()
+      if (event.isComposing) return
+      if (event.key === 'Enter') create()
+      else if (event.key === 'Escape') {
+        select.focus()
+        createRow.hidden = true
+      }
     },
   })
   const createRow = h(
@@ -67,6 +73,14 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       const options = [...names, newBranch]
       setOptions(select, list.isRepo ? options : [], current ?? undefined)
     },
+  }
+
+  /** In a closed drop-down, arrow keys and letters choose at once: each press would check out another branch. */
+  function openInsteadOfChoosing(event: KeyboardEvent) {
+    const choosesAtOnce = /^(Arrow.*|Page.*|Home|End|[^ ])$/.test(event.key)
+    if (!choosesAtOnce || event.ctrlKey || event.altKey || event.metaKey) return
+    event.preventDefault()
+    select.showPicker()
   }
 
   function choose() {

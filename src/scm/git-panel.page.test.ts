@@ -87,6 +87,13 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
   expect(await callsOf('git.commit')).toHaveLength(1)
 })
 
+test('an arrow key in the branch list opens it instead of choosing the next branch', async () => {
+  await page.focus('#git-branch-select')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Escape')
+  expect(await page.$eval('#git-create-row', (row) => (row as HTMLElement).hidden)).toBe(true)
+})
+
 test('the remote block names its repository, and syncs only after confirmation', async () => {
   await expect.poll(() => textOf('#git-remote-state')).toBe('Metadata root: ⇅ origin/main ↑1 ↓0')
   for (const button of ['#scaffold-cancel', '#scaffold-ok']) {
