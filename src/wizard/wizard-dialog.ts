@@ -147,6 +147,8 @@ export function openWizardDialog(
       tabStops(page).find((control) => !control.matches('.wizard-table-add'))
     const target = field ?? (current < steps.length ? next : dialog.parts.box)
     target.focus()
+    // As after Tab, typing replaces a default name.
+    if (target instanceof HTMLInputElement) target.select()
   }
 
   function renderStep(step: WizardStep<BasicsContext>) {

@@ -276,6 +276,14 @@ test('a field complains after it was left, and a step after Next', async () => {
   expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-module')
 })
 
+test('typing replaces the default text of the first field', async () => {
+  await open('enum')
+  await perform('>', '>')
+  await page.keyboard.type('Open')
+  await perform('>')
+  expect(await called('wizard.preview')).toMatchObject([[{ params: { elements: [{ name: 'Open' }] } }]])
+})
+
 test('removing the faulty row enables Next again', async () => {
   await open('enum')
   await perform('>', '>', '+', '>')
