@@ -86,3 +86,16 @@ test('a logpoint is sent only with its message, and a stop does not end the typi
     .poll(async () => (await lastSync())?.files[other])
     .toMatchObject([{ line: 1, logMessage: 'x is {x}' }])
 })
+
+test('a save stores the moved breakpoints at once, since the window may be closing', async () => {
+  const callsAfterSave = await page.evaluate(async () => {
+    answers['file.save'] = { ok: true }
+    const editor = workbench.editorGroups.activeEditor()
+    editor.setPosition({ lineNumber: 1, column: 1 })
+    editor.trigger('test', 'type', { text: '\n' })
+    calls.length = 0
+    await workbench.documents.saveEditorModel(editor.getModel()!, { overwrite: true })
+    return calls.map(([name]) => name)
+  })
+  expect(callsAfterSave).toContain('debug.syncBreakpoints')
+})

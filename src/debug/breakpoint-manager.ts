@@ -135,7 +135,10 @@ export function createBreakpointManager({ monaco, documents }: Pick<Workbench, '
 
   function keepMoves(uri: string, toSavedLine: (line: number) => number) {
     for (const { id, line } of currentList(uri)) savedLines.set(id, toSavedLine(line))
-    if (changedFiles.has(uri)) delayedSync.schedule()
+    if (!changedFiles.has(uri)) return
+    delayedSync.schedule()
+    // The window closes right after the save if the user chose Save in its unsaved-changes prompt.
+    delayedSync.flush()
   }
 
   function discardMoves(uri: string) {
