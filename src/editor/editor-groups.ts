@@ -297,7 +297,10 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       const shown = editor.getModel()
       if (shown === model) return
       if (shown) viewStates.set(shown, editor.saveViewState())
+      const hadFocus = editorEl.contains(document.activeElement)
       editor.setModel(model)
+      // Monaco keeps the focus only while the window has it, but another window may rename the file.
+      if (hadFocus && !editorEl.contains(document.activeElement)) editor.focus()
       editor.restoreViewState(viewStates.get(model) ?? null)
     }
   }
