@@ -89,7 +89,7 @@ test('a logpoint is sent only with its message, and a stop does not end the typi
 
 test('a save stores the moved breakpoints at once, since the window may be closing', async () => {
   const callsAfterSave = await page.evaluate(async () => {
-    answers['file.save'] = { ok: true }
+    answers['file.save'] = { fsPath: '/aot/b.xpp', reindexed: 0 }
     const editor = workbench.editorGroups.activeEditor()
     editor.setPosition({ lineNumber: 1, column: 1 })
     editor.trigger('test', 'type', { text: '\n' })
