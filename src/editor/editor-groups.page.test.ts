@@ -95,6 +95,23 @@ test('both groups share one model, which is disposed with its last tab', async (
   expect(await page.evaluate(() => monaco.editor.getModels().length)).toBe(2)
 })
 
+test('marks in the margin are still drawn after switching tabs', async () => {
+  await page.evaluate(() => {
+    const glyphMargin = { position: monaco.editor.GlyphMarginLane.Right }
+    const options = { glyphMarginClassName: 'mark', glyphMargin }
+    groups
+      .activeEditor()
+      .getModel()!
+      .deltaDecorations([], [{ range: new monaco.Range(1, 1, 1, 1), options }])
+  })
+  const positionOfMark = async () => (await (await page.waitForSelector('.mark'))!.boundingBox())!.x
+  const position = await positionOfMark()
+  await page.click(tab('bob'))
+  await page.waitForSelector('.mark', { hidden: true })
+  await page.click(tab('cid'))
+  await expect.poll(positionOfMark).toBe(position)
+})
+
 test('the right-hand neighbour takes the place of a closed tab', async () => {
   await page.evaluate(() => groups.activeEditor().setSelection(new monaco.Selection(1, 1, 1, 4)))
   await page.click(tab('bob'))

@@ -263,6 +263,19 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     // The editor keeps its automatic layout, but the previews in its reference lists don't inherit it: they are hidden
     // while the list loads and would be left with a size of 0.
     editor.updateOptions({ automaticLayout: false })
+    // Monaco doesn't assign the glyph margin's lanes when a model is set, which hides its breakpoints and bookmarks
+    // until one of them changes. A change of the margin's widgets makes it assign them.
+    const range = new monaco.Range(1, 1, 1, 1)
+    const emptyNode = h('div')
+    const emptyGlyph: Monaco.editor.IGlyphMarginWidget = {
+      getId: () => 'assign-glyph-lanes',
+      getDomNode: () => emptyNode,
+      getPosition: () => ({ lane: monaco.editor.GlyphMarginLane.Center, zIndex: 0, range }),
+    }
+    editor.onDidChangeModel(() => {
+      editor.addGlyphMarginWidget(emptyGlyph)
+      editor.removeGlyphMarginWidget(emptyGlyph)
+    })
     const tabs = createTabStrip(tabsEl, {
       beforeUserClose: async (uri) =>
         !dirty.has(uri) || isOpenInOtherGroup(uri, group) || editorGroups.beforeUserClose(uri),
