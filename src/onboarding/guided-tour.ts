@@ -3,6 +3,7 @@ import { createCleanup } from '@tarn-forge/common/cleanup'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { formButton } from '../widgets/buttons'
+import { isDialogOpen } from '../widgets/modal-dialog'
 import { type TourStep, tourSteps } from './tour-steps'
 
 export interface TourHandle {
@@ -63,7 +64,7 @@ export function runGuidedTour(markDone: () => void): TourHandle {
 
   function skipOnEscape(event: KeyboardEvent) {
     // A repeat comes from the key press that closed the dialog before the tour.
-    if (event.key !== 'Escape' || event.repeat) return
+    if (event.key !== 'Escape' || event.repeat || isDialogOpen()) return
     event.preventDefault()
     event.stopImmediatePropagation()
     finish()
