@@ -173,6 +173,15 @@ test('closing the second group moves its tabs to the first; groups have a minimu
   expect(await shown()).toEqual(['ann bob cid D | // d'])
 })
 
+test('closing the last tab of the second group focuses the button that closes the group', async () => {
+  await page.evaluate(() => {
+    groups.splitRight()
+    const { tabs } = groups.activeGroup()
+    tabs.close(tabs.activeUri()!)
+  })
+  expect(await page.evaluate(() => document.activeElement?.className)).toContain('editor-group-close')
+})
+
 test("the second group's close button does not cover the close button of an overflowing tab", async () => {
   await page.evaluate(() => {
     groups.splitRight()

@@ -293,7 +293,12 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       makeActive(group)
     })
     tabs.onClose((uri) => {
-      if (tabs.uris().length === 0) editor.setModel(null)
+      if (tabs.uris().length === 0) {
+        const hadFocus = el.contains(document.activeElement)
+        editor.setModel(null)
+        // An editor without a document can't have the focus. Only the second group has this button.
+        if (hadFocus) el.querySelector<HTMLElement>('.editor-group-close')?.focus()
+      }
       if (!isOpenInOtherGroup(uri, group)) release(uri)
       tabsChanged.emit()
     })
