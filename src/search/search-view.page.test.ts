@@ -82,6 +82,13 @@ test.each([
   expect((await rows()).filter((row) => !row.includes('|'))).toEqual(expected)
 })
 
+test('the keys also work in a long list that was reached with Tab', async () => {
+  await answer({ hits: [searchHit('Fuel'), searchHit('Gear'), ...Array(28).fill(searchHit('Run'))] })
+  await search('x')
+  for (const key of ['Tab', 'Tab', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
+  expect(await page.evaluate(() => opened)).toEqual([['Gear.xml', null]])
+})
+
 test('Enter searches immediately; clearing the field discards the pending reply', async () => {
   await page.evaluate(() => {
     window.waiting = []

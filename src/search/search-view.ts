@@ -55,6 +55,10 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     onkeydown: handleKey,
   })
   const results = createOptionList<() => void>(input, 'search-view-results', (choose) => choose())
+  // A list that scrolls is a Tab stop. Its rows can contain trees, which have keys of their own.
+  results.element.addEventListener('keydown', (event) => {
+    if (event.target === results.element) handleKey(event)
+  })
   const menus = createElementMenus((relPath) => open(relPath))
 
   const help = h(
