@@ -85,7 +85,14 @@ test('on a change of subject, typed text goes to the old one and sections stay c
   await page.keyboard.type('x')
   await page.evaluate(() => showProperties('second', 'Other'))
   expect(await page.evaluate(() => edits)).toEqual([['first', 'Idx']])
-  await page.click('summary')
+  // The browser reports the change with a delay.
+  await page.$eval('details', (details) => {
+    const toggled = new Promise<void>((resolve) => {
+      details.addEventListener('toggle', () => resolve(), { once: true })
+    })
+    details.querySelector('summary')?.click()
+    return toggled
+  })
   await page.evaluate(() => showProperties('third', 'Last'))
   expect(await page.$('details[open]')).toBeNull()
 })
