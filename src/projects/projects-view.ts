@@ -6,7 +6,7 @@ import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { View } from '../layout/view'
-import { selectInput, setOptions } from '../widgets/fields'
+import { openOnChoosingKey, selectInput, setOptions } from '../widgets/fields'
 import { createArtifactsNode } from './artifacts-node'
 import { createGitStrip } from './git-strip'
 import { SEPARATOR } from './overlays'
@@ -31,6 +31,7 @@ export function createProjectsView(host: ProjectsViewHost): View {
     title: 'Active project',
     ariaLabel: 'Active project',
     onchange: () => activate(picker.value || null),
+    onkeydown: openOnChoosingKey,
   })
   const activeProjectButtons = [
     projectButton('Close', {

@@ -5,7 +5,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
-import { selectInput, setOptions, textInput } from '../widgets/fields'
+import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widgets/fields'
 
 interface Handlers {
   /** Shows the outcome of a request and refreshes the panel. */
@@ -26,7 +26,7 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     ariaLabel: 'Branch',
     disabled: true,
     onchange: choose,
-    onkeydown: openInsteadOfChoosing,
+    onkeydown: openOnChoosingKey,
   })
   const deleteButton = iconButton({ svg: trashIcon }, 'Delete the branch selected in the dropdown', {
     id: 'git-branch-delete',
@@ -73,14 +73,6 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       const options = [...names, newBranch]
       setOptions(select, list.isRepo ? options : [], current ?? undefined)
     },
-  }
-
-  /** In a closed drop-down, arrow keys and letters choose at once: each press would check out another branch. */
-  function openInsteadOfChoosing(event: KeyboardEvent) {
-    const choosesAtOnce = /^(Arrow.*|Page.*|Home|End|[^ ])$/.test(event.key)
-    if (!choosesAtOnce || event.ctrlKey || event.altKey || event.metaKey) return
-    event.preventDefault()
-    select.showPicker()
   }
 
   function choose() {

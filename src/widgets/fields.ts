@@ -81,6 +81,17 @@ export function selectInput(options: readonly SelectOption[], { value, ...props 
 }
 
 /**
+ * The `onkeydown` of a drop-down whose change has an effect at once, such as a checkout. While it is closed, arrow keys
+ * and letters would change it with every press; this opens it instead.
+ */
+export function openOnChoosingKey(event: KeyboardEvent): void {
+  const changesValue = /^(Arrow.*|Page.*|Home|End|[^ ])$/.test(event.key)
+  if (!changesValue || event.ctrlKey || event.altKey || event.metaKey) return
+  event.preventDefault()
+  ;(event.currentTarget as HTMLSelectElement).showPicker()
+}
+
+/**
  * Replaces the options and selects `value`, or the first enabled option without one. A value that is not among the
  * options is added to them, so that a stored value is never shown, or saved, as a different one.
  */
