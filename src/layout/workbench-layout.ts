@@ -245,7 +245,10 @@ export function createWorkbenchLayout(): WorkbenchLayout {
   }
 
   function focusPanel() {
-    const tab = tabs.get(visibleTabId() ?? '')
+    const id = visibleTabId()
+    // The next words could be meant for the editor. The terminal has a shortcut of its own.
+    if (!id || id === 'terminal') return
+    const tab = tabs.get(id)
     // The button keeps the focus if the view has nothing to focus.
     tab?.button.focus()
     tab?.view.focus?.()
