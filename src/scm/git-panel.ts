@@ -99,6 +99,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   const refreshSoon = createDebounce(() => element.open && requestRefresh(), FILE_CHANGE_DEBOUNCE_MS).schedule
   bridge.aot.onIndexed(refreshSoon)
   bridge.fsops.onChanged(refreshSoon)
+  // The folders that a build writes aren't watched.
+  bridge.build.onState(({ building }) => !building && refreshSoon())
   bridge.git.onChanged(createDebounce(refreshAfterChange, GIT_CHANGE_DEBOUNCE_MS).schedule)
   bridge.workspace.onChanged(({ root }) => setWorkspace(root))
   bridge.workspace.get().then(
