@@ -23,9 +23,11 @@ export function headCommit(repo: Repository): Commit | null {
   return repo.getCommit(repo.revparseSingle('HEAD'))
 }
 
-export function isIntentToAdd(index: Index, path: string): boolean {
-  return ((index.getByPath(path)?.flagsExtended ?? 0) & INTENT_TO_ADD) !== 0
+export function hasExtendedFlag(index: Index, path: string, flag: number): boolean {
+  return ((index.getByPath(path)?.flagsExtended ?? 0) & flag) !== 0
 }
+
+export const isIntentToAdd = (index: Index, path: string) => hasExtendedFlag(index, path, INTENT_TO_ADD)
 
 /** Returns the git directory that all work trees of the repository share. */
 export function commonDir(repo: Repository): string {

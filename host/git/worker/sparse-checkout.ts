@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { devNull } from 'node:os'
 import type { Index, Repository } from 'es-git'
 import { GIT_ENV, resolveGitExe } from '../../git-remote/git-process'
+import { hasExtendedFlag } from './repository'
 
 /** Git's mark of an index entry whose file a sparse checkout leaves out. */
 const SKIP_WORKTREE = 0x4000
@@ -10,7 +11,7 @@ const SWITCH_TIMEOUT_MS = 5 * 60_000
 
 /** Whether a sparse checkout leaves the file out, so that its absence is not a deletion. */
 export function isSkipped(index: Index, path: string): boolean {
-  return ((index.getByPath(path)?.flagsExtended ?? 0) & SKIP_WORKTREE) !== 0
+  return hasExtendedFlag(index, path, SKIP_WORKTREE)
 }
 
 export function isSparseCheckout(repo: Repository): boolean {
