@@ -1,3 +1,4 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { TestRunState } from '../../host/xpp-tests/channels'
 import type { ToastKind } from '../toast/toast'
 
@@ -8,7 +9,7 @@ export function describeTestEnd(
   { results, summary, error }: Pick<TestRunState, 'results' | 'summary' | 'error'>,
   method: string,
 ): { text: string; kind: ToastKind } {
-  const result = results.find((other) => isSameName(other.method, method))
+  const result = results.find((other) => sameName(other.method, method))
   if (result?.outcome === 'failed')
     return {
       text: `${method} failed${result.message ? `: ${shortMessage(result.message)}` : ''}`,
@@ -25,9 +26,4 @@ export function shortMessage(message: string): string {
   const reasons = message.split('\n\n').map((row) => row.split(/Call stack:/i)[0]?.trim())
   const text = reasons.filter(Boolean).join('\n') || message
   return text.length > MESSAGE_LENGTH ? `${text.slice(0, MESSAGE_LENGTH)}…` : text
-}
-
-/** X++ names are case-insensitive. */
-export function isSameName(a: string, b: string): boolean {
-  return a.toLowerCase() === b.toLowerCase()
 }

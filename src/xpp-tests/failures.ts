@@ -1,9 +1,10 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { TestCaseResult, TestName } from '../../host/xpp-tests/channels'
 import { bridge } from '../bridge'
 import type { FileOpener } from '../files/file-opener'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import type { LogView } from '../widgets/log-view'
-import { isSameName, shortMessage } from './describe-test-end'
+import { shortMessage } from './describe-test-end'
 
 /**
  * Appends the reason of each failed test, after a link to the test where the index knows it. Messages with a call stack
@@ -24,8 +25,8 @@ export async function appendFailures(
     if (wordsOf(failure.message) !== wordsOf(failure.reason))
       output.append(`${testNameOf(failure)}:${indented(failure.message)}\n\n`)
   for (const { className, method, reason } of failures) {
-    const testClass = classes.find(({ name }) => isSameName(name, className))
-    const line = testClass?.methods.find(({ name }) => isSameName(name, method))?.line ?? undefined
+    const testClass = classes.find(({ name }) => sameName(name, className))
+    const line = testClass?.methods.find(({ name }) => sameName(name, method))?.line ?? undefined
     const name = testNameOf({ className, method })
     if (testClass) {
       const { filePath } = testClass
