@@ -36,7 +36,7 @@ export function requestModelList(): (dialog: Dialog) => Promise<ModelRecord[] | 
 export function ipcFailure(what: string) {
   return (error: unknown): Refusal => {
     reportUnexpected(error)
-    return refuse(`${what}`)
+    return refuse(what)
   }
 }
 

@@ -150,9 +150,9 @@ export function createSettingsView(host: SettingsViewHost) {
       show(result.snapshot)
       return true
     }
-    const failure = `could not save "${key}"`
-    status.showError(result?.reason ?? `${failure}`, input)
-    host.notify(result?.reason ?? failure, 'error')
+    const failure = result?.reason ?? `could not save "${key}"`
+    status.showError(failure, input)
+    host.notify(failure, 'error')
     // Returns a checkbox or drop-down to the stored value.
     render()
     return false
