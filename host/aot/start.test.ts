@@ -78,12 +78,22 @@ test('requests return empty results until the index is ready', async () => {
   })
   symlinkSync(join(root, 'nowhere'), join(root, 'Gone'), 'junction')
   const indexing = aot.setAotRoot(at(root))
-  expect(await request('aot:summary')).toEqual({ ready: false, root, modelTypes: [] })
-  expect(await request('aot:elements', {})).toEqual({ ready: false, elements: [] })
-  expect(await request('aot:searchQuery', 'Car')).toEqual({ hits: [], partial: true })
-  expect(await request('aot:searchSources', 'Car')).toEqual({ hits: [], partial: true })
-  expect(await request('aot:listModels')).toEqual([{ name: 'Fleet', modules: ['Fleet'] }])
+  // All are sent at once, because indexing goes on while the test waits for a response.
+  const replies = Promise.all([
+    request('aot:summary'),
+    request('aot:elements', {}),
+    request('aot:searchQuery', 'Car'),
+    request('aot:searchSources', 'Car'),
+    request('aot:listModels'),
+  ])
   await expect(aot.aotIndexRequest('elements')).rejects.toThrow('index not ready')
+  expect(await replies).toEqual([
+    { ready: false, root, modelTypes: [] },
+    { ready: false, elements: [] },
+    { hits: [], partial: true },
+    { hits: [], partial: true },
+    [{ name: 'Fleet', modules: ['Fleet'] }],
+  ])
 
   const stats = await indexing
   expect(pushes).toContainEqual(['aot:indexed', JSON.parse(JSON.stringify(stats))])
