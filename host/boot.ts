@@ -23,7 +23,7 @@ import { startExplorerService } from './explorer/start'
 import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
-import { repairInterruptedSwitches } from './git/repair-switch'
+import { repairRepositories } from './git/repair-repositories'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -79,7 +79,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
   const workspaceRoot = getWorkspace(host.settings.load()).root ?? metadataRoot.root
-  repairs.push(...(await repairInterruptedSwitches([metadataRoot.root, workspaceRoot], host.status)))
+  repairs.push(...(await repairRepositories([metadataRoot.root, workspaceRoot], host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)

@@ -1,12 +1,13 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
-import { initRepository, openRepository } from 'es-git'
+import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
 import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { checkout, deleteBranch, listBranches, readLog } from './branches'
-import { discard } from './discard'
+import { discard, finishInterruptedDiscard } from './discard'
+import { ownRepository, releaseRepository } from './interrupted-change'
 import { mergeState } from './merge-state'
 import { currentBranch } from './repository'
 import { commitStaged, stage, stageAll, unstage } from './staging'
@@ -20,8 +21,16 @@ export const runGitMethod: CallGit = (method, args) => methods[method](args)
 /** Every request opens the repository again, so that it sees what other tools have changed. */
 async function open(top: string) {
   const repo = await openRepository(top, { noSearch: true })
-  await undoInterruptedSwitch(repo)
+  if (await releaseRepository(repo)) {
+    undoInterruptedSwitch(repo)
+    finishInterruptedDiscard(repo)
+  }
   return repo
+}
+
+async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>): Promise<T> {
+  const repo = await open(top)
+  return ownRepository(repo, () => work(repo))
 }
 
 const methods: {
@@ -30,34 +39,34 @@ const methods: {
   ) => Promise<RepositoryMethods[M]['result']>
 } = {
   status: ({ top }) => readStatus(top),
-  stage: async ({ top, paths }) => stage(await open(top), paths),
+  stage: ({ top, paths }) => change(top, (repo) => stage(repo, paths)),
   async stageAll({ top }) {
-    const refusals = stageAll(await open(top))
+    const refusals = await change(top, stageAll)
     if (refusals.length > 0) throw new Error(`${refusals.length} not staged: ${refusals[0]}`)
   },
   async unstage({ top, paths }) {
     const selected = new Set(paths)
-    unstage(await open(top), ({ path }) => selected.has(path))
+    await change(top, (repo) => unstage(repo, ({ path }) => selected.has(path)))
   },
   async unstageAll({ top }) {
     const conflicts = new Set(mergeState(top).conflicts)
-    unstage(await open(top), ({ path }) => !conflicts.has(path))
+    await change(top, (repo) => unstage(repo, ({ path }) => !conflicts.has(path)))
   },
-  discard: async ({ top, paths }) => discard(await open(top), paths),
+  discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
     if (mergeState(top).merging) throw new Error('merge in progress — resolve conflicts and stage them first')
-    return { oid: commitStaged(await open(top), message, author) }
+    return { oid: await change(top, (repo) => commitStaged(repo, message, author)) }
   },
   async branches({ top }) {
     const repo = await open(top)
     return { current: currentBranch(repo), branches: listBranches(repo) }
   },
   async checkout({ top, name, create }) {
-    checkout(await open(top), name, create)
+    await change(top, (repo) => checkout(repo, name, create))
     return { current: name }
   },
-  deleteBranch: async ({ top, name }) => deleteBranch(await open(top), name),
+  deleteBranch: ({ top, name }) => change(top, (repo) => deleteBranch(repo, name)),
   log: async ({ top }) => readLog(await open(top)),
   async init({ top, seedGitignore, initialCommit, author }) {
     const repo = await initRepository(top, { initialHead: 'main' })

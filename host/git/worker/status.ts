@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
+import { ownRepository } from './interrupted-change'
 import { headCommit, isIntentToAdd, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
 import { isSkipped } from './sparse-checkout'
 import type { StatusRow } from './status-lists'
@@ -52,8 +53,12 @@ export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusR
   return rows
 }
 
-function refreshTimestamps(repo: Repository) {
-  return refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
+async function refreshTimestamps(repo: Repository) {
+  const refresh = () =>
+    refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
+  await ownRepository(repo, refresh).catch(() => {
+    // The repository is read-only, or another program is changing it.
+  })
 }
 
 function toRow(repo: Repository, path: string, flags: Status): StatusRow {
