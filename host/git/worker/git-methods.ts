@@ -10,7 +10,7 @@ import { discard, finishInterruptedDiscard } from './discard'
 import { ownRepository, releaseRepository } from './interrupted-change'
 import { mergeState } from './merge-state'
 import { currentBranch } from './repository'
-import { commitStaged, stage, stageAll, unstage } from './staging'
+import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
 import { undoInterruptedSwitch } from './undoable-switch'
@@ -44,14 +44,8 @@ const methods: {
     const refusals = await change(top, stageAll)
     if (refusals.length > 0) throw new Error(`${refusals.length} not staged: ${refusals[0]}`)
   },
-  async unstage({ top, paths }) {
-    const selected = new Set(paths)
-    await change(top, (repo) => unstage(repo, ({ path }) => selected.has(path)))
-  },
-  async unstageAll({ top }) {
-    const conflicts = new Set(mergeState(top).conflicts)
-    await change(top, (repo) => unstage(repo, ({ path }) => !conflicts.has(path)))
-  },
+  unstage: ({ top, paths }) => change(top, (repo) => unstage(repo, paths)),
+  unstageAll: ({ top }) => change(top, (repo) => unstageAll(repo, new Set(mergeState(top).conflicts))),
   discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
