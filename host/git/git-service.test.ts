@@ -161,6 +161,15 @@ test('staging a file whose staged change was undone takes the change back', asyn
   expect(repo.git('status', '--porcelain')).toBe('')
 })
 
+test('staging waits until another git has released the index', async () => {
+  const repo = tempRepo({ a: 'a' })
+  repo.write({ a: 'b', '.git/index.lock': '' })
+  const staged = git.gitStage(['a'], repo.root)
+  setTimeout(() => rmSync(join(repo.root, '.git/index.lock')), 200)
+  expect(await staged).toEqual(OK)
+  expect(repo.git('status', '--porcelain')).toBe('M  a\n')
+})
+
 test('discard touches only what was named', async () => {
   const repo = tempRepo({ '.gitignore': '*.user', 'dir/kept': 'a', 'dir/edited': 'a', 'a[b]': 'a', ab: 'a' })
   repo.write({ 'dir/edited': 'b', 'dir/new': 'b', 'dir/x.user': 'b', 'a[b]': 'b', ab: 'b' })

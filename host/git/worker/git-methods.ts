@@ -1,5 +1,7 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
@@ -15,6 +17,9 @@ import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
 import { undoInterruptedSwitch } from './undoable-switch'
 
+const LOCK_TIMEOUT_MS = 2000
+const LOCK_RETRY_MS = 50
+
 /** Runs one method. It blocks the thread, so the host calls it through the worker. */
 export const runGitMethod: CallGit = (method, args) => methods[method](args)
 
@@ -28,9 +33,18 @@ async function open(top: string) {
   return repo
 }
 
+/** Another git, such as that of a shell prompt, may have the index locked for a moment. */
 async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>): Promise<T> {
-  const repo = await open(top)
-  return ownRepository(repo, () => work(repo))
+  const deadline = Date.now() + LOCK_TIMEOUT_MS
+  for (;;) {
+    const repo = await open(top)
+    try {
+      return await ownRepository(repo, () => work(repo))
+    } catch (error) {
+      if (!/^the (index|repository) is locked/.test(messageOf(error)) || Date.now() > deadline) throw error
+    }
+    await delay(LOCK_RETRY_MS)
+  }
 }
 
 const methods: {
