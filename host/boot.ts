@@ -157,7 +157,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
-  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest })
   startModelsService(host, { getAotRoot, reindexFiles, reindexAot, reportFileChanges })
   const projects = startProjectService(host, {
     getCurrentWorkspace,
@@ -185,6 +184,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const { getActiveModelAnchor } = startActiveModelService(host, {
     getActiveProject: projects.getActiveProjectContext,
   })
+  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor })
   startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   const ledger = startDeployLedgerService(host, {
