@@ -39,12 +39,11 @@ export function suggestFolders(
         folders.set(
           inPackage().map(({ modelFolder: value, record }) => ({ value, detail: record.displayName ?? '' })),
         )
-      let filledIn = ''
       const fillIn = () => {
         const { control } = modelField
         const [only, ...others] = inPackage()
-        if (!only || others.length > 0 || ![filledIn, ''].includes(control.value)) return
-        filledIn = control.value = only.modelFolder
+        if (!only || others.length > 0 || control.disabled) return
+        control.value = only.modelFolder
         control.dispatchEvent(new Event('input', { bubbles: true }))
       }
       packageField.control.addEventListener('change', fillIn)
