@@ -337,6 +337,7 @@ interface Programs {
 function buildPrograms(): Promise<Programs> {
   return bundlePrograms('index', {
     worker: 'host/aot/index-worker.ts',
+    'index-source-worker': 'host/aot/index-source-worker.ts',
     baselines: 'bench/index-baselines.ts',
   })
 }

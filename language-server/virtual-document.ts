@@ -6,7 +6,6 @@ import {
   computeFoldingRanges,
   extractSymbols,
   type FoldingSpan,
-  MAX_DIAGNOSTICS,
   MAX_PARSED_LENGTH,
   type SyntaxDiagnostic,
   type XppParser,
@@ -76,21 +75,11 @@ export function createVirtualXppDocument(
   }
 }
 
-/** The syntax errors and best-practice findings of each region, placed in the XML. Their number is limited. */
+/** The syntax errors and best-practice findings of every region, placed in the XML. */
 export function diagnosticsFromVirtual(
   document: VirtualXppDocument,
 ): { syntax: SyntaxDiagnostic[]; bestPractices: BestPracticeFinding[] }[] {
-  let count = 0
-  return document.regions.flatMap((parsed) => {
-    if (count >= MAX_DIAGNOSTICS) return []
-    const found = diagnosticsOfRegion(document, parsed)
-    count += found.syntax.length + found.bestPractices.length
-    return found
-  })
-}
-
-function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion) {
-  return {
+  return document.regions.map((parsed) => ({
     syntax: computeDiagnostics(parsed.tree).flatMap((diagnostic) => {
       const range = syntaxRangeInXml(document, parsed, diagnostic)
       return range ? { ...diagnostic, ...range } : []
@@ -99,7 +88,7 @@ function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion)
       const range = document.mapRangeToXml(parsed, found)
       return range ? { ...found, ...range } : []
     }),
-  }
+  }))
 }
 
 /**

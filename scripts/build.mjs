@@ -11,6 +11,7 @@ const programs = {
   'find-browser': 'host/shell/find-browser.ts',
   'git-worker': 'host/git/worker/git-worker.ts',
   'index-worker': 'host/aot/index-worker.ts',
+  'index-source-worker': 'host/aot/index-source-worker.ts',
   'language-server': 'language-server/main.ts',
 }
 

@@ -131,9 +131,7 @@ export function createAotService({
       case 'progress':
         if (event.tier === undefined) {
           print(`indexing... ${event.files} files`)
-          // A rescan during the first index must not replace the progress of the tier.
-          if (loggedTier === null) status.aotProgress(event.files)
-          return
+          return status.aotProgress(event.files)
         }
         if (event.tier !== loggedTier) {
           loggedTier = event.tier

@@ -185,7 +185,7 @@ test('a damaged database is rebuilt, whether it is detected on opening or during
   )
   await first.ask('shutdown')
 
-  const db = new Database(dbPath).unsafeMode()
+  const db = new Database(dbPath.replace('.db', '.source.db')).unsafeMode()
   db.exec("UPDATE source_words_data SET block = x'ffffffffffffffffff'")
   db.close()
   const second = startRequests()

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, statSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -12,8 +12,9 @@ import {
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
   type IndexHandle,
-  indexFile,
+  indexFiles,
   indexFolderTiered,
+  indexSize,
   isUpToDate,
   listElementDelegates,
   listElements,
@@ -25,11 +26,13 @@ import {
   openIndex,
   readFingerprint,
   reindexChangedAsync,
+  type StartSourceThread,
   searchMetadata,
   searchSources,
   suggestNames,
   type TieredIndexOptions,
   UnfinishedSearchError,
+  type WritableIndex,
   writeFingerprint,
 } from '@tarn-forge/metadata-index'
 import type { WorkerRequest } from '../workers/worker-messages'
@@ -46,6 +49,8 @@ interface IndexRequestsDeps {
   post: (message: IndexWorkerMessage) => void
   /** Ends the thread. */
   end: () => void
+  /** Without it, this thread also indexes the source code. */
+  startSourceThread?: StartSourceThread
   removeFile?: (path: string) => void
 }
 
@@ -77,7 +82,7 @@ type Handlers = {
 interface Run {
   root: string
   dbPath: string | undefined
-  index: IndexHandle
+  index: WritableIndex
   /** Continues an interrupted index. */
   resumed: boolean
   stopAfterTier: number
@@ -85,8 +90,13 @@ interface Run {
 }
 
 /** Handles the requests of `IndexWorkerMethods`, with one open index at a time. */
-export function createIndexRequests({ post, end, removeFile = rmSync }: IndexRequestsDeps) {
-  let index: IndexHandle | null = null
+export function createIndexRequests({
+  post,
+  end,
+  startSourceThread,
+  removeFile = rmSync,
+}: IndexRequestsDeps) {
+  let index: WritableIndex | null = null
   let root = ''
   let dbPath: string | undefined
   /** Whether the current run has replied to its "index" request. */
@@ -130,15 +140,15 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
       return reindexChangedAsync(index, root, onProgress, SLOW_SWEEP_PROGRESS_FILES, isStale, batchMs)
     },
     searchSources: ({ search = '', ...options }) => {
-      return { hits: searchSources(requireIndex(), search, options), partial: !tier4Complete }
+      return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }
     },
     searchQuery: ({ search = '', limit }) => {
       const index = requireIndex()
       try {
-        return { hits: searchMetadata(index, search, { limit }), partial: !tier4Complete }
+        return { hits: searchMetadata(index, search, { limit }), partial: isPartial() }
       } catch (error) {
         const hits = error instanceof UnfinishedSearchError ? error.hits : []
-        return { hits, partial: !tier4Complete, error: handleError(error) }
+        return { hits, partial: isPartial(), error: handleError(error) }
       }
     },
     delegates: ({ name = '' }) => {
@@ -170,7 +180,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     indexFiles: ({ paths = [], onlyChanged = false }) => {
       const index = requireIndex()
       const wanted = onlyChanged ? paths.filter((path) => !isUpToDate(index, root, path)) : paths
-      const indexed = wanted.filter((path) => indexFile(index, root, path) !== null).length
+      const indexed = indexFiles(index, root, wanted).filter((id) => id !== null).length
       return { indexed, total: wanted.length }
     },
     counts: () => countRows(requireIndex()),
@@ -238,11 +248,11 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   }
 
   /** Opens the stored index of this root, complete or interrupted. Returns null if there is no usable one. */
-  function attach(): { index: IndexHandle; isComplete: boolean } | null {
+  function attach(): { index: WritableIndex; isComplete: boolean } | null {
     if (!dbPath || !existsSync(dbPath)) return null
-    let stored: IndexHandle | null = null
+    let stored: WritableIndex | null = null
     try {
-      stored = openIndex(dbPath)
+      stored = openIndex(dbPath, startSourceThread)
       const { schemaVersion, root: completeRoot, startedRoot } = readFingerprint(stored)
       const isOurs = startedRoot === null || startedRoot === resolve(root)
       if (schemaVersion === INDEX_SCHEMA_VERSION && isOurs) {
@@ -260,11 +270,11 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     return null
   }
 
-  function openEmpty(): IndexHandle {
-    return dbPath ? openEmptyIndex(dbPath, removeFile) : openIndex()
+  function openEmpty(): WritableIndex {
+    return dbPath ? openEmptyIndex(dbPath, removeFile, startSourceThread) : openIndex()
   }
 
-  function startRun(index: IndexHandle, resumed: boolean, stopAfterTier = LAST_TIER): Run {
+  function startRun(index: WritableIndex, resumed: boolean, stopAfterTier = LAST_TIER): Run {
     const own = generation
     return { index, root, dbPath, resumed, stopAfterTier, isStale: () => own !== generation }
   }
@@ -321,7 +331,7 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
   function announceStored({ index, dbPath }: Run) {
     if (!dbPath) return
     checkpointWal(index)
-    const megabytes = (statSync(dbPath).size / 2 ** 20).toFixed(1)
+    const megabytes = (indexSize(dbPath) / 2 ** 20).toFixed(1)
     post({ type: 'index-persisted', dbPath, megabytes })
   }
 
@@ -400,7 +410,12 @@ export function createIndexRequests({ post, end, removeFile = rmSync }: IndexReq
     return Math.min(wanted, MAX_BATCH_MS)
   }
 
-  function requireIndex(): IndexHandle {
+  /** Whether a search in source code may miss something. */
+  function isPartial(): boolean {
+    return !tier4Complete || (index !== null && index.sources.pending > 0)
+  }
+
+  function requireIndex(): WritableIndex {
     if (!index) throw new Error('not indexed yet')
     return index
   }

@@ -114,7 +114,7 @@ test('after a restart the index is loaded from its database, and changes on disk
     `indexing started: ${root}`,
     'tier 1/4: models and element names',
     'tier 2/4: methods, fields and other parts',
-    'tier 3/4: properties',
+    'tier 3/4: names of all parts',
     'tier 4/4: words of the sources',
     expect.stringMatching(/^index persisted to .* \(\d+\.\d MB\)$/),
     'indexed 2 elements (0 methods)',

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { retryIfLocked } from './retry-if-locked'
 
@@ -43,15 +43,12 @@ export function temporaryFileBeside(target: string): TemporaryFile {
   }
 }
 
-/** Removes the temporary files that a killed process left in the folder. */
-export async function removeAbandonedFiles(folder: string): Promise<void> {
+async function removeAbandonedFiles(folder: string) {
   if (recentlyScannedFolders.has(folder)) return
   recentlyScannedFolders.add(folder)
   // If the folder is unusable, the write itself reports that.
   for (const name of await readdir(folder).catch(() => [])) {
-    if (!TEMPORARY_NAME.test(name) || namesInUse.has(name)) continue
-    // A deleted folder can have thousands of files. What another program has open is removed by a later write.
-    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
+    if (TEMPORARY_NAME.test(name) && !namesInUse.has(name)) removeIfPossible(join(folder, name))
   }
   setTimeout(() => recentlyScannedFolders.delete(folder), RESCAN_DELAY_MS).unref()
 }

@@ -3,7 +3,6 @@ import { homedir } from 'node:os'
 import { join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
-import { deletePermanently } from '../disk/delete-permanently'
 
 /** Moves a file or folder to the system's recycle bin. */
 export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
@@ -65,7 +64,7 @@ async function moveToTrash(item: string) {
     await rename(item, destination).catch(async (error: unknown) => {
       if (errorCode(error) !== 'EXDEV') throw error
       await cp(item, destination, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-      await deletePermanently(item)
+      await rm(item, { recursive: true })
     })
   } catch (error) {
     await rm(join(infoFolder, `${name}.trashinfo`))

@@ -1,12 +1,11 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { decode, type FileVersion, readElementBytes } from './element-file'
-import { allSources, readElement } from './element-xml'
+import { readElement } from './element-xml'
 import { readDescriptor } from './models'
 import { createPropertyWords, namesInWords } from './property-words'
 import type { FileInFolder, Run } from './run'
-import { splitIntoSlices, WHOLE_FILE } from './source-slices'
-import { wordsOf } from './source-tokens'
+import { CODE_IN_SECTIONS, type Code, ESCAPED_CODE, NO_CODE } from './writer'
 
 /** Indexes a file through all tiers at once. Returns whether it contains an element or a descriptor. */
 export function indexAllTiers(run: Run, file: FileInFolder): boolean {
@@ -16,7 +15,7 @@ export function indexAllTiers(run: Run, file: FileInFolder): boolean {
   if (!isDescriptorFolder(file.folder.path)) return writeContent(run, file, content, true)
   const descriptor = readDescriptor(decode(content.bytes), file.name)
   if (descriptor) run.writer.addModel(file.id, file.folder, file.name, descriptor)
-  run.writer.markRead(file.id, 4, content.version)
+  run.writer.markRead(file.id, content.version)
   return descriptor !== null
 }
 
@@ -37,7 +36,7 @@ export function readContent(run: Run, { id, folder, name }: FileInFolder): Conte
     if (isMissing(error)) run.writer.removeFile(id)
     else {
       run.unreadable.push(messageOf(error))
-      run.writer.markRead(id, 4, null)
+      run.writer.markRead(id, null)
     }
     return null
   }
@@ -57,7 +56,8 @@ export function writeContent(
   const element = readElement(text, properties.add)
   if (!element) {
     writer.removeElement(id)
-    writer.markRead(id, 4, version)
+    writer.markRead(id, version)
+    if (allTiers) updateSource(run, file, NO_CODE)
     return false
   }
   const elementName = element.name || nameOfFile(name)
@@ -68,15 +68,13 @@ export function writeContent(
   writer.addStructure(id, element)
   for (const method of element.methods) properties.add('Name', method.name)
   const words = properties.text()
-  const hasSections = element.isAllCdata && text.includes('<![CDATA[')
-  if (!element.isAllCdata) writer.addSource(id, WHOLE_FILE, Buffer.from(allSources(element)))
+  const code = !element.isAllCdata ? ESCAPED_CODE : text.includes('<![CDATA[') ? CODE_IN_SECTIONS : NO_CODE
+  writer.addPropertyWords(id, words)
   if (allTiers) {
-    if (hasSections) writeSlices(run, id, bytes)
-    writer.addPropertyWords(id, words)
-    for (const name of [elementName, ...namesInWords(words)]) writer.addName(name, 1)
-    for (const word of wordsOf(allSources(element))) writer.addName(word, 0)
-  } else writer.stageProperties(id, words, hasSections)
-  writer.markRead(id, allTiers ? 4 : 2, version)
+    for (const name of [elementName, ...namesInWords(words)]) writer.addName(name)
+  }
+  writer.markRead(id, version, code)
+  if (allTiers || code !== NO_CODE) updateSource(run, file, code)
   return true
 }
 
@@ -84,8 +82,14 @@ export function writeContent(
 const isUtf16 = ([first, second]: Buffer) =>
   (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)
 
-export function writeSlices({ writer }: Run, id: number, bytes: Buffer): void {
-  for (const slice of splitIntoSlices(bytes)) writer.addSource(id, slice, slice.source)
+/** Requests the file's source code to be indexed, or removed if it has none. */
+export function updateSource(
+  { index, root, isUrgent }: Run,
+  { id, folder, name }: { id: number; folder: { path: string }; name: string },
+  code: Code,
+) {
+  const path = code === NO_CODE ? null : `${root}/${folder.path}/${name}`
+  index.sources.update({ id, path, isEscaped: code === ESCAPED_CODE }, isUrgent)
 }
 
 export function isDescriptorFolder(path: string): boolean {

@@ -2,6 +2,7 @@ export {
   BATCH_MS,
   IndexCancelledError,
   indexFile,
+  indexFiles,
   indexFolder,
   indexFolderTiered,
   isUpToDate,
@@ -31,15 +32,18 @@ export { INDEX_SCHEMA_VERSION } from './schema'
 export { searchMetadata } from './search'
 export { candidateFilesForSourceWord, searchSources } from './search-files'
 export { UnfinishedSearchError } from './search-timeout'
+export type { StartSourceThread } from './source-thread'
 export {
   checkpointWal,
   fingerprintMatches,
   type IndexFingerprint,
   type IndexHandle,
+  indexSize,
   openEmptyIndex,
   openIndex,
   openIndexForReading,
   readFingerprint,
+  type WritableIndex,
   writeFingerprint,
 } from './store'
 export { isTestMethodName, parseExtendsTarget } from './xpp-header'

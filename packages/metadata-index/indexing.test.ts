@@ -67,7 +67,7 @@ test('tiered and single-pass indexing give the same results', async () => {
   expect(result.tiers.map(({ tier, files }) => [tier, files])).toEqual([
     [1, 4],
     [2, 3],
-    [3, 3],
+    [3, 0],
     [4, 2],
   ])
   expect([...labels]).toEqual([1, 2, 3, 4])

@@ -3,30 +3,35 @@ import { posix, relative, resolve, sep } from 'node:path'
 import { indexAllTiers, isDescriptorFolder } from './file-contents'
 import { isIndexedFolderName } from './metadata-tree'
 import type { ReindexStats, TieredIndexResult, TierProgress } from './rows'
-import { inBatches, inTransaction, runAsync, runSync, startRun } from './run'
-import { type IndexHandle, writeMeta } from './store'
+import {
+  type AsyncOptions,
+  finishSources,
+  inBatches,
+  inTransaction,
+  runAsync,
+  runSync,
+  type Steps,
+  startRun,
+} from './run'
+import { type IndexHandle, type WritableIndex, writeMeta } from './store'
 import { sweep } from './sweep'
-import { addNames, addProperties, addSources, readStructures } from './tiers'
+import { addNames, addPartNames, readStructures } from './tiers'
 import type { IndexedFolder } from './writer'
 
 export { BATCH_MS, IndexCancelledError } from './run'
 
 type Tier = 1 | 2 | 3 | 4
 
-export interface TieredIndexOptions {
+export interface TieredIndexOptions extends Omit<AsyncOptions, 'onBatch'> {
   /** Defaults to 4. */
   stopAfterTier?: number
   onProgress?: (progress: TierProgress) => void
-  /** Checked between batches. Returning true ends the run with an `IndexCancelledError`. */
-  shouldStop?: () => boolean
-  /** Returns how long the next batch may take. */
-  batchMs?: () => number
 }
 
 const TIER_LABELS: Record<Tier, string> = {
   1: 'models and element names',
   2: 'methods, fields and other parts',
-  3: 'properties',
+  3: 'names of all parts',
   4: 'words of the sources',
 }
 
@@ -37,9 +42,9 @@ const PROGRESS_INTERVAL_MS = 200
  * resumes an interrupted run. It yields to the event loop between transactions.
  */
 export async function indexFolderTiered(
-  index: IndexHandle,
+  index: WritableIndex,
   root: string,
-  { stopAfterTier = 4, onProgress, shouldStop, batchMs }: TieredIndexOptions = {},
+  { stopAfterTier = 4, onProgress, ...options }: TieredIndexOptions = {},
 ): Promise<TieredIndexResult> {
   const started = performance.now()
   const run = startRun(index, root)
@@ -50,22 +55,30 @@ export async function indexFolderTiered(
     removed: 0,
     unreadable: run.unreadable,
   }
+  const indexedBefore = index.sources.indexed
   for (const tier of [1, 2, 3, 4] as const) {
     if (tier > stopAfterTier) break
     const tierStarted = performance.now()
     const progress = trackTier(tier, countWork(index, tier), onProgress)
+    const runSteps = <T>(steps: Steps<T>) => runAsync(run, steps, { ...options, onBatch: progress.report })
     if (tier === 1) {
-      const work = inBatches(run, sweep(run, { readNew: false, onFile: progress.fileDone }), batchMs)
-      result.removed = (await runAsync(work, shouldStop, progress.report)).removed
-    } else {
-      await runAsync(
-        inBatches(run, TIERS[tier](run, progress.fileDone), batchMs),
-        shouldStop,
-        progress.report,
-      )
+      result.removed = (await runSteps(sweep(run, { readNew: false, onFile: progress.fileDone }))).removed
+    } else if (tier === 2) {
+      await runSteps(readStructures(run, progress.fileDone))
+      index.sources.addNames()
+    } else if (tier === 3) await runSteps(addPartNames(run))
+    else {
+      let { pending } = index.sources
+      const onBatch = () => {
+        progress.fileDone(pending - index.sources.pending)
+        pending = index.sources.pending
+        progress.report()
+      }
+      await finishSources(run, { ...options, onBatch })
     }
+    const files = tier === 4 ? index.sources.indexed - indexedBefore : progress.done()
     const durationMs = Math.round(performance.now() - tierStarted)
-    result.tiers.push({ tier, label: TIER_LABELS[tier], files: progress.done(), durationMs })
+    result.tiers.push({ tier, label: TIER_LABELS[tier], files, durationMs })
   }
   result.totalFiles = countWork(index, 1)
   result.totalDurationMs = Math.round(performance.now() - started)
@@ -77,7 +90,7 @@ export async function indexFolderTiered(
  * that a tiered run has listed but not read yet are left to that run.
  */
 export async function reindexChangedAsync(
-  index: IndexHandle,
+  index: WritableIndex,
   root: string,
   onProgress?: (files: number) => void,
   /** The number of files between two calls of `onProgress`. */
@@ -90,13 +103,16 @@ export async function reindexChangedAsync(
   const onFile = () => {
     if (++files % batchSize === 0) onProgress?.(files)
   }
-  return runAsync(inBatches(run, sweep(run, { readNew: true, onFile }), batchMs), shouldStop)
+  const stats = await runAsync(run, sweep(run, { readNew: true, onFile }), { shouldStop, batchMs })
+  await finishSources(run, { shouldStop })
+  return stats
 }
 
 /** Builds the full index synchronously. Only for small folders. */
-export function indexFolder(index: IndexHandle, root: string): ReindexStats {
+export function indexFolder(index: WritableIndex, root: string): ReindexStats {
   const run = startRun(index, root)
   const stats = runSync(inBatches(run, sweep(run, { readNew: true, readPending: true })))
+  index.sources.addNames()
   writeMeta(index, 'hasAllNames', 'true')
   return stats
 }
@@ -114,11 +130,22 @@ export function isUpToDate(index: IndexHandle, root: string, path: string): bool
 }
 
 /** Reindexes one file. Returns its id, or null if it is missing or contains nothing to index. */
-export function indexFile(index: IndexHandle, root: string, path: string): number | null {
+export function indexFile(index: WritableIndex, root: string, path: string): number | null {
+  return indexFiles(index, root, [path])[0]!
+}
+
+/** Reindexes the files at once, also while an index is being built. Returns the same as `indexFile` for each. */
+export function indexFiles(index: WritableIndex, root: string, paths: string[]): (number | null)[] {
+  const ids = paths.map((path) => reindexFile(index, root, path))
+  index.sources.finishUrgent()
+  return ids
+}
+
+function reindexFile(index: WritableIndex, root: string, path: string): number | null {
   const segments = relative(resolve(root), resolve(root, path)).split(sep)
   const name = segments.pop()!
   if (!segments.every(isIndexedFolderName) || !/\.xml$/i.test(name)) return null
-  const run = startRun(index, root)
+  const run = startRun(index, root, true)
   return inTransaction(run, () => {
     const folder = run.writer.folder(storedFolderPath(index, segments.join('/')))
     const known = findFile(index, folder, name)
@@ -129,8 +156,6 @@ export function indexFile(index: IndexHandle, root: string, path: string): numbe
     return isIndexed ? id : null
   })
 }
-
-const TIERS = { 2: readStructures, 3: addProperties, 4: addSources }
 
 /** File and folder names are case-insensitive on Windows. */
 const COLLATION = process.platform === 'win32' ? 'COLLATE NOCASE' : ''
@@ -161,16 +186,16 @@ function trackTier(tier: Tier, total: number, onProgress?: (progress: TierProgre
     onProgress?.({ tier, label: TIER_LABELS[tier], done, total, filesPerSec, etaSeconds })
   }
   report()
-  return { fileDone: () => void done++, done: () => done, report }
+  return { fileDone: (files = 1) => void (done += files), done: () => done, report }
 }
 
 /** The number of files that a tier has to process. For tier 1 it is an estimate: the file count of the last run. */
-function countWork({ db }: IndexHandle, tier: Tier): number {
+function countWork({ db, sources }: WritableIndex, tier: Tier): number {
+  if (tier === 3) return 0
+  if (tier === 4) return sources.pending
   const sql = {
     1: 'SELECT count(*) AS n FROM files',
-    2: 'SELECT count(*) AS n FROM files WHERE tier = 1',
-    3: 'SELECT count(*) AS n FROM parsed_properties',
-    4: 'SELECT count(*) AS n FROM files WHERE tier = 3',
+    2: 'SELECT count(*) AS n FROM files WHERE NOT is_read',
   }[tier]
   return db.prepare<[], { n: number }>(sql).get()!.n
 }

@@ -1,4 +1,4 @@
-import { type Condition, likeContains, phrase } from './sql'
+import { likeContains, phrase } from './sql'
 import type { IndexHandle } from './store'
 
 /** The index of names is made of trigrams: substrings of three characters. */
@@ -6,26 +6,25 @@ const TRIGRAM_LENGTH = 3
 /** Querying more trigrams costs more time than it saves. */
 const MAX_TRIGRAMS = 5
 
-/** Selects the rows of the table `names` that are element or part names. */
-export const IS_PART: Condition = { sql: 'is_part', values: [] }
+/** The names of elements and parts, or the words of the source code. */
+type NameTable = 'names' | 'source_names'
 
-/** Iterates over the names in the table `names` that contain the text. There can be very many. */
+/** Iterates over the names in the table that contain the text. There can be very many. */
 export function namesContaining(
   db: IndexHandle['db'],
   text: string,
-  { sql, values }: Condition,
+  table: NameTable,
 ): IterableIterator<string> {
+  const index = table === 'names' ? 'name_trigrams' : 'source_name_trigrams'
   const trigrams = trigramQuery(text)
   const source =
     trigrams.length > 0
-      ? 'name_trigrams CROSS JOIN names ON names.id = name_trigrams.rowid WHERE name_trigrams MATCH ? AND'
-      : 'names WHERE'
+      ? `${index} CROSS JOIN ${table} n ON n.id = ${index}.rowid WHERE ${index} MATCH ? AND`
+      : `${table} n WHERE`
   return db
-    .prepare<(string | number)[], string>(
-      `SELECT names.name FROM ${source} names.name LIKE ? ESCAPE '\\' AND ${sql}`,
-    )
+    .prepare<string[], string>(`SELECT n.name FROM ${source} n.name LIKE ? ESCAPE '\\'`)
     .pluck()
-    .iterate(...trigrams, likeContains(text), ...values)
+    .iterate(...trigrams, likeContains(text))
 }
 
 /** Collects the names, or returns null if there are more than `limit`. */

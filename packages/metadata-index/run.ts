@@ -1,14 +1,16 @@
 import { resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { type IndexHandle, readMeta, writeMeta } from './store'
+import { readMeta, type WritableIndex, writeMeta } from './store'
 import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
 /** The state of one pass that brings an index up to date with a metadata root. */
 export interface Run {
-  index: IndexHandle
+  index: WritableIndex
   root: string
   writer: IndexWriter
   unreadable: string[]
+  /** Whether a request waits for the result. */
+  isUrgent: boolean
   /**
    * How often something else, such as a request or another run, has changed the index between two batches. When
    * this increases, rows that were read earlier may be out of date.
@@ -32,7 +34,7 @@ export type Steps<T = void> = Generator<void, T, void>
 export interface KnownFile {
   id: number
   name: string
-  tier: number
+  is_read: 0 | 1
   size: number | null
   modified: number | null
 }
@@ -47,12 +49,15 @@ export class IndexCancelledError extends Error {
 /** How long indexing runs before it yields to queries. Shorter batches make indexing slower. */
 export const BATCH_MS = 50
 
-export function startRun(index: IndexHandle, root: string): Run {
+/** Indexing source code falls behind the rest, but not so far that the list of files takes much memory. */
+const MAX_WAITING_SOURCES = 50_000
+
+export function startRun(index: WritableIndex, root: string, isUrgent = false): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
-  const columns = 'SELECT id, name, tier, size, modified FROM files'
+  const columns = 'SELECT id, name, is_read, size, modified FROM files'
   // A sweep reads every row, and arrays are twice as fast to fetch as objects.
   const select = index.db
-    .prepare<[number], [number, string, number, number | null, number | null]>(
+    .prepare<[number], [number, string, 0 | 1, number | null, number | null]>(
       `${columns} WHERE folder_id = ?`,
     )
     .raw()
@@ -64,11 +69,12 @@ export function startRun(index: IndexHandle, root: string): Run {
     root: resolve(root),
     writer: createIndexWriter(index),
     unreadable: [],
+    isUrgent,
     foreignChanges: 0,
     filesIn(folder) {
       const files = new Map<string, KnownFile>()
-      for (const [id, name, tier, size, modified] of select.all(folder.id)) {
-        files.set(name, { id, name, tier, size, modified })
+      for (const [id, name, is_read, size, modified] of select.all(folder.id)) {
+        files.set(name, { id, name, is_read, size, modified })
       }
       return files
     },
@@ -97,22 +103,65 @@ export function* inBatches<T>(run: Run, work: Steps<T>, batchMs = () => BATCH_MS
   }
 }
 
-export function inTransaction<T>({ index }: Run, work: () => T): T {
-  return index.db.transaction(work).immediate()
+export function inTransaction<T>({ index: { db, sources } }: Run, work: () => T): T {
+  db.exec('BEGIN')
+  let result: T
+  try {
+    // Locks only the main file. "BEGIN IMMEDIATE" would also lock the one that another thread writes.
+    db.exec('DELETE FROM meta WHERE false')
+    result = work()
+    db.exec('COMMIT')
+  } catch (error) {
+    rollBack(db)
+    throw error
+  }
+  sources.flush()
+  return result
 }
 
-export async function runAsync<T>(
-  steps: Generator<void, T>,
-  shouldStop?: () => boolean,
-  onBatch?: () => void,
-): Promise<T> {
+function rollBack(db: WritableIndex['db']) {
+  try {
+    db.exec('ROLLBACK')
+  } catch {
+    // After some errors, such as a full disk, SQLite has already done it.
+  }
+}
+
+export interface AsyncOptions {
+  /** Checked between batches. Returning true ends the run with an `IndexCancelledError`. */
+  shouldStop?: () => boolean
+  /** Returns how long the next batch may take. */
+  batchMs?: () => number
+  onBatch?: () => void
+}
+
+/** Runs the work in short transactions, and yields to the event loop after each. */
+export async function runAsync<T>(run: Run, work: Steps<T>, options: AsyncOptions = {}): Promise<T> {
+  const batches = inBatches(run, work, options.batchMs)
+  for (;;) {
+    if (options.shouldStop?.()) throw new IndexCancelledError()
+    const step = batches.next()
+    if (step.done) return step.value
+    options.onBatch?.()
+    await nextTurn()
+    await finishSources(run, options, MAX_WAITING_SOURCES)
+  }
+}
+
+/** Waits until the source code of all files is indexed, or of all but `remaining`. */
+export async function finishSources(
+  { index: { sources }, unreadable }: Run,
+  { shouldStop, onBatch }: AsyncOptions = {},
+  remaining = 0,
+): Promise<void> {
   for (;;) {
     if (shouldStop?.()) throw new IndexCancelledError()
-    const step = steps.next()
-    if (step.done) return step.value
+    if (sources.pending <= remaining) break
+    sources.flush()
+    await sources.progress()
     onBatch?.()
-    await nextTurn()
   }
+  unreadable.push(...sources.takeUnreadable())
 }
 
 export function runSync<T>(steps: Steps<T>): T {

@@ -1,12 +1,15 @@
 import { SYMBOLS } from './source-tokens'
 
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 8
+export const INDEX_SCHEMA_VERSION = 9
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties
 // are stored in contentless full-text indexes, which only yield candidate files. A search then reads those files,
 // so the database stays small and results always match what is on disk.
+//
+// Source code has a database file of its own, because indexing it takes as long as everything else and another
+// thread does it. Every connection attaches that file as `sources`.
 export const SCHEMA = `
 CREATE TABLE meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
 
@@ -17,12 +20,14 @@ CREATE TABLE folders (
 );
 
 CREATE TABLE files (
-  id INTEGER PRIMARY KEY,
+  -- Never reused, since the source code of a removed file may be indexed until a little later.
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
   folder_id INTEGER NOT NULL,
   name TEXT NOT NULL,
-  tier INTEGER NOT NULL, -- the last completed tier
-  size INTEGER, -- at the last read; null before the first
-  modified REAL
+  is_read INTEGER NOT NULL DEFAULT 0, -- 0 while tier 1 has only listed the file
+  size INTEGER, -- at the last read; null if it failed
+  modified REAL,
+  code INTEGER NOT NULL DEFAULT 0 -- how the file stores X++: 0 for none, 1 in CDATA sections, 2 escaped
 );
 CREATE INDEX files_by_folder ON files (folder_id, name);
 
@@ -110,44 +115,56 @@ CREATE TABLE event_handlers (
 ) WITHOUT ROWID;
 CREATE INDEX event_handlers_by_target ON event_handlers (target, attribute);
 
--- The distinct part names (normalized as in property_words) and source words, for substring search. Names that no
+-- The distinct names of elements and parts (normalized as in property_words), for substring search. Names that no
 -- longer occur are not removed.
-CREATE TABLE names (
-  id INTEGER PRIMARY KEY,
-  name TEXT NOT NULL UNIQUE COLLATE NOCASE,
-  is_part INTEGER NOT NULL -- 0 for words that only occur in source code
-);
+CREATE TABLE names (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE COLLATE NOCASE);
 CREATE VIRTUAL TABLE name_trigrams USING fts5 (
   name, content = 'names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
-
--- See source-slices.ts.
-CREATE TABLE source_slices (
-  id INTEGER PRIMARY KEY,
-  file_id INTEGER NOT NULL,
-  start_byte INTEGER NOT NULL,
-  end_byte INTEGER NOT NULL,
-  line INTEGER NOT NULL
-);
-CREATE INDEX source_slices_by_file ON source_slices (file_id);
-
--- The X++ of each slice, already tokenized by source-tokens.ts.
-CREATE VIRTUAL TABLE source_words USING fts5 (
-  source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '${SYMBOLS.replaceAll("'", "''").replaceAll('"', '""')}'"
-);
-CREATE VIRTUAL TABLE source_vocabulary USING fts5vocab ('source_words', 'row');
 
 -- The properties of all elements and parts, see property-words.ts.
 CREATE VIRTUAL TABLE property_words USING fts5 (
   properties, content = '', contentless_delete = 1, detail = none, tokenize = "unicode61 remove_diacritics 0 tokenchars '_='"
 );
 CREATE VIRTUAL TABLE property_vocabulary USING fts5vocab ('property_words', 'row');
--- Holds the property words that tier 2 has parsed until tier 3 moves them into property_words.
-CREATE TABLE parsed_properties (file_id INTEGER PRIMARY KEY, words TEXT NOT NULL, has_source INTEGER NOT NULL);
 
 -- Each indexing batch writes a segment. Merging many segments at once rewrites each of them less often.
-INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
+`
+
+export const SOURCE_SCHEMA = `
+-- The version of each file whose text is indexed, and its slices. A file's text is missing while this differs from
+-- the version in \`files\`.
+CREATE TABLE sources.source_files (
+  file_id INTEGER PRIMARY KEY,
+  size INTEGER NOT NULL,
+  modified REAL NOT NULL,
+  first_slice INTEGER NOT NULL,
+  last_slice INTEGER NOT NULL -- less than first_slice if there are none
+);
+
+-- See source-slices.ts.
+CREATE TABLE sources.source_slices (
+  id INTEGER PRIMARY KEY,
+  file_id INTEGER NOT NULL,
+  start_byte INTEGER NOT NULL,
+  end_byte INTEGER NOT NULL,
+  line INTEGER NOT NULL
+);
+
+-- The X++ of each slice, already tokenized by source-tokens.ts.
+CREATE VIRTUAL TABLE sources.source_words USING fts5 (
+  source, content = '', contentless_delete = 1, tokenize = "ascii tokenchars '${SYMBOLS.replaceAll("'", "''").replaceAll('"', '""')}'"
+);
+CREATE VIRTUAL TABLE sources.source_vocabulary USING fts5vocab ('source_words', 'row');
+
+-- Like \`names\`, the distinct words of the source code.
+CREATE TABLE sources.source_names (id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE COLLATE NOCASE);
+CREATE VIRTUAL TABLE sources.source_name_trigrams USING fts5 (
+  name, content = 'source_names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
+);
+
+INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
 `
 
 /**

@@ -46,18 +46,12 @@ export function searchSources(
 }
 
 /** Returns the relative paths of at most `cap` files whose methods or declaration contain the whole word. */
-export function candidateFilesForSourceWord(
-  { db }: IndexHandle,
-  word: string,
-  cap: number,
-  model?: string,
-): string[] {
-  const inModel = model === undefined ? ALWAYS : equalsAny('e.model', [model])
+export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, cap: number): string[] {
   return db
-    .prepare<(string | number)[], { file_path: string }>(
-      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
+    .prepare<[string, number], { file_path: string }>(
+      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? LIMIT ?`,
     )
-    .all(phrase(tokensOf(word).join(' ')), ...inModel.values, cap)
+    .all(phrase(tokensOf(word).join(' ')), cap)
     .map((row) => row.file_path)
 }
 
@@ -194,7 +188,7 @@ function slicesWith({ db }: IndexHandle, { sql, values }: Condition) {
   return db
     .prepare<(string | number)[], IndexElementRow & SourceSlice & FileVersion & { id: number }>(
       `SELECT e.name, e.type, e.model, e.file_path, s.id, start_byte AS start, end_byte AS end, line, size, modified
-       FROM ${SOURCE_TABLES} CROSS JOIN files f ON f.id = e.id WHERE ${sql} ORDER BY source_words.rowid`,
+       FROM ${SOURCE_TABLES} CROSS JOIN source_files f ON f.file_id = e.id WHERE ${sql} ORDER BY source_words.rowid`,
     )
     .iterate(...values)
 }

@@ -1,4 +1,4 @@
-import { collectUpTo, IS_PART, namesContaining } from './name-lookup'
+import { collectUpTo, namesContaining } from './name-lookup'
 import { normalizeName } from './property-words'
 import { TYPE_RANK } from './queries'
 import type { IndexElementRow, MetadataSearchHit } from './rows'
@@ -193,9 +193,7 @@ function createNameFinder(index: IndexHandle) {
   function* names(texts: string[]): Generator<string> {
     yield* texts
     const withPrefix = index.db
-      .prepare<string[], string>(
-        'SELECT name FROM names WHERE name BETWEEN ? AND ? AND is_part ORDER BY name',
-      )
+      .prepare<string[], string>('SELECT name FROM names WHERE name BETWEEN ? AND ? ORDER BY name')
       .pluck()
     for (const text of texts) {
       // Extension names are stored with their dot, so they still need normalizing.
@@ -209,10 +207,10 @@ function createNameFinder(index: IndexHandle) {
 /** Selects the rows of the table `names` that are part names containing the text. */
 export function partNameContains(db: Db, text: string): Condition {
   const names = fewNamesContaining(db, normalizeName(text))
-  return names ? equalsAny('name', names) : allOf([IS_PART, containsAny('name', [normalizeName(text)])])
+  return names ? equalsAny('name', names) : containsAny('name', [normalizeName(text)])
 }
 
 /** Returns the sorted names that contain the text, or null if there are too many. */
 function fewNamesContaining(db: Db, text: string): string[] | null {
-  return collectUpTo(namesContaining(db, text, IS_PART), FEW_NAMES)?.sort() ?? null
+  return collectUpTo(namesContaining(db, text, 'names'), FEW_NAMES)?.sort() ?? null
 }

@@ -1,6 +1,6 @@
 import { collectUpTo, namesContaining } from './name-lookup'
 import { isSymbolToken, tokensOf } from './source-tokens'
-import { ALWAYS, allOf, type Condition, phrase } from './sql'
+import { allOf, type Condition, phrase } from './sql'
 import type { IndexHandle } from './store'
 
 /** Each step of an OR query visits all its alternatives, so longer lists of words are split into several queries. */
@@ -35,13 +35,13 @@ export function* sourceQueries({ db }: IndexHandle, texts: string[]): Generator<
   }
   if (words.length === 0) return
 
-  // Tokens can't find the middle of a word, so the words that contain it are looked up in the table `names`.
+  // Tokens can't find the middle of a word, so the words that contain it are looked up in the table `source_names`.
   const [longest, ...others] = words.sort((a, b) => b.length - a.length)
   const otherQueries = others.flatMap((word) => {
-    const containing = collectUpTo(namesContaining(db, word, ALWAYS), MAX_ALTERNATIVES)
+    const containing = collectUpTo(namesContaining(db, word, 'source_names'), MAX_ALTERNATIVES)
     return containing ? [or([word, ...containing].map(phrase))] : []
   })
-  for (const containing of inChunks(namesContaining(db, longest!, ALWAYS), MAX_ALTERNATIVES)) {
+  for (const containing of inChunks(namesContaining(db, longest!, 'source_names'), MAX_ALTERNATIVES)) {
     yield matchesAll([or(containing.map(phrase)), ...otherQueries, ...openPhrases])
   }
 }

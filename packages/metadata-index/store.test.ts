@@ -1,4 +1,4 @@
-import { closeSync, openSync, statSync, writeSync } from 'node:fs'
+import { closeSync, copyFileSync, openSync, rmSync, statSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
@@ -50,6 +50,25 @@ test('opening for reading rejects missing, invalid and outdated files and create
   expect(() => openIndexForReading(join(folder, 'none.db'))).toThrow('unable to open')
   expect(statSync(join(folder, 'none.db'), { throwIfNoEntry: false })).toBeUndefined()
 })
+
+test.each(['missing', 'from another index'])(
+  'an index is refused if its file for source code is %s',
+  (state) => {
+    const { path, index } = storedIndex()
+    index.close()
+    const sourcePath = path.replace('.db', '.source.db')
+    rmSync(sourcePath)
+    if (state !== 'missing') {
+      const other = storedIndex()
+      other.index.close()
+      copyFileSync(other.path.replace('.db', '.source.db'), sourcePath)
+    }
+    expect(() => openIndexForReading(path)).toThrow(/unable to open|does not belong/)
+    expect(() => openIndex(path)).toThrow('does not belong')
+    openEmptyIndex(path).close()
+    openIndexForReading(path).close()
+  },
+)
 
 const inUse = () => {
   throw new Error('EBUSY: resource busy or locked')

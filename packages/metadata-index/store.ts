@@ -1,12 +1,20 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { randomInt } from 'node:crypto'
+import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import Database from 'better-sqlite3'
-import { INDEX_SCHEMA_VERSION, SCHEMA } from './schema'
+import { INDEX_SCHEMA_VERSION, SCHEMA, SOURCE_SCHEMA } from './schema'
+import { createDirectIndexer, type SourceIndexer } from './source-indexer'
+import { createThreadIndexer, type StartSourceThread } from './source-thread'
 
 /** An open index. `db` is exposed for queries that this package has no function for. */
 export interface IndexHandle {
   db: Database.Database
   close(): void
+}
+
+/** An index that is open for writing. */
+export interface WritableIndex extends IndexHandle {
+  sources: SourceIndexer
 }
 
 export interface IndexFingerprint {
@@ -21,23 +29,44 @@ export interface IndexFingerprint {
 const BUSY_TIMEOUT_MS = 5000
 const WRITE_TIMEOUT_MS = 500
 
-/** Opens the index for writing, creating it if it is missing. Without a path, opens an empty one in memory. */
-export function openIndex(path?: string): IndexHandle {
+/**
+ * Opens the index for writing, creating it if it is missing. Without a path, opens an empty one in memory. Source code
+ * is indexed by the thread that `startSourceThread` starts, or else by the caller's.
+ */
+export function openIndex(path?: string, startSourceThread?: StartSourceThread): WritableIndex {
   if (path) mkdirSync(dirname(path), { recursive: true })
   const db = new Database(path ?? ':memory:', { timeout: BUSY_TIMEOUT_MS })
-  return initializeOrClose(db, () => {
-    // Large pages suit rows that are mostly inserted in order. The setting only affects a new file.
-    db.pragma('page_size = 8192')
-    db.pragma('journal_mode = WAL')
-    db.pragma('synchronous = NORMAL')
-    db.pragma('cache_size = -65536')
-    // Indexing rewrites the same pages repeatedly; a long WAL means fewer of those writes reach the main file.
-    // But a checkpoint blocks queries, and at this size it takes about as long as a batch.
-    db.pragma('wal_autocheckpoint = 2000')
+  const sourcePath = path && sourceFileOf(path)
+  return closeOnError(db, () => {
     const isNew = db.prepare('SELECT 1 FROM sqlite_schema LIMIT 1').get() === undefined
+    attachSources(db, sourcePath ?? ':memory:')
+    for (const schema of ['main', 'sources']) configure(db, schema)
     if (isNew) db.transaction(() => createSchema(db)).immediate()
+    checkIdentity(db, path)
     // Waiting for a lock blocks the worker's queries too, so keep it short.
     db.pragma(`busy_timeout = ${WRITE_TIMEOUT_MS}`)
+    const { root } = readFingerprint({ db })
+    const sources =
+      sourcePath && startSourceThread
+        ? createThreadIndexer(sourcePath, startSourceThread, root !== null)
+        : createDirectIndexer(db, root !== null)
+    return {
+      db,
+      sources,
+      close() {
+        sources.close()
+        db.close()
+      },
+    }
+  })
+}
+
+/** Opens only the file for source code, for the thread that writes it. */
+export function openSourceFile(path: string): Database.Database {
+  const db = new Database(path, { fileMustExist: true, timeout: WRITE_TIMEOUT_MS })
+  return closeOnError(db, () => {
+    configure(db, 'main')
+    return db
   })
 }
 
@@ -47,30 +76,44 @@ export function openIndex(path?: string): IndexHandle {
  */
 export function openIndexForReading(path: string, timeout = BUSY_TIMEOUT_MS): IndexHandle {
   const db = new Database(path, { readonly: true, fileMustExist: true, timeout })
-  return initializeOrClose(db, () => {
+  return closeOnError(db, () => {
     const version = db.pragma('user_version', { simple: true })
     if (version !== INDEX_SCHEMA_VERSION) {
       throw new Error(`index ${path} has schema ${version}, expected ${INDEX_SCHEMA_VERSION}`)
     }
+    attachSources(db, sourceFileOf(path))
+    checkIdentity(db, path)
+    return { db, close: () => void db.close() }
   })
 }
 
 /**
- * Replaces whatever is at the path with an empty index. Windows can't delete the file while another process has it
+ * Replaces whatever is at the path with an empty index. Windows can't delete a file while another process has it
  * open; it is then emptied in place.
  */
-export function openEmptyIndex(path: string, remove: (file: string) => void = rmSync): IndexHandle {
-  try {
-    for (const suffix of ['', '-wal', '-shm']) {
-      if (existsSync(path + suffix)) remove(path + suffix)
+export function openEmptyIndex(
+  path: string,
+  remove: (file: string) => void = rmSync,
+  startSourceThread?: StartSourceThread,
+): WritableIndex {
+  for (const file of [path, sourceFileOf(path)]) {
+    try {
+      for (const suffix of ['', '-wal', '-shm']) {
+        if (existsSync(file + suffix)) remove(file + suffix)
+      }
+    } catch {
+      emptyInPlace(file)
     }
-  } catch {
-    return emptyInPlace(path)
   }
-  return openIndex(path)
+  return openIndex(path, startSourceThread)
 }
 
-export function readFingerprint(index: IndexHandle): IndexFingerprint {
+/** Returns the size of the index in bytes. */
+export function indexSize(path: string): number {
+  return [path, sourceFileOf(path)].reduce((sum, file) => sum + statSync(file).size, 0)
+}
+
+export function readFingerprint(index: Pick<IndexHandle, 'db'>): IndexFingerprint {
   const schemaVersion = Number(index.db.pragma('user_version', { simple: true }))
   if (schemaVersion !== INDEX_SCHEMA_VERSION) return { schemaVersion, root: null, startedRoot: null }
   return {
@@ -98,7 +141,7 @@ export function checkpointWal({ db }: IndexHandle): void {
 /** The keys of the table `meta`. */
 type MetaKey = 'root' | 'startedRoot' | 'searchableNames' | 'hasAllNames'
 
-export function readMeta({ db }: IndexHandle, key: MetaKey): string | null {
+export function readMeta({ db }: Pick<IndexHandle, 'db'>, key: MetaKey): string | null {
   const row = db.prepare<[string], { value: string }>('SELECT value FROM meta WHERE key = ?').get(key)
   return row?.value ?? null
 }
@@ -107,14 +150,44 @@ export function writeMeta({ db }: IndexHandle, key: MetaKey, value: string): voi
   db.prepare('INSERT OR REPLACE INTO meta VALUES (?, ?)').run(key, value)
 }
 
-function createSchema(db: Database.Database) {
-  db.exec(SCHEMA)
-  db.pragma(`user_version = ${INDEX_SCHEMA_VERSION}`)
+/** The second file of an index, for everything about source code. */
+function sourceFileOf(path: string): string {
+  return path.replace(/(?:\.db)?$/, '.source.db')
 }
 
-function emptyInPlace(path: string): IndexHandle {
+function attachSources(db: Database.Database, path: string) {
+  db.prepare('ATTACH ? AS sources').run(path)
+}
+
+function configure(db: Database.Database, schema: string) {
+  // Large pages suit rows that are mostly inserted in order. The setting only affects a new file.
+  db.pragma(`${schema}.page_size = 8192`)
+  db.pragma(`${schema}.journal_mode = WAL`)
+  db.pragma(`${schema}.synchronous = NORMAL`)
+  db.pragma(`${schema}.cache_size = -65536`)
+  // Indexing rewrites the same pages repeatedly; a long WAL means fewer of those writes reach the main file.
+  // But a checkpoint blocks queries, and at this size it takes about as long as a batch.
+  db.pragma('wal_autocheckpoint = 2000')
+}
+
+function createSchema(db: Database.Database) {
+  db.exec(SCHEMA + SOURCE_SCHEMA)
+  db.pragma(`user_version = ${INDEX_SCHEMA_VERSION}`)
+  const id = randomInt(1, 2 ** 31)
+  for (const schema of ['main', 'sources']) db.pragma(`${schema}.application_id = ${id}`)
+}
+
+/** The files of an index have the same random id. One that was deleted or replaced alone would give wrong results. */
+function checkIdentity(db: Database.Database, path: string | undefined) {
+  const [id, sourceId] = ['main', 'sources'].map((schema) =>
+    db.pragma(`${schema}.application_id`, { simple: true }),
+  )
+  if (id !== sourceId) throw new Error(`the file for source code does not belong to ${path}`)
+}
+
+function emptyInPlace(path: string) {
   const db = new Database(path, { timeout: BUSY_TIMEOUT_MS })
-  initializeOrClose(db, () => {
+  closeOnError(db, () => {
     // DROP TABLE reads the table, which fails in a corrupt file. Deleting the schema instead orphans all pages,
     // and VACUUM then frees them.
     db.unsafeMode(true)
@@ -124,14 +197,13 @@ function emptyInPlace(path: string): IndexHandle {
     db.pragma('user_version = 0')
     db.exec('VACUUM')
     db.unsafeMode(false)
-  }).close()
-  return openIndex(path)
+  })
+  db.close()
 }
 
-function initializeOrClose(db: Database.Database, prepare: () => void): IndexHandle {
+function closeOnError<T>(db: Database.Database, prepare: () => T): T {
   try {
-    prepare()
-    return { db, close: () => void db.close() }
+    return prepare()
   } catch (error) {
     db.close()
     throw error

@@ -5,7 +5,7 @@ import { type MetadataFolder, openMetadataTree } from './metadata-tree'
 import { isMicrosoftModel, listModels } from './models'
 import type { ReindexStats } from './rows'
 import type { KnownFile, Run, Steps } from './run'
-import { addNames } from './tiers'
+import { addNames, updateMissingSources } from './tiers'
 import type { IndexedFolder } from './writer'
 
 const MISMATCH_SAMPLES = 5
@@ -21,6 +21,7 @@ interface SweepOptions {
 /** Compares the folders on disk with the index, and brings the index up to date. */
 export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
   const { db } = run.index
+  yield* updateMissingSources(run)
   const tree = openMetadataTree(run.root)
   const [{ id: newestFolder }] = db
     .prepare<[], { id: number }>('SELECT coalesce(max(id), 0) AS id FROM folders')
@@ -96,7 +97,7 @@ function* sweepFolder(
         writer.addElement(id, folder, name, type, nameOfFile(name))
         stats.reindexed++
       }
-    } else if (file.size === null && file.tier === 1) {
+    } else if (!file.is_read) {
       if (readPending) read(file.id, name)
     } else {
       const change = findChange(run, folder, file)

@@ -1,74 +1,26 @@
-import { readContent, writeContent, writeSlices } from './file-contents'
-import type { FileInFolder, Run, Steps } from './run'
+import { readContent, updateSource, writeContent } from './file-contents'
+import type { Run, Steps } from './run'
 import { METHODS_BY_NAME } from './schema'
-import { FIRST_WORD_BOUND } from './source-tokens'
 import { readMeta, writeMeta } from './store'
-import { type IndexedFolder, MERGE_NAMES } from './writer'
+import type { Code, IndexedFolder } from './writer'
 
-/** Tier 2: parses each file that tier 1 has only listed. */
+/** Tier 2: parses each file that tier 1 has only listed, and requests its source code to be indexed. */
 export function* readStructures(run: Run, onFile: () => void): Steps {
-  yield* eachFileOfTier(run, 1, onFile, (file) => {
-    const content = readContent(run, file)
-    if (content) writeContent(run, file, content, false)
-  })
-  run.index.db.exec(METHODS_BY_NAME)
-}
-
-/** Tier 3: makes the properties and part names that tier 2 has parsed searchable. */
-export function* addProperties(run: Run, onFile: () => void): Steps {
-  const { db } = run.index
-  const next = db.prepare<[], { id: number; words: string; hasSource: 0 | 1 }>(
-    'SELECT file_id AS id, words, has_source AS hasSource FROM parsed_properties ORDER BY file_id LIMIT 200',
-  )
-  const remove = db.prepare('DELETE FROM parsed_properties WHERE file_id <= ?')
-  for (let files = next.all(); files.length > 0; files = next.all()) {
-    for (const { id, words, hasSource } of files) {
-      run.writer.addPropertyWords(id, words)
-      run.writer.setTier(id, hasSource ? 3 : 4)
-      onFile()
-    }
-    remove.run(files.at(-1)!.id)
-    yield
-  }
-  yield* collectNames(run, PART_NAMES, 1)
-  yield* collectNames(run, DOTTED_NAMES, 1)
-  yield* addNames(run)
-  writeMeta(run.index, 'hasAllNames', 'true')
-}
-
-/** Tier 4: indexes the source code. It is sliced out of the file's CDATA sections, which avoids a second parse. */
-export function* addSources(run: Run, onFile: () => void): Steps {
-  yield* eachFileOfTier(run, 3, onFile, (file) => {
-    const content = readContent(run, file)
-    if (!content) return
-    writeSlices(run, file.id, content.bytes)
-    run.writer.setTier(file.id, 4)
-  })
-  yield* collectNames(run, SOURCE_WORDS, 0)
-  yield* addNames(run)
-}
-
-function* eachFileOfTier(
-  run: Run,
-  tier: number,
-  onFile: () => void,
-  work: (file: FileInFolder) => void,
-): Steps {
-  const next = run.index.db.prepare<[number, number], { id: number; name: string; folder_id: number }>(
-    'SELECT id, name, folder_id FROM files WHERE id > ? AND tier = ? ORDER BY id LIMIT 200',
+  const next = run.index.db.prepare<[number], { id: number; name: string; folder_id: number }>(
+    'SELECT id, name, folder_id FROM files WHERE id > ? AND NOT is_read ORDER BY id LIMIT 200',
   )
   const folderOf = run.index.db.prepare<[number], IndexedFolder>(
     'SELECT id, path, model FROM folders WHERE id = ?',
   )
   let folder: IndexedFolder | undefined
   let lastId = 0
-  for (;;) {
-    const files = next.all(lastId, tier)
-    if (files.length === 0) return
+  for (let files = next.all(lastId); files.length > 0; files = next.all(lastId)) {
     const { foreignChanges } = run
     for (const { id, name, folder_id } of files) {
       if (folder?.id !== folder_id) folder = folderOf.get(folder_id)!
-      work({ id, name, folder })
+      const file = { id, name, folder }
+      const content = readContent(run, file)
+      if (content) writeContent(run, file, content, false)
       onFile()
       lastId = id
       yield
@@ -78,8 +30,39 @@ function* eachFileOfTier(
       }
     }
   }
+  run.index.db.exec(METHODS_BY_NAME)
 }
 
+/** Tier 3: makes the names of all elements and parts searchable by any part. */
+export function* addPartNames(run: Run): Steps {
+  yield* collectNames(run, PART_NAMES)
+  yield* collectNames(run, DOTTED_NAMES)
+  yield* addNames(run)
+  writeMeta(run.index, 'hasAllNames', 'true')
+}
+
+/**
+ * Requests the source code of every file to be indexed whose version there differs from the one in `files`. An earlier
+ * run ended before it was.
+ */
+export function* updateMissingSources(run: Run): Steps {
+  const { db } = run.index
+  const missing = db.prepare<[number, number], { id: number; name: string; code: Code; path: string }>(
+    `SELECT f.id, f.name, f.code, path FROM files f JOIN folders ON folders.id = folder_id
+     LEFT JOIN source_files s ON s.file_id = f.id
+     WHERE f.id BETWEEN ? AND ? AND code > 0 AND f.size IS NOT NULL
+       AND (s.size IS NOT f.size OR s.modified IS NOT f.modified)`,
+  )
+  const last = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM files').pluck().get()!
+  for (let first = 1; first <= last; first += FILES_PER_STEP) {
+    for (const { id, name, code, path } of missing.all(first, first + FILES_PER_STEP - 1)) {
+      updateSource(run, { id, name, folder: { path } }, code)
+    }
+    yield
+  }
+}
+
+const FILES_PER_STEP = 5000
 const NAMES_PER_STEP = 2000
 /** Each statement makes the full-text index write a segment of its own, so a step shouldn't be short. */
 const TRIGRAM_NAMES_PER_STEP = 5000
@@ -90,15 +73,11 @@ const PART_NAMES =
 /** Normalizing turns the dot in an extension's name into "_", so these names are also stored as written. */
 const DOTTED_NAMES =
   "SELECT DISTINCT name FROM elements WHERE name > ? AND name GLOB '*[^A-Za-z0-9_]*' ORDER BY name"
-/** Includes a few symbols, which no search looks up. */
-const SOURCE_WORDS = `SELECT term FROM source_vocabulary WHERE term > max(?, '${FIRST_WORD_BOUND}') ORDER BY term`
 
 /** Inserts the distinct names in sorted order, which is much faster than inserting them file by file. */
-function* collectNames({ index: { db } }: Run, source: string, isPart: 0 | 1): Steps {
+function* collectNames({ index: { db } }: Run, source: string): Steps {
   const next = db.prepare<[string], string>(`${source} LIMIT ${NAMES_PER_STEP}`).pluck()
-  const insert = db.prepare<[string]>(
-    `INSERT INTO names (name, is_part) SELECT value, ${isPart} FROM json_each(?) WHERE true ${MERGE_NAMES}`,
-  )
+  const insert = db.prepare<[string]>('INSERT OR IGNORE INTO names (name) SELECT value FROM json_each(?)')
   for (let names = next.all(''); names.length > 0; names = next.all(names.at(-1)!)) {
     insert.run(JSON.stringify(names))
     yield

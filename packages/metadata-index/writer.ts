@@ -1,9 +1,7 @@
 import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
 import { type Descriptor, elementModelOfFile } from './models'
-import type { SourceSlice } from './source-slices'
-import { tokenizeSource } from './source-tokens'
-import type { IndexHandle } from './store'
+import type { WritableIndex } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
 export interface IndexedFolder {
@@ -13,23 +11,25 @@ export interface IndexedFolder {
   model: string
 }
 
-/** Completes an INSERT into `names`, so that each name is stored once. */
-export const MERGE_NAMES = 'ON CONFLICT (name) DO UPDATE SET is_part = 1 WHERE excluded.is_part > is_part'
+/** How a file stores its X++, as in the column `code`. */
+export type Code = 0 | 1 | 2
+export const NO_CODE = 0
+export const CODE_IN_SECTIONS = 1
+export const ESCAPED_CODE = 2
 
 /** Writes the rows of individual files. The caller must wrap the calls in a transaction. */
 export type IndexWriter = ReturnType<typeof createIndexWriter>
 
-/** So many names are remembered to skip those that were just written; source files share most of their words. */
+/** So many names are remembered to skip those that were just written. */
 const MAX_WRITTEN_NAMES = 100_000
 
-export function createIndexWriter({ db }: IndexHandle) {
+export function createIndexWriter({ db, sources }: WritableIndex) {
   const selectFolder = db.prepare<[string], IndexedFolder>(
     'SELECT id, path, model FROM folders WHERE path = ?',
   )
   const insertFolder = db.prepare('INSERT INTO folders (path, model) VALUES (?, ?)')
-  const insertFile = db.prepare('INSERT INTO files (folder_id, name, tier) VALUES (?, ?, 1)')
-  const updateFile = db.prepare('UPDATE files SET tier = ?, size = ?, modified = ? WHERE id = ?')
-  const setTier = db.prepare('UPDATE files SET tier = ? WHERE id = ?')
+  const insertFile = db.prepare('INSERT INTO files (folder_id, name) VALUES (?, ?)')
+  const updateFile = db.prepare('UPDATE files SET is_read = 1, size = ?, modified = ?, code = ? WHERE id = ?')
   // Name and type rarely change; skipping the update then leaves the SQL indexes untouched.
   const insertElement = db.prepare(
     `INSERT INTO elements (id, name, type, model, file_path) VALUES (?, ?, ?, ?, ?)
@@ -43,12 +43,9 @@ export function createIndexWriter({ db }: IndexHandle) {
   const insertPart = db.prepare('INSERT INTO subelements VALUES (?, ?, ?, ?, ?, ?)')
   const insertEnumValue = db.prepare('INSERT INTO enum_values VALUES (?, ?, ?, ?, ?)')
   const insertHandler = db.prepare('INSERT INTO event_handlers VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
-  const insertName = db.prepare(`INSERT INTO names (name, is_part) VALUES (?, ?) ${MERGE_NAMES}`)
+  const insertName = db.prepare('INSERT OR IGNORE INTO names (name) VALUES (?)')
   const insertType = db.prepare('INSERT OR IGNORE INTO types VALUES (?, ?)')
-  const insertParsedProperties = db.prepare('INSERT INTO parsed_properties VALUES (?, ?, ?)')
   const insertPropertyWords = db.prepare('INSERT INTO property_words (rowid, properties) VALUES (?, ?)')
-  const insertSlice = db.prepare('INSERT INTO source_slices VALUES (NULL, ?, ?, ?, ?)')
-  const insertSourceWords = db.prepare('INSERT INTO source_words (rowid, source) VALUES (?, ?)')
   const insertModel = db.prepare('INSERT INTO models VALUES (?, ?, ?, ?, ?, ?, ?, ?)')
   const insertReference = db.prepare('INSERT INTO model_references VALUES (?, ?, ?)')
   const clearContents = [
@@ -56,10 +53,7 @@ export function createIndexWriter({ db }: IndexHandle) {
     'DELETE FROM subelements WHERE element_id = ?',
     'DELETE FROM enum_values WHERE element_id = ?',
     'DELETE FROM event_handlers WHERE element_id = ?',
-    'DELETE FROM parsed_properties WHERE file_id = ?',
     'DELETE FROM property_words WHERE rowid = ?',
-    'DELETE FROM source_words WHERE rowid IN (SELECT id FROM source_slices WHERE file_id = ?)',
-    'DELETE FROM source_slices WHERE file_id = ?',
     'DELETE FROM model_references WHERE file_id = ?',
     'DELETE FROM models WHERE file_id = ?',
   ].map((sql) => db.prepare<[number]>(sql))
@@ -68,7 +62,7 @@ export function createIndexWriter({ db }: IndexHandle) {
   const deleteFile = db.prepare('DELETE FROM files WHERE id = ?')
 
   const writtenTypes = [new Set<string>(), new Set<string>()] as const
-  const writtenNames = [new Set<string>(), new Set<string>()] as const
+  const writtenNames = new Set<string>()
   let modelNames = readModelNames()
 
   return {
@@ -88,20 +82,17 @@ export function createIndexWriter({ db }: IndexHandle) {
       for (const clear of clearContents) clear.run(id)
       deleteElement.run(id)
       deleteFile.run(id)
+      sources.update({ id, path: null, isEscaped: false }, false)
     },
 
-    /** Deletes all rows derived from the file's content. */
+    /** Deletes all rows derived from the file's content, except its source code. */
     clearContents(id: number) {
       for (const clear of clearContents) clear.run(id)
     },
 
-    /** `tier` is the last completed tier. Without a version, the next sweep reads the file again. */
-    markRead(id: number, tier: number, version: FileVersion | null) {
-      updateFile.run(tier, version?.size ?? null, version?.modified ?? null, id)
-    },
-
-    setTier(id: number, tier: number) {
-      setTier.run(tier, id)
+    /** Without a version, the next sweep reads the file again. */
+    markRead(id: number, version: FileVersion | null, code: Code = NO_CODE) {
+      updateFile.run(version?.size ?? null, version?.modified ?? null, code, id)
     },
 
     addElement(id: number, folder: IndexedFolder, fileName: string, type: string, name: string) {
@@ -150,26 +141,15 @@ export function createIndexWriter({ db }: IndexHandle) {
       })
     },
 
-    /** Stores parsed properties until tier 3 indexes them. */
-    stageProperties(id: number, words: string, hasSource: boolean) {
-      insertParsedProperties.run(id, words, hasSource ? 1 : 0)
-    },
-
     addPropertyWords(id: number, words: string) {
       insertPropertyWords.run(id, words)
     },
 
-    addName(name: string, isPart: 0 | 1) {
-      const written = writtenNames[isPart]
-      if (written.has(name)) return
-      if (written.size === MAX_WRITTEN_NAMES) written.clear()
-      written.add(name)
-      insertName.run(name, isPart)
-    },
-
-    addSource(id: number, { start, end, line }: SourceSlice, source: Buffer) {
-      if (source.length > 0)
-        insertSourceWords.run(insertSlice.run(id, start, end, line).lastInsertRowid, tokenizeSource(source))
+    addName(name: string) {
+      if (writtenNames.has(name)) return
+      if (writtenNames.size === MAX_WRITTEN_NAMES) writtenNames.clear()
+      writtenNames.add(name)
+      insertName.run(name)
     },
 
     addModel(id: number, folder: IndexedFolder, fileName: string, descriptor: Descriptor) {
