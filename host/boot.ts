@@ -23,7 +23,7 @@ import { startExplorerService } from './explorer/start'
 import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
-import { repairInterruptedSwitches } from './git/repair-switch'
+import { repairRepositories } from './git/repair-repositories'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -79,7 +79,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
   const workspaceRoot = getWorkspace(host.settings.load()).root ?? metadataRoot.root
-  repairs.push(...(await repairInterruptedSwitches([metadataRoot.root, workspaceRoot], host.status)))
+  repairs.push(...(await repairRepositories([metadataRoot.root, workspaceRoot], host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)
@@ -157,7 +157,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
-  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest })
   startModelsService(host, { getAotRoot, reindexFiles, reindexAot, reportFileChanges })
   const projects = startProjectService(host, {
     getCurrentWorkspace,
@@ -185,6 +184,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const { getActiveModelAnchor } = startActiveModelService(host, {
     getActiveProject: projects.getActiveProjectContext,
   })
+  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor })
   startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   const ledger = startDeployLedgerService(host, {

@@ -35,13 +35,13 @@ export interface XppParser {
  */
 export const MAX_PARSED_LENGTH = 2_000_000
 
-/** A document with this many errors is not X++, and more diagnostics would only slow the editor down. */
-const MAX_DIAGNOSTICS = 1000
+/** Of errors, and of findings. More would only slow the editor down; a document with this many errors is not X++. */
+export const MAX_DIAGNOSTICS = 1000
 
 /** A list with more symbols comes from text that isn't X++; sending it would block every process on its way. */
 const MAX_SIBLING_SYMBOLS = 10_000
 
-const SYMBOL_NODES: Partial<Record<string, SymbolKind>> = {
+const SYMBOL_NODES: Partial<Record<NodeType, SymbolKind>> = {
   class_declaration: 'class',
   interface_declaration: 'interface',
   enum_declaration: 'enum',
@@ -49,7 +49,7 @@ const SYMBOL_NODES: Partial<Record<string, SymbolKind>> = {
   method_declaration: 'method',
   field_declaration: 'field',
 }
-const SYMBOL_CONTAINERS = new Set(['source_file', 'class_body', 'enum_declaration'])
+const SYMBOL_NODE_TYPES = Object.keys(SYMBOL_NODES) as NodeType[]
 const FOLD_REGION_NODES: NodeType[] = ['class_body', 'method_declaration', 'block']
 
 let cachedParser: XppParser | null | undefined
@@ -94,9 +94,10 @@ export function extractSymbols(tree: XppTree): XppSymbol[] {
 }
 
 function symbolsIn(node: XppNode): XppSymbol[] {
-  return node.children.slice(0, MAX_SIBLING_SYMBOLS).flatMap((child) => {
-    const kind = SYMBOL_NODES[child.type]
-    if (!kind) return SYMBOL_CONTAINERS.has(child.type) ? symbolsIn(child) : []
+  const found = node.childrenOfType('class_body', ...SYMBOL_NODE_TYPES).slice(0, MAX_SIBLING_SYMBOLS)
+  return found.flatMap((child) => {
+    const kind = SYMBOL_NODES[child.type as NodeType]
+    if (!kind) return symbolsIn(child)
     const { start, end } = child
     return { name: symbolName(child), kind, start, end, children: symbolsIn(child) }
   })

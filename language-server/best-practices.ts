@@ -1,6 +1,7 @@
 import { readSubscription } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
+import { MAX_DIAGNOSTICS } from './analyze'
 
 export type Severity = 'error' | 'warning' | 'information' | 'hint'
 
@@ -21,9 +22,13 @@ const RULE_NAMING_CONVENTION: Rule = { code: 'naming-convention', severity: 'war
 
 const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
 
-/** Returns the findings of all rules, grouped by rule and in source order within each. */
+/** Returns the findings of all rules, grouped by rule and in source order within each. Their number is limited. */
 export function bestPracticeDiagnostics(tree: XppTree): BestPracticeFinding[] {
-  return [...checkLabels(tree), ...checkMissingNext(tree), ...checkNaming(tree)]
+  const findings: BestPracticeFinding[] = []
+  for (const check of [checkLabels, checkMissingNext, checkNaming]) {
+    for (const found of check(tree)) if (findings.push(found) === MAX_DIAGNOSTICS) return findings
+  }
+  return findings
 }
 
 function* checkLabels(tree: XppTree): Generator<BestPracticeFinding> {

@@ -29,6 +29,8 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
     const start = opening.lastIndex
     let end = xmlText.indexOf(']]>', start)
     while (end >= 0 && xmlText.startsWith(SPLIT, end)) end = xmlText.indexOf(']]>', end + SPLIT.length)
+    // In a new method, the ">" is often typed last. The editor adds the closing brackets on a line of their own.
+    if (end < 0) end = xmlText.indexOf('\n]]', start)
     if (end < 0) break
     // Replace the split marker with spaces to keep all offsets unchanged.
     const text = xmlText.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length))

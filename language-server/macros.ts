@@ -44,22 +44,39 @@ export function macroSources(
   code: string,
 ): { file_path: string; declaration: string }[] {
   if (!workspace || !code.includes('#')) return []
-  const elementsNamed = (name: string, wanted: string) =>
-    findElements(workspace.index, name).flatMap(({ type, file_path, declaration }) =>
-      type === wanted && declaration?.includes('#') ? { file_path, declaration } : [],
-    )
   const [ownClass] = declaration?.root.descendants('class_declaration') ?? []
   const bases = [...classAndBases(workspace, ownClass?.field('superclass')?.text ?? null)]
-  const sources = bases.flatMap((name) => elementsNamed(name, 'AxClass'))
-  const namesIn = (text: string) =>
-    [...text.matchAll(/#(?:macrolib\s*\.\s*)?(\w+)/gi)].map(([, name]) => name!.toLowerCase())
-  const names = new Set([code, ...sources.map((source) => source.declaration)].flatMap(namesIn))
-  for (const name of names) {
-    for (const library of elementsNamed(name, 'AxMacroDictionary')) {
-      sources.push(library)
-      // A library can include others. Names that are added to the set are visited by this loop too.
-      for (const included of namesIn(library.declaration)) names.add(included)
-    }
+  const sources = bases.flatMap((name) =>
+    findElements(workspace.index, name).flatMap(({ type, file_path, declaration }) =>
+      type === 'AxClass' && declaration?.includes('#') ? { file_path, declaration } : [],
+    ),
+  )
+  const names = new Set<string>()
+  // A library can include others.
+  for (let texts = [code, ...sources.map((source) => source.declaration)]; texts.length > 0; ) {
+    const added = [...new Set(texts.flatMap(macroNamesIn))].filter((name) => !names.has(name))
+    for (const name of added) names.add(name)
+    const libraries = librariesNamed(workspace, added)
+    sources.push(...libraries)
+    texts = libraries.map((library) => library.declaration)
   }
   return sources
+}
+
+/** A text with more different macros is generated data. */
+const MAX_MACRO_NAMES = 10_000
+
+/** Returns the names of the macros and libraries that a text uses, in lower case. */
+function macroNamesIn(text: string): string[] {
+  const uses = new Set(text.match(/#(?:macrolib\s*\.\s*)?\w+/gi))
+  return [...uses].slice(0, MAX_MACRO_NAMES).map((use) => /\w+$/.exec(use)![0].toLowerCase())
+}
+
+function librariesNamed({ index }: WorkspaceIndex, names: string[]) {
+  return index.db
+    .prepare<[string], { file_path: string; declaration: string }>(
+      `SELECT file_path, declaration FROM json_each(?) AS wanted CROSS JOIN elements ON name = wanted.value
+       WHERE elements.type = 'AxMacroDictionary' AND declaration LIKE '%#%'`,
+    )
+    .all(JSON.stringify(names))
 }

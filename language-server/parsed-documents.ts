@@ -32,7 +32,8 @@ export function createParsedDocuments(
 ): ParsedDocuments {
   const trees = createCache((text) => {
     const tree = parser?.parse(text) ?? null
-    return tree && text.includes('#') ? parser!.parse(text, findMacros(tree, text)) : tree
+    const macros = tree && text.includes('#') ? findMacros(tree, text) : undefined
+    return macros?.size ? parser!.parse(text, macros) : tree
   })
   const virtualDocs = createCache((text) =>
     parser && isAxClassXml(text) ? createVirtualXppDocument(text, parser, findMacros) : null,

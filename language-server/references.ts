@@ -1,3 +1,5 @@
+import { relative } from 'node:path'
+import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
@@ -14,19 +16,28 @@ interface FoundReferences {
 
 const MAX_CANDIDATE_FILES = 500
 
+interface ReferenceOptions {
+  /** The URI of the document from which the user asks. Its package comes first, since common names reach a limit. */
+  near?: string
+  /** Can exclude occurrences by their offset in a file's text. */
+  isWanted?(text: string, offset: number): boolean
+}
+
 /**
  * Finds the word in X++ code and in the files of elements with that name. Reads only the candidate files from the
- * index, in path order. `isWanted` can exclude occurrences by their offset in a file's text.
+ * index, in path order.
  */
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
-  isWanted: (text: string, offset: number) => boolean = () => true,
+  { near, isWanted = () => true }: ReferenceOptions = {},
 ): FoundReferences {
   const inSources = candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES)
   const named = findElements(workspace.index, word).map((element) => element.file_path)
+  const [model] = relative(workspace.root, canonicalUriToFsPath(near ?? '') ?? '').split(/[\\/]/)
+  const nearby = near ? candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES, model) : []
   const locations: Location[] = []
-  for (const file of [...new Set([...inSources, ...named])].sort()) {
+  for (const file of new Set([...nearby.sort(), ...[...inSources, ...named].sort()])) {
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const lines = new LineStarts(text)
@@ -40,14 +51,15 @@ export function findReferencesIndexed(
 }
 
 /** Finds the references to a method that are neither declarations of a method with that name nor in a comment. */
-export function findUsesIndexed(workspace: WorkspaceIndex, name: string): FoundReferences {
-  return findReferencesIndexed(workspace, name, (text, offset) => {
+export function findUsesIndexed(workspace: WorkspaceIndex, name: string, near?: string): FoundReferences {
+  const isWanted = (text: string, offset: number) => {
     if (text.startsWith('<Name>', offset - '<Name>'.length)) return false
     const section = text.lastIndexOf(CDATA, offset)
     if (section === -1 || text.lastIndexOf(']]>', offset) > section) return true
     const start = section + CDATA.length
     return !isInComment(text.slice(start, offset)) && methodNameOffset(text.slice(start)) !== offset - start
-  })
+  }
+  return findReferencesIndexed(workspace, name, { near, isWanted })
 }
 
 const CDATA = '<![CDATA['

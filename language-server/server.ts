@@ -178,8 +178,10 @@ export function startServer(connection: Connection): void {
       // On a method's declaration, the list has to match the count that is shown above it.
       const code = codeAtCursor(params)
       const isMethod = code !== null && isMethodName(nameTokenAt(code))
-      const find = isMethod ? findUsesIndexed : findReferencesIndexed
-      const { locations, truncated } = find(workspace, word)
+      const near = params.textDocument.uri
+      const { locations, truncated } = isMethod
+        ? findUsesIndexed(workspace, word, near)
+        : findReferencesIndexed(workspace, word, { near })
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }

@@ -6,6 +6,7 @@ import {
   computeFoldingRanges,
   extractSymbols,
   type FoldingSpan,
+  MAX_DIAGNOSTICS,
   MAX_PARSED_LENGTH,
   type SyntaxDiagnostic,
   type XppParser,
@@ -75,11 +76,21 @@ export function createVirtualXppDocument(
   }
 }
 
-/** The syntax errors and best-practice findings of every region, placed in the XML. */
+/** The syntax errors and best-practice findings of each region, placed in the XML. Their number is limited. */
 export function diagnosticsFromVirtual(
   document: VirtualXppDocument,
 ): { syntax: SyntaxDiagnostic[]; bestPractices: BestPracticeFinding[] }[] {
-  return document.regions.map((parsed) => ({
+  let count = 0
+  return document.regions.flatMap((parsed) => {
+    if (count >= MAX_DIAGNOSTICS) return []
+    const found = diagnosticsOfRegion(document, parsed)
+    count += found.syntax.length + found.bestPractices.length
+    return found
+  })
+}
+
+function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion) {
+  return {
     syntax: computeDiagnostics(parsed.tree).flatMap((diagnostic) => {
       const range = syntaxRangeInXml(document, parsed, diagnostic)
       return range ? { ...diagnostic, ...range } : []
@@ -88,7 +99,7 @@ export function diagnosticsFromVirtual(
       const range = document.mapRangeToXml(parsed, found)
       return range ? { ...found, ...range } : []
     }),
-  }))
+  }
 }
 
 /**

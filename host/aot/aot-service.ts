@@ -131,7 +131,9 @@ export function createAotService({
       case 'progress':
         if (event.tier === undefined) {
           print(`indexing... ${event.files} files`)
-          return status.aotProgress(event.files)
+          // A rescan during the first index must not replace the progress of the tier.
+          if (loggedTier === null) status.aotProgress(event.files)
+          return
         }
         if (event.tier !== loggedTier) {
           loggedTier = event.tier

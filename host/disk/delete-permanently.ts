@@ -1,11 +1,17 @@
 import { renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { runSingleStep } from './file-operation'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
 
 /** Deletes a file or a folder. It disappears as a whole, even if the process is killed meanwhile. */
-export async function deletePermanently(path: string): Promise<void> {
+export function deletePermanently(path: string): Promise<void> {
+  return runSingleStep(`Deleting ${basename(path)}`, { kind: 'delete', path }, () => remove(path))
+}
+
+async function remove(path: string) {
   const aside = temporaryFileBeside(path)
   try {
     retryIfLocked(() => renameSync(path, aside.path))

@@ -1,9 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { type FileOperation, finishInterruptedOperations, runFileOperation } from './file-operation'
-import { setRecoveryFolder } from './recovery-folder'
+import {
+  type FileOperation,
+  finishInterruptedOperations,
+  runFileOperation,
+  runSingleStep,
+} from './file-operation'
+import { recoveryFolder, setRecoveryFolder } from './recovery-folder'
 
 const BEFORE = { 'AxClass/Foo.xml': 'Foo', 'A.rnrproj': 'a Foo', 'B.rnrproj': 'b Foo' }
 const AFTER = { 'AxClass/Bar.xml': 'Bar', 'A.rnrproj': 'a Bar', 'B.rnrproj': 'b Bar' }
@@ -88,6 +94,27 @@ test('a deletion that had not reached the recycle bin changes nothing', async ()
   expect(await finishInterruptedOperations()).toEqual(['Deleting Foo was interrupted; nothing was changed.'])
   expect(readFiles(root)).toEqual(BEFORE)
 })
+
+test.each([
+  [false, 'nothing was changed'],
+  [true, 'it is complete now'],
+])(
+  'a replacement that was killed is reported, and its temporary file removed (done: %s)',
+  async (isDone, outcome) => {
+    const root = tempFolder({ 'out.zip': 'old' })
+    const path = join(root, 'out.zip')
+    const left = tempFolder()
+    setRecoveryFolder(tempFolder())
+    await runSingleStep('Writing out.zip', { kind: 'replace', path }, async () => {
+      writeFileSync(join(root, `.${randomUUID()}.tmp`), 'cut off')
+      if (isDone) writeFileSync(path, 'new')
+      cpSync(recoveryFolder(), left, { recursive: true })
+    })
+    setRecoveryFolder(left)
+    expect(await finishInterruptedOperations()).toEqual([`Writing out.zip was interrupted; ${outcome}.`])
+    await expect.poll(() => readdirSync(root)).toEqual(['out.zip'])
+  },
+)
 
 test('an operation on a disk that is not connected waits for it', async () => {
   const root = tempFolder(BEFORE)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { mkdir, readdir, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -9,6 +9,7 @@ import { createFiles } from './create-files'
 import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
+import { removeAbandonedFiles } from './temporary-file'
 
 /** A change of several files that must be made completely or not at all, even if the process is killed. */
 export interface FileOperation {
@@ -25,8 +26,15 @@ export interface FileOperation {
 type DecisiveStep =
   | { kind: 'create-folder'; path: string }
   | { kind: 'remove'; path: string }
-  | { kind: 'recycle'; path: string }
+  | SingleStep
   | ({ kind: 'update' } & FileUpdate)
+
+/** A step that is taken completely or not at all. The next start never repeats it. */
+interface SingleStep {
+  /** "replace" creates the file if it is missing. */
+  kind: 'recycle' | 'delete' | 'replace'
+  path: string
+}
 
 export interface FileUpdate {
   path: string
@@ -50,8 +58,11 @@ interface SkippedUpdate {
 interface Journal extends FileOperation {
   /** A folder that existed before. Without it, the disk is not connected. */
   baseFolder: string
+  /** For a step of the kind "replace": when the old file was last changed. */
+  modified?: number
 }
 
+const SINGLE_STEPS: readonly DecisiveStep['kind'][] = ['recycle', 'delete', 'replace']
 const JOURNAL_NAME = /^operation-.*\.json$/
 
 /**
@@ -63,16 +74,7 @@ export async function runFileOperation(
   { recycle, onDecided }: Options = {},
 ): Promise<SkippedUpdate[]> {
   const { create = [], decisiveStep, updates = [] } = operation
-  const journalPath = join(recoveryFolder(), `operation-${randomUUID()}.json`)
-  const anyPath = resolve(create[0]?.path ?? decisiveStep?.path ?? updates[0]?.path ?? '.')
-  const journal: Journal = { ...operation, baseFolder: nearestFolder(anyPath) }
-  try {
-    await mkdir(recoveryFolder(), { recursive: true })
-    await replaceFile(journalPath, JSON.stringify(journal))
-  } catch (error) {
-    const reason = `nothing was changed, because ${recoveryFolder()} can't be written: ${messageOf(error)}`
-    throw new Error(reason, { cause: error })
-  }
+  const removeJournal = await writeJournal(operation)
   try {
     await createFiles(create, async () => {
       if (decisiveStep?.kind === 'recycle') await recycle?.(decisiveStep.path)
@@ -85,8 +87,42 @@ export async function runFileOperation(
     }
     return skipped
   } finally {
-    await rm(journalPath, { force: true }).catch(reportUnexpected)
+    await removeJournal()
   }
+}
+
+/**
+ * Takes a step that needs no completion. If the process is killed meanwhile, the next start tells the user whether the
+ * step was taken, and removes the temporary files beside its path.
+ */
+export async function runSingleStep<T>(name: string, step: SingleStep, work: () => Promise<T>): Promise<T> {
+  // On a full disk, a deletion must still be possible.
+  const removeJournal = await writeJournal({ name, decisiveStep: step }).catch(reportUnexpected)
+  try {
+    return await work()
+  } finally {
+    await removeJournal?.()
+  }
+}
+
+/** Returns a function that removes the journal. */
+async function writeJournal(operation: FileOperation): Promise<() => Promise<void>> {
+  const journalPath = join(recoveryFolder(), `operation-${randomUUID()}.json`)
+  const [anyPath = '.'] = pathsOf(operation)
+  const journal: Journal = {
+    ...operation,
+    baseFolder: nearestFolder(resolve(anyPath)),
+    modified:
+      operation.decisiveStep?.kind === 'replace' ? modifiedAt(operation.decisiveStep.path) : undefined,
+  }
+  try {
+    await mkdir(recoveryFolder(), { recursive: true })
+    await replaceFile(journalPath, JSON.stringify(journal))
+  } catch (error) {
+    const reason = `nothing was changed, because ${recoveryFolder()} can't be written: ${messageOf(error)}`
+    throw new Error(reason, { cause: error })
+  }
+  return () => rm(journalPath, { force: true }).catch(reportUnexpected)
 }
 
 /**
@@ -108,6 +144,7 @@ export async function finishInterruptedOperations(): Promise<string[]> {
         continue
       }
       notices.push(`${journal.name} was interrupted; ${await resume(journal)}.`)
+      for (const changed of pathsOf(journal)) void removeAbandonedFiles(dirname(changed))
       await rm(path, { force: true })
     } catch (error) {
       reportUnexpected(new Error(`the interrupted operation in ${path} can't be completed`, { cause: error }))
@@ -116,10 +153,10 @@ export async function finishInterruptedOperations(): Promise<string[]> {
   return notices
 }
 
-async function resume({ create = [], decisiveStep, updates = [] }: Journal): Promise<string> {
-  if (!decisiveStep || !isDone(decisiveStep)) {
-    // A recycled file comes without new ones, so nothing has happened yet.
-    if (decisiveStep?.kind === 'recycle') return 'nothing was changed'
+async function resume({ create = [], decisiveStep, updates = [], modified }: Journal): Promise<string> {
+  if (!decisiveStep || !isDone(decisiveStep, modified)) {
+    // These steps come without new files, so nothing has happened yet.
+    if (decisiveStep && SINGLE_STEPS.includes(decisiveStep.kind)) return 'nothing was changed'
     try {
       // Every file that exists is complete.
       const missing = create.filter(({ path }) => !existsSync(path))
@@ -139,8 +176,9 @@ async function resume({ create = [], decisiveStep, updates = [] }: Journal): Pro
     : `it is complete now, except in ${changed.join(', ')}, which can't be written or has changed since`
 }
 
-function isDone(step: DecisiveStep): boolean {
+function isDone(step: DecisiveStep, modified?: number): boolean {
   if (step.kind === 'create-folder') return existsSync(step.path)
+  if (step.kind === 'replace') return modifiedAt(step.path) !== modified
   return step.kind === 'update' ? readTextIfExists(step.path) === step.newText : !existsSync(step.path)
 }
 
@@ -173,6 +211,11 @@ async function removeCreated(files: { path: string; content: string }[]) {
     })
   }
 }
+
+const pathsOf = ({ create = [], decisiveStep, updates = [] }: FileOperation) =>
+  [...create, ...(decisiveStep ? [decisiveStep] : []), ...updates].map(({ path }) => path)
+
+const modifiedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs
 
 function nearestFolder(path: string): string {
   const folder = dirname(path)

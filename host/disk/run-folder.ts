@@ -11,12 +11,17 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
  */
 export async function createRunFolder(prefix: string, base = tmpdir()): Promise<string> {
   await mkdir(base, { recursive: true })
+  await removeAbandonedRunFolders(prefix, base)
+  return mkdtemp(join(base, `${prefix}${process.pid}-`))
+}
+
+/** Removes the folders with this prefix that a crash left behind. */
+export async function removeAbandonedRunFolders(prefix: string, base = tmpdir()): Promise<void> {
   for (const name of await readdir(base)) {
     if (!name.startsWith(prefix)) continue
     const processId = Number.parseInt(name.slice(prefix.length), 10)
     if (!isRunning(processId)) await removeRunFolder(join(base, name))
   }
-  return mkdtemp(join(base, `${prefix}${process.pid}-`))
 }
 
 /** Never rejects: a leftover only costs space. */
@@ -25,7 +30,7 @@ export async function removeRunFolder(folder: string): Promise<void> {
   await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 }).catch(reportUnexpected)
 }
 
-function isRunning(processId: number): boolean {
+export function isRunning(processId: number): boolean {
   try {
     return process.kill(processId, 0)
   } catch (error) {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { retryIfLocked } from './retry-if-locked'
 
@@ -43,12 +43,15 @@ export function temporaryFileBeside(target: string): TemporaryFile {
   }
 }
 
-async function removeAbandonedFiles(folder: string) {
+/** Removes the temporary files that a killed process left in the folder. */
+export async function removeAbandonedFiles(folder: string): Promise<void> {
   if (recentlyScannedFolders.has(folder)) return
   recentlyScannedFolders.add(folder)
   // If the folder is unusable, the write itself reports that.
   for (const name of await readdir(folder).catch(() => [])) {
-    if (TEMPORARY_NAME.test(name) && !namesInUse.has(name)) removeIfPossible(join(folder, name))
+    if (!TEMPORARY_NAME.test(name) || namesInUse.has(name)) continue
+    // A deleted folder can have thousands of files. What another program has open is removed by a later write.
+    await rm(join(folder, name), { recursive: true, force: true }).catch(() => {})
   }
   setTimeout(() => recentlyScannedFolders.delete(folder), RESCAN_DELAY_MS).unref()
 }

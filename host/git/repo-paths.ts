@@ -7,8 +7,8 @@ export function checkRepoPaths(paths: unknown): string[] {
   return paths.map((path) => {
     const normalized = posix.normalize(path.replaceAll(sep, '/')).replace(/\/$/, '')
     const isAbsolute = win32.isAbsolute(path) || (sep === '\\' && path.includes(':'))
-    // Windows ignores case, and dots and spaces at the end of a name.
-    const hasBadSegment = path.split(/[\\/]/).some((name) => /^(\.\.|\.git[. ]*)$/i.test(name))
+    // Windows ignores case, and dots and spaces at the end of a name. It may also know `.git` by a short name.
+    const hasBadSegment = path.split(/[\\/]/).some((name) => /^(\.\.|(\.git|git~\d+)[. ]*)$/i.test(name))
     if (normalized === '.' || isAbsolute || hasBadSegment)
       throw new Error(`'${path}' is not a path inside the repository's working tree`)
     return normalized

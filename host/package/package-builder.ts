@@ -10,7 +10,7 @@ import type { PackageRequest, PackageResult } from './channels'
 import { copyPayload, walkTree } from './folder-tree'
 import { readInstalledPlatform } from './installed-platform'
 import { renderManifest } from './manifest'
-import { MANIFEST_FILE, OPTIONAL_PAYLOAD_FOLDERS } from './package-layout'
+import { MANIFEST_FILE, OPTIONAL_PAYLOAD_FOLDERS, STAGING_PREFIX } from './package-layout'
 import {
   cloneTemplate,
   overwriteClonedFile,
@@ -68,7 +68,7 @@ export async function createDeployablePackage(
 }
 
 async function withStagingFolder<T>(warnings: string[], work: (staging: string) => Promise<T>): Promise<T> {
-  const staging = await createRunFolder('xpp-pkg-')
+  const staging = await createRunFolder(STAGING_PREFIX)
   function removeAtExit() {
     try {
       rmSync(staging, REMOVAL_OPTIONS)

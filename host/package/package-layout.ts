@@ -6,6 +6,8 @@ export const LICENSE_SCRIPT_NAMES = ['AutoImportLicense.ps1', 'TriggerImportLice
 export const VS_GLOBAL_UPDATE_SCRIPT = 'GlobalUpdateScriptForVSDeployablePackage.ps1'
 /** The folders with compiled labels and reports, which a package has beside its `bin` once they were built. */
 export const OPTIONAL_PAYLOAD_FOLDERS = ['Resources', 'Reports']
+/** The prefix of the temporary folder in which a package is put together. */
+export const STAGING_PREFIX = 'xpp-pkg-'
 export const TRANSIENT_FILE = /\.(delete|tmp)$/i
 export const TRANSIENT_BASENAME = /^(Thumbs\.db|desktop\.ini)$/i
 

@@ -1,13 +1,17 @@
 import { tmpdir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
 import { includesName } from '@tarn-forge/common/model-rules'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
 import type { BuildState } from '../build/channels'
+import { runSingleStep } from '../disk/file-operation'
+import { removeAbandonedRunFolders } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import { lastBuildOutcome, packagesBeingBuilt } from './build-probes'
 import type { PackageRequest } from './channels'
+import { STAGING_PREFIX } from './package-layout'
 
 interface Dependencies {
   findToolchain: FindToolchain
@@ -18,6 +22,8 @@ export function registerPackageService(
   { shell, router, selfTest }: HostContext,
   { findToolchain, build }: Dependencies,
 ): void {
+  removeAbandonedRunFolders(STAGING_PREFIX).catch(reportUnexpected)
+
   router.handle('package:choose-output', (from, name) => {
     const defaultPath = requireString(name, 'a file name is required')
     if (selfTest) return join(tmpdir(), basename(defaultPath))
@@ -40,12 +46,15 @@ export function registerPackageService(
     try {
       const { createDeployablePackage } = await import('./package-builder')
       const { validateDeployablePackage } = await import('./package-validator')
-      const creation = createDeployablePackage(toolchain, request, {
-        onProgress: (message) => router.push(from, 'package:progress', message),
-        buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
-        overlapsBuild: (model) => includesName(built, model),
-      })
-      const result = await shell.finishBeforeQuit(`writing ${basename(request.outputPath)}`, creation)
+      const path = request.outputPath
+      const creation = runSingleStep(`Writing ${basename(path)}`, { kind: 'replace', path }, () =>
+        createDeployablePackage(toolchain, request, {
+          onProgress: (message) => router.push(from, 'package:progress', message),
+          buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
+          overlapsBuild: (model) => includesName(built, model),
+        }),
+      )
+      const result = await shell.finishBeforeQuit(`writing ${basename(path)}`, creation)
       return { ...result, validation: await validateDeployablePackage(result.zipPath) }
     } finally {
       unsubscribe()

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
+import { deletePermanently } from '../disk/delete-permanently'
 
 /** Moves a file or folder to the system's recycle bin. */
 export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
@@ -64,7 +65,7 @@ async function moveToTrash(item: string) {
     await rename(item, destination).catch(async (error: unknown) => {
       if (errorCode(error) !== 'EXDEV') throw error
       await cp(item, destination, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-      await rm(item, { recursive: true })
+      await deletePermanently(item)
     })
   } catch (error) {
     await rm(join(infoFolder, `${name}.trashinfo`))

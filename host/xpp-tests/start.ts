@@ -1,4 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
+import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
 import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
 import { getActiveProfile } from '../environment/metadata-root'
@@ -8,21 +10,24 @@ import type { TestRunRequest } from './channels'
 import { createTestRunService } from './test-run-service'
 import { buildTestTree } from './test-tree'
 
-interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> {
+interface Dependencies
+  extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
+    Pick<ActiveModelService, 'getActiveModelAnchor'> {
   findToolchain: FindToolchain
 }
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
   { shell, router, settings, status, log, operations }: HostContext,
-  { findToolchain, getAotRoot, aotIndexRequest }: Dependencies,
+  { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor }: Dependencies,
 ): void {
   router.handle('test:discover', async (_from, payload) => {
     const { model } = fieldsOf(payload)
     try {
       const query = isNonEmptyString(model) ? { model } : {}
       const { classes, partial, truncated, error } = await aotIndexRequest('tests', query)
-      return { ok: !error, tree: buildTestTree(classes), partial, truncated, reason: error }
+      const omitted = truncated && !query.model ? await listActiveTests(classes) : []
+      return { ok: !error, tree: buildTestTree([...classes, ...omitted]), partial, truncated, reason: error }
     } catch (error) {
       return {
         ok: false,
@@ -33,6 +38,15 @@ export function startXppTestsService(
       }
     }
   })
+
+  /** The index cuts its list off by name. The tests of the model that is being worked on must not be missing. */
+  async function listActiveTests(listed: DiscoveredTestClass[]) {
+    const model = getActiveModelAnchor().activeModel
+    if (!model) return []
+    const listedPaths = new Set(listed.map(({ filePath }) => filePath))
+    const { classes } = await aotIndexRequest('tests', { model })
+    return classes.filter(({ filePath }) => !listedPaths.has(filePath))
+  }
 
   const service = createTestRunService({
     log,

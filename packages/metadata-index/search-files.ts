@@ -46,12 +46,18 @@ export function searchSources(
 }
 
 /** Returns the relative paths of at most `cap` files whose methods or declaration contain the whole word. */
-export function candidateFilesForSourceWord({ db }: IndexHandle, word: string, cap: number): string[] {
+export function candidateFilesForSourceWord(
+  { db }: IndexHandle,
+  word: string,
+  cap: number,
+  model?: string,
+): string[] {
+  const inModel = model === undefined ? ALWAYS : equalsAny('e.model', [model])
   return db
-    .prepare<[string, number], { file_path: string }>(
-      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? LIMIT ?`,
+    .prepare<(string | number)[], { file_path: string }>(
+      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
     )
-    .all(phrase(tokensOf(word).join(' ')), cap)
+    .all(phrase(tokensOf(word).join(' ')), ...inModel.values, cap)
     .map((row) => row.file_path)
 }
 

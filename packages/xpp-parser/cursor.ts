@@ -13,13 +13,18 @@ const MAX_DEPTH = 200
 const MAX_REPAIRS = 100
 
 /**
- * After failed attempts have read this many tokens, the rest is parsed with layout at once. In a damaged text, each
- * statement could otherwise be read to the end of the text before it fails.
+ * After failed attempts have cost as much as reading this many tokens, the rest is parsed with layout at once. In a
+ * damaged text, each statement could otherwise be read to the end of the text before it fails.
  */
 const MAX_RETRIED_TOKENS = 250_000
+/** What the exception of a failed attempt costs, in tokens. */
+const FAILURE_COST = 10
 
 /** Scratch buffers larger than this are released after the parse. */
 const MAX_RETAINED_NODES = 1 << 20
+
+/** More than most texts have, so that the buffers of a large text don't have to grow step by step. */
+const NODES_PER_TOKEN = 2
 
 /** Aborts the attempt to parse a statement without layout. Allocated once, since a stack trace is expensive. */
 const NEEDS_LAYOUT = new Error('the statement does not parse without layout')
@@ -111,6 +116,8 @@ export abstract class Cursor {
     this.errorPos = -1
     this.errorEnd = -1
     this.count = 0
+    const nodes = tokens.count * NODES_PER_TOKEN
+    if (nodes > this.capacity) this.resizeNodes(nodes)
     this.nextTrivia = -1
     this.advanceTrivia()
   }
@@ -138,11 +145,11 @@ export abstract class Cursor {
    */
   protected parseWithRecovery(rule: () => void): void {
     const { firstOnLine, pos } = this
-    const hasFailed =
-      this.retriedTokens > MAX_RETRIED_TOKENS ||
-      (this.failedStatements.size > 0 && this.failedStatements.has(pos))
-    if (hasFailed || !this.tryWithoutLayout(rule)) {
-      this.failedStatements.add(pos)
+    const canRetry =
+      this.retriedTokens <= MAX_RETRIED_TOKENS &&
+      (this.failedStatements.size === 0 || !this.failedStatements.has(pos))
+    if (!canRetry || !this.tryWithoutLayout(rule)) {
+      if (canRetry) this.failedStatements.add(pos)
       this.firstOnLine = this.tokens.firstOnLine
       this.resetNesting()
       rule.call(this)
@@ -160,7 +167,7 @@ export abstract class Cursor {
       return true
     } catch (error) {
       if (error !== NEEDS_LAYOUT) throw error
-      this.retriedTokens += this.pos - pos
+      this.retriedTokens += this.pos - pos + FAILURE_COST
       Object.assign(this, { pos, count, depth, errorCount, errorPos, errorEnd, strayBraces, unclosedBraces })
       this.kind = this.kindAt(pos)
       this.nextTrivia = nextTrivia - 1
@@ -449,14 +456,13 @@ export abstract class Cursor {
   }
 
   private toPreorder(): NodeColumns {
+    // Local variables, because this loop visits every node of the text.
     const { count, infos, nodeStarts, nodeEnds, sizes } = this
-    const tree: NodeColumns = {
-      infos: new Uint16Array(count),
-      starts: new Int32Array(count),
-      ends: new Int32Array(count),
-      sizes: new Int32Array(count),
-      parents: new Int32Array(count),
-    }
+    const treeInfos = new Uint16Array(count)
+    const treeStarts = new Int32Array(count)
+    const treeEnds = new Int32Array(count)
+    const treeSizes = new Int32Array(count)
+    const treeParents = new Int32Array(count)
     // Walk backwards: the root, its last child, the last child of that, and so on. `end` is the output index at
     // which the next subtree must end.
     const outer: number[] = []
@@ -469,11 +475,11 @@ export abstract class Cursor {
       }
       const size = sizes[from]!
       const to = end - size
-      tree.infos[to] = infos[from]!
-      tree.starts[to] = nodeStarts[from]!
-      tree.ends[to] = nodeEnds[from]!
-      tree.sizes[to] = size
-      tree.parents[to] = parent
+      treeInfos[to] = infos[from]!
+      treeStarts[to] = nodeStarts[from]!
+      treeEnds[to] = nodeEnds[from]!
+      treeSizes[to] = size
+      treeParents[to] = parent
       end = to
       if (size > 1) {
         outer.push(parent, end)
@@ -481,6 +487,6 @@ export abstract class Cursor {
         end = to + size
       }
     }
-    return tree
+    return { infos: treeInfos, starts: treeStarts, ends: treeEnds, sizes: treeSizes, parents: treeParents }
   }
 }

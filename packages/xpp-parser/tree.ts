@@ -128,27 +128,28 @@ export class XppNode {
 
   /** All direct children in source order: punctuation, keywords and comments too. */
   get children(): XppNode[] {
-    return [...this.eachChild()]
+    return this.childrenWhere(() => true)
   }
 
   /** The direct children without punctuation, keywords, comments and macro directives. */
   get namedChildren(): XppNode[] {
-    return this.children.filter((child) => isNamed(child.info & KIND_MASK))
+    return this.childrenWhere((info) => isNamed(info & KIND_MASK))
   }
 
   /** The first direct child of the type. */
   child(type: NodeType): XppNode | null {
-    for (const child of this.eachChild()) if (child.is(type)) return child
-    return null
+    const kind = K[type]
+    return this.firstChild((info) => (info & KIND_MASK) === kind)
   }
 
-  childrenOfType(type: NodeType): XppNode[] {
-    return this.children.filter((child) => child.is(type))
+  childrenOfType(...types: NodeType[]): XppNode[] {
+    const wanted = kindFlags(types)
+    return this.childrenWhere((info) => wanted[info & KIND_MASK] === 1)
   }
 
   field(name: FieldName): XppNode | null {
-    for (const child of this.eachChild()) if (child.info >> FIELD_SHIFT === Field[name]) return child
-    return null
+    const field = Field[name]
+    return this.firstChild((info) => info >> FIELD_SHIFT === field)
   }
 
   /** Returns this node or its nearest ancestor of the given type. */
@@ -180,8 +181,7 @@ export class XppNode {
   *descendants(...types: NodeType[]): Generator<XppNode, void, void> {
     const { infos, sizes } = this.tree.columns
     const end = this.index + sizes[this.index]!
-    const wanted = new Uint8Array(KIND_MASK + 1).fill(types.length === 0 ? 1 : 0)
-    for (const type of types) wanted[K[type]] = 1
+    const wanted = kindFlags(types)
     for (
       let at = findNextOfKind(wanted, infos, this.index, end);
       at < end;
@@ -191,11 +191,30 @@ export class XppNode {
     }
   }
 
-  private *eachChild(): Generator<XppNode, void, void> {
-    const { sizes } = this.tree.columns
+  // Nodes are created only for the children that match: a damaged text can have a million of them.
+  private childrenWhere(matches: (info: number) => boolean): XppNode[] {
+    const { infos, sizes } = this.tree.columns
     const end = this.index + sizes[this.index]!
-    for (let at = this.index + 1; at < end; at += sizes[at]!) yield new XppNode(this.tree, at)
+    const nodes: XppNode[] = []
+    for (let at = this.index + 1; at < end; at += sizes[at]!)
+      if (matches(infos[at]!)) nodes.push(new XppNode(this.tree, at))
+    return nodes
   }
+
+  private firstChild(matches: (info: number) => boolean): XppNode | null {
+    const { infos, sizes } = this.tree.columns
+    const end = this.index + sizes[this.index]!
+    for (let at = this.index + 1; at < end; at += sizes[at]!)
+      if (matches(infos[at]!)) return new XppNode(this.tree, at)
+    return null
+  }
+}
+
+/** Returns 1 for each kind that is wanted: those of the types, or all if there are none. */
+function kindFlags(types: NodeType[]): Uint8Array {
+  const wanted = new Uint8Array(KIND_MASK + 1).fill(types.length === 0 ? 1 : 0)
+  for (const type of types) wanted[K[type]] = 1
+  return wanted
 }
 
 /** This loop is a separate function because it runs at half the speed inside a generator. */

@@ -71,8 +71,9 @@ export function createAotExplorer(host: ExplorerHost) {
       prefetchDebounce.schedule()
     },
     onkeydown(event) {
-      if (event.key === 'ArrowDown') tree.focus()
-      else if (event.key === 'Enter' && !event.isComposing) void render().then(() => firstHit()?.focus())
+      if (event.isComposing) return
+      if (event.key === 'ArrowDown') void render().then(() => (firstHit() ?? tree).focus())
+      else if (event.key === 'Enter') void render().then(() => firstHit()?.focus())
       else return
       event.preventDefault()
     },

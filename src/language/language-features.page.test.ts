@@ -12,6 +12,7 @@ declare global {
   var monaco: typeof codeEditor
   var editor: codeEditor.editor.IStandaloneCodeEditor
   var documents: documentsModule.LanguageDocuments
+  var reply: (completions: { label: string }[]) => void
   /** Opens a document the way a tab does. */
   var openDocument: (name: string, text: string) => codeEditor.editor.ITextModel
 }
@@ -146,6 +147,26 @@ test('a second colon requests the members of a type, a single one nothing', asyn
   const columns = (await sent()).flatMap(([method, , column]) => (method === 'completion' ? [column] : []))
   expect(columns).not.toContain(7)
   expect(columns.at(-1)).toBe(15)
+})
+
+test('a word typed while the suggestions for an earlier one are loading gets its own', async () => {
+  await page.evaluate(() => {
+    openDocument('a', 'table')
+    const late = Promise.withResolvers()
+    answers['lsp.request'] = late.promise
+    window.reply = late.resolve
+    editor.focus()
+    editor.setPosition({ lineNumber: 1, column: 6 })
+  })
+  await page.keyboard.type('.find(Cu')
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
+  await page.evaluate(() => {
+    answers['lsp.request'] = [{ label: 'CustTable' }]
+    reply([{ label: 'find' }])
+  })
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
+  await page.waitForSelector('.suggest-widget.visible .monaco-list-row')
+  expect(await page.$eval('.suggest-widget .label-name', ({ textContent }) => textContent)).toBe('CustTable')
 })
 
 test('a restarted server receives the documents that are still open, in order', async () => {

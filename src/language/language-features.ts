@@ -63,6 +63,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       // large class, skip the requests that were superseded while the server was busy with an earlier one.
       await lastCompletion
       if (token.isCancellationRequested) return null
+      const lineLength = model.getLineLength(lineNumber)
       const completion = documents
         .request('textDocument/completion', model, { position: toPosition(position) })
         .catch(ignoreError)
@@ -71,6 +72,10 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
       const { items, isIncomplete } = Array.isArray(reply)
         ? { items: reply, isIncomplete: false }
         : (reply ?? { items: [], isIncomplete: false })
+      if (token.isCancellationRequested) return null
+      // If the user has begun another word, Monaco would offer this list for it instead of requesting a new one.
+      const typedEnd = column - 1 + model.getLineLength(lineNumber) - lineLength
+      if (/\W/.test(model.getLineContent(lineNumber).slice(column - 1, typedEnd))) return null
       const range = completionRanges(model, position)
       return {
         incomplete: isIncomplete,

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { openPageWith } from '../testing/open-page-with'
+import type * as collapsibleModule from '../widgets/collapsible-section'
 import type * as workbenchLayout from './workbench-layout'
 
+declare const { collapsibleSection }: typeof collapsibleModule
 declare const { createWorkbenchLayout }: typeof workbenchLayout
 declare global {
   var layout: workbenchLayout.WorkbenchLayout
@@ -49,6 +51,16 @@ test('the chat toggle first shows its tab, then hides the panel', async () => {
 test('toggling the panel moves the focus into it, so that it can be reached from an editor', async () => {
   await page.evaluate(() => push('layout.onToggleOutput'))
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('OUTPUT')
+})
+
+test('a collapsed section of the right side bar keeps its heading', async () => {
+  await page.evaluate(`import('/widgets/collapsible-section.ts').then((all) => Object.assign(window, all))`)
+  await page.evaluate(() => {
+    layout.registerRightView('outline', 'OUTLINE', collapsibleSection('outline-panel', 'OUTLINE'))
+    layout.toggleRightSidebar()
+  })
+  await page.click('summary')
+  expect(await page.$eval('#outline-panel', ({ clientHeight }) => clientHeight)).toBeGreaterThan(15)
 })
 
 test('a sash drag stops at the bounds and is remembered with the active tab', async () => {

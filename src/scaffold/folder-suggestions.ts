@@ -19,7 +19,10 @@ export async function listDestinations(): Promise<ModelDestination[]> {
   })
 }
 
-/** Suggests the package folders in one field, and in the other the model folders of the package that it names. */
+/**
+ * Suggests the package folders in one field, and in the other the model folders of the package that it names. If that
+ * package has a single model, its folder is filled in.
+ */
 export function suggestFolders(
   packageField: Field<HTMLInputElement>,
   modelField: Field<HTMLInputElement>,
@@ -30,14 +33,21 @@ export function suggestFolders(
     (known) => {
       const names = new Set(known.map(({ packageFolder }) => packageFolder))
       packages.set([...names].map((value) => ({ value })))
-      const update = () => {
-        const inPackage = known.filter(({ packageFolder }) =>
-          sameName(packageFolder, packageField.control.value.trim()),
-        )
+      const inPackage = () =>
+        known.filter(({ packageFolder }) => sameName(packageFolder, packageField.control.value.trim()))
+      const update = () =>
         folders.set(
-          inPackage.map(({ modelFolder: value, record }) => ({ value, detail: record.displayName ?? '' })),
+          inPackage().map(({ modelFolder: value, record }) => ({ value, detail: record.displayName ?? '' })),
         )
+      const fillIn = () => {
+        const { control } = modelField
+        const [only, ...others] = inPackage()
+        if (!only || others.length > 0 || control.disabled) return
+        control.value = only.modelFolder
+        control.dispatchEvent(new Event('input', { bubbles: true }))
       }
+      packageField.control.addEventListener('change', fillIn)
+      if (document.activeElement !== packageField.control) fillIn()
       modelField.control.addEventListener('focus', update)
       update()
     },

@@ -1,6 +1,5 @@
 import './git-panel.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
-import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { GitFileChange, GitLog, GitOpResult, GitStatusResult } from '../../host/git/channels'
 import { bridge } from '../bridge'
@@ -32,7 +31,8 @@ const MERGE_NOTE =
  * `unsavedFiles` returns the paths of the files with unsaved edits.
  */
 export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
-  const latest = createLatest()
+  let newestRefresh = 0
+  let drawnRefresh = 0
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
   let drawnChanges = ''
@@ -127,7 +127,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   }
 
   async function refresh() {
-    const isCurrent = latest.begin()
+    const ticket = ++newestRefresh
     const root = workspaceRoot
     let repository = await readRepository(root)
     const projectFolder = !repository.status.isRepo && root && (await isProjectFolder()) ? root : undefined
@@ -137,7 +137,9 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
       isMetadata = metadata.status.isRepo
       if (isMetadata) repository = metadata
     }
-    if (!isCurrent()) return
+    // One operation causes several refreshes. The first already shows its outcome, so don't wait for the last.
+    if (ticket < drawnRefresh || root !== workspaceRoot) return
+    drawnRefresh = ticket
     const { branches, log } = repository
     status = repository.status
     remote.refresh(isMetadata ? undefined : root)
@@ -263,11 +265,12 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 }
 
 async function readRepository(root: string | undefined) {
-  const [status, branches, log] = await Promise.all([
-    bridge.git.status(root),
+  // The host answers in this order, and may still be busy for a while after a status.
+  const [branches, log, status] = await Promise.all([
     // A repository that can't be opened has no branch list, but its status has the reason to show.
     bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [] })),
     bridge.git.log(root),
+    bridge.git.status(root),
   ])
   return { status, branches, log }
 }

@@ -76,7 +76,7 @@ const loadSuggestions = () =>
     suggestions.set([...many, 'MyCust', 'CustTable'].map((value) => ({ value })))
   })
 
-test('suggestions that arrive late are shown, prefix matches first; Enter takes only a chosen one', async () => {
+test('suggestions that arrive late are shown, prefix matches first; Enter and Tab take only a chosen one', async () => {
   await showSuggestionField()
   await page.keyboard.type('cust')
   await loadSuggestions()
@@ -86,6 +86,8 @@ test('suggestions that arrive late are shown, prefix matches first; Enter takes 
   await press('ArrowUp', 'Enter')
   expect([await inputValues(), await page.evaluate(() => submitCount)]).toEqual([['MyCust'], 1])
   expect(await texts('[role=option]')).toEqual([])
+  await press('Backspace', 'ArrowDown', 'Tab')
+  expect(await inputValues()).toEqual(['MyCust'])
 })
 
 test('a list gets suggestions for the entry at the caret', async () => {

@@ -32,8 +32,8 @@ const MIN_WIDTH_PX = 320
 
 /**
  * Adds a suggestion list to a text field. It opens on typing, a click or Arrow Down. Free text is always accepted:
- * Enter takes a suggestion only after the user has moved to it. Taking one raises "input" and "change". In a field for
- * a list, `separators` has the characters that end an entry.
+ * Enter and Tab take a suggestion only after the user has moved to it. Taking one raises "input" and "change". In a
+ * field for a list, `separators` has the characters that end an entry.
  */
 export function addSuggestions(
   { element, control: input }: Pick<Field<HTMLInputElement>, 'element' | 'control'>,
@@ -90,7 +90,7 @@ export function addSuggestions(
     } else if (event.key === 'Enter') {
       if (list.acceptActive()) event.preventDefault()
       close()
-    }
+    } else if (event.key === 'Tab') list.acceptActive()
   }
 
   function open() {

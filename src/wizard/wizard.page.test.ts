@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import type { ModelRecord } from '../../host/models/channels'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import type * as start from './start'
@@ -274,6 +275,15 @@ test('a field complains after it was left, and a step after Next', async () => {
     'New1 is taken',
   ])
   expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-module')
+})
+
+test('choosing a package fills in its only model', async () => {
+  const model = { name: 'Rentals', module: 'Fleet', packageFolder: 'Fleet' } as ModelRecord
+  await answer('models.list', { ok: true, models: [model] })
+  await open('enum', {})
+  await perform('model=fleet', 'name=Color')
+  const module = () => page.$eval('#wizard-f-module', (input) => (input as HTMLInputElement).value)
+  await expect.poll(module).toBe('Rentals')
 })
 
 test('typing replaces the default text of the first field', async () => {

@@ -1,12 +1,23 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
+import { parseJson } from '@tarn-forge/common/parse-json'
 import type { Repository } from 'es-git'
 import { refreshIndex } from './index-refresh'
+import { DISCARD_FOLDER, JOURNAL, staysInside } from './interrupted-change'
+import { readGitFile } from './merge-state'
 import { moveFile } from './move-file'
 import { filterRefusal, headCommit, nestedRepoRefusal, statInWorkTree, workTreePath } from './repository'
 import { sparseRefusal } from './sparse-checkout'
 import { readRows } from './status'
 import type { StatusRow } from './status-lists'
+
+/** What a discard does once all restored files are complete. It is in `DISCARD_FOLDER`, beside these files. */
+interface Journal {
+  restored: string[]
+  removed: string[]
+}
+
+const RESTORED = 'restored'
 
 /**
  * Restores tracked files and deletes untracked ones; a folder stands for the changes below it. Everything is checked
@@ -23,29 +34,65 @@ export async function discard(repo: Repository, paths: string[]): Promise<void> 
   })
   for (const row of targets) requireDiscardable(repo, row)
 
-  restoreFiles(
-    repo,
-    targets.filter((row) => !isUntracked(row)),
-  )
-  for (const row of targets)
-    if (isUntracked(row)) rmSync(workTreePath(repo, row.path), { recursive: true, force: true })
+  replaceFiles(repo, targets)
   await refreshChangedSizes(repo, targets)
 }
 
+/** Completes a discard whose process was killed. Files that were changed since then stay as they are. */
+export function finishInterruptedDiscard(repo: Repository): void {
+  const folder = join(repo.path(), DISCARD_FOLDER)
+  if (!existsSync(folder)) return
+  const journal = parseJson(readGitFile(folder, JOURNAL)) as Journal | undefined
+  if (journal) {
+    const started = statSync(join(folder, JOURNAL)).mtimeMs
+    applyJournal(
+      repo,
+      journal,
+      (path) =>
+        staysInside(workTreePath(repo, '.'), path) &&
+        staysInside(join(folder, RESTORED), path) &&
+        (statInWorkTree(repo, path)?.mtimeMs ?? 0) <= started,
+    )
+  }
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+}
+
 /** libgit2 truncates a file before it writes it, so all files are written to another folder and then moved. */
-function restoreFiles(repo: Repository, rows: StatusRow[]) {
+function replaceFiles(repo: Repository, rows: StatusRow[]) {
   if (rows.length === 0) return
-  const targetDir = mkdtempSync(join(repo.path(), 'tarnforge-discard-'))
+  const folder = join(repo.path(), DISCARD_FOLDER)
+  const targetDir = join(folder, RESTORED)
+  mkdirSync(targetDir, { recursive: true })
   try {
-    for (const { path, inHead } of rows) {
+    const journal: Journal = { restored: [], removed: [] }
+    for (const row of rows) {
+      const { path, inHead } = row
+      journal[isUntracked(row) ? 'removed' : 'restored'].push(path)
+      if (isUntracked(row)) continue
       const options = { path, targetDir, force: true, disablePathspecMatch: true, updateIndex: false }
       if (inHead) repo.checkoutHead(options)
       else repo.checkoutIndex(undefined, options)
     }
-    for (const { path } of rows) moveFile(join(targetDir, path), workTreePath(repo, path))
+    writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
+    applyJournal(repo, journal)
   } finally {
-    rmSync(targetDir, { recursive: true, force: true, maxRetries: 3 })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
+}
+
+function applyJournal(
+  repo: Repository,
+  { restored, removed }: Journal,
+  mayChange: (path: string) => boolean = () => true,
+) {
+  for (const path of restored) {
+    const file = join(repo.path(), DISCARD_FOLDER, RESTORED, path)
+    // If the process was killed, some files have already been moved.
+    if (mayChange(path) && lstatSync(file, { throwIfNoEntry: false }))
+      moveFile(file, workTreePath(repo, path))
+  }
+  for (const path of removed)
+    if (mayChange(path)) rmSync(workTreePath(repo, path), { recursive: true, force: true })
 }
 
 /** A restored file may have other line endings than before. Git reports it as modified until the index has its size. */

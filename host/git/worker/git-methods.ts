@@ -1,18 +1,24 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
-import { initRepository, openRepository } from 'es-git'
+import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
 import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { checkout, deleteBranch, listBranches, readLog } from './branches'
-import { discard } from './discard'
+import { discard, finishInterruptedDiscard } from './discard'
+import { ownRepository, releaseRepository } from './interrupted-change'
 import { mergeState } from './merge-state'
 import { currentBranch } from './repository'
-import { commitStaged, stage, stageAll, unstage } from './staging'
+import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
 import { undoInterruptedSwitch } from './undoable-switch'
+
+const LOCK_TIMEOUT_MS = 2000
+const LOCK_RETRY_MS = 50
 
 /** Runs one method. It blocks the thread, so the host calls it through the worker. */
 export const runGitMethod: CallGit = (method, args) => methods[method](args)
@@ -20,8 +26,25 @@ export const runGitMethod: CallGit = (method, args) => methods[method](args)
 /** Every request opens the repository again, so that it sees what other tools have changed. */
 async function open(top: string) {
   const repo = await openRepository(top, { noSearch: true })
-  await undoInterruptedSwitch(repo)
+  if (await releaseRepository(repo)) {
+    undoInterruptedSwitch(repo)
+    finishInterruptedDiscard(repo)
+  }
   return repo
+}
+
+/** Another git, such as that of a shell prompt, may have the index locked for a moment. */
+async function change<T>(top: string, work: (repo: Repository) => T | Promise<T>): Promise<T> {
+  const deadline = Date.now() + LOCK_TIMEOUT_MS
+  for (;;) {
+    const repo = await open(top)
+    try {
+      return await ownRepository(repo, () => work(repo))
+    } catch (error) {
+      if (!/^the (index|repository) is locked/.test(messageOf(error)) || Date.now() > deadline) throw error
+    }
+    await delay(LOCK_RETRY_MS)
+  }
 }
 
 const methods: {
@@ -30,34 +53,28 @@ const methods: {
   ) => Promise<RepositoryMethods[M]['result']>
 } = {
   status: ({ top }) => readStatus(top),
-  stage: async ({ top, paths }) => stage(await open(top), paths),
+  stage: ({ top, paths }) => change(top, (repo) => stage(repo, paths)),
   async stageAll({ top }) {
-    const refusals = stageAll(await open(top))
+    const refusals = await change(top, stageAll)
     if (refusals.length > 0) throw new Error(`${refusals.length} not staged: ${refusals[0]}`)
   },
-  async unstage({ top, paths }) {
-    const selected = new Set(paths)
-    unstage(await open(top), ({ path }) => selected.has(path))
-  },
-  async unstageAll({ top }) {
-    const conflicts = new Set(mergeState(top).conflicts)
-    unstage(await open(top), ({ path }) => !conflicts.has(path))
-  },
-  discard: async ({ top, paths }) => discard(await open(top), paths),
+  unstage: ({ top, paths }) => change(top, (repo) => unstage(repo, paths)),
+  unstageAll: ({ top }) => change(top, (repo) => unstageAll(repo, new Set(mergeState(top).conflicts))),
+  discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
     if (mergeState(top).merging) throw new Error('merge in progress — resolve conflicts and stage them first')
-    return { oid: commitStaged(await open(top), message, author) }
+    return { oid: await change(top, (repo) => commitStaged(repo, message, author)) }
   },
   async branches({ top }) {
     const repo = await open(top)
     return { current: currentBranch(repo), branches: listBranches(repo) }
   },
   async checkout({ top, name, create }) {
-    checkout(await open(top), name, create)
+    await change(top, (repo) => checkout(repo, name, create))
     return { current: name }
   },
-  deleteBranch: async ({ top, name }) => deleteBranch(await open(top), name),
+  deleteBranch: ({ top, name }) => change(top, (repo) => deleteBranch(repo, name)),
   log: async ({ top }) => readLog(await open(top)),
   async init({ top, seedGitignore, initialCommit, author }) {
     const repo = await initRepository(top, { initialHead: 'main' })

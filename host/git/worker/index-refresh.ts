@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openRepository, type Repository } from 'es-git'
+import { createRunFolder } from '../../disk/run-folder'
 import { commonDir, workTreePath } from './repository'
 
 /**
@@ -14,7 +14,7 @@ export async function refreshIndex(repo: Repository, refresh: (copy: Repository)
   try {
     const { mtimeMs } = statSync(indexPath)
     const original = readFileSync(indexPath)
-    gitDir = mkdtempSync(join(tmpdir(), 'xpp-git-index-'))
+    gitDir = await createRunFolder('xpp-git-index-')
     // These files make the folder the git directory of a linked work tree, with the same files but its own index.
     const files = {
       HEAD: readFileSync(join(repo.path(), 'HEAD')),

@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, type Stats } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join, posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
-import type { Commit, Index, Repository } from 'es-git'
+import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
 import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
@@ -32,6 +32,23 @@ export const isIntentToAdd = (index: Index, path: string) => hasExtendedFlag(ind
 /** Returns the git directory that all work trees of the repository share. */
 export function commonDir(repo: Repository): string {
   return resolve(repo.path(), readGitFile(repo.path(), 'commondir'))
+}
+
+/**
+ * Returns a function that finds the entry of a path, for many paths of one commit: `Tree.getPath` parses the folders
+ * above the file each time, which takes milliseconds for a folder of 10,000 files.
+ */
+export function entryFinder(repo: Repository, top: Tree): (path: string) => TreeEntry | null {
+  const folders = new Map<string, Tree | null>([['.', top]])
+  function treeOf(folder: string): Tree | null {
+    const known = folders.get(folder)
+    if (known !== undefined) return known
+    const entry = treeOf(posix.dirname(folder))?.getName(posix.basename(folder))
+    const tree = entry?.type() === 'Tree' ? repo.getTree(entry.id()) : null
+    folders.set(folder, tree)
+    return tree
+  }
+  return (path) => treeOf(posix.dirname(path))?.getName(posix.basename(path)) ?? null
 }
 
 /** Returns the path on disk of a repository-relative path. */

@@ -11,7 +11,7 @@ import {
   workTreePath,
 } from './repository'
 import { sparseRefusal } from './sparse-checkout'
-import { readRows } from './status'
+import { readRows, readRowsOf } from './status'
 import { classifyStaged, classifyUnstaged, type StatusRow } from './status-lists'
 
 /** For commits where neither the settings nor git's configuration have an identity. */
@@ -20,7 +20,7 @@ const DEFAULT_AUTHOR = { name: 'Tarnforge', email: 'tarnforge@localhost' }
 /** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
 export function stage(repo: Repository, paths: string[]): void {
   requireUnlocked(repo)
-  const rows = new Map(readRows(repo).map((row) => [row.path, row]))
+  const rows = new Map(readRowsOf(repo, paths).map((row) => [row.path, row]))
   const index = currentIndex(repo)
   try {
     for (const path of paths) {
@@ -56,10 +56,20 @@ export function stageAll(repo: Repository): string[] {
   return refusals
 }
 
-/** Resets the index entries of the selected rows to HEAD. The working tree is not touched. */
-export function unstage(repo: Repository, isSelected: (row: StatusRow) => boolean): void {
+/** Resets the index entries of the paths to HEAD. The working tree is not touched. */
+export function unstage(repo: Repository, paths: string[]): void {
+  const selected = new Set(paths)
+  unstageRows(repo, () => readRowsOf(repo, paths).filter(({ path }) => selected.has(path)))
+}
+
+/** Like `unstage`, for all paths but the excluded ones. */
+export function unstageAll(repo: Repository, excluded: Set<string>): void {
+  unstageRows(repo, () => readRows(repo).filter(({ path }) => !excluded.has(path)))
+}
+
+function unstageRows(repo: Repository, readSelected: () => StatusRow[]) {
   requireUnlocked(repo)
-  const rows = readRows(repo).filter((row) => isSelected(row) && classifyStaged(row))
+  const rows = readSelected().filter(classifyStaged)
   resetToHead(
     repo,
     rows.filter(({ isSparse }) => !isSparse),

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
+import { ownRepository } from './interrupted-change'
 import { headCommit, isIntentToAdd, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
 import { isSkipped } from './sparse-checkout'
 import type { StatusRow } from './status-lists'
@@ -11,17 +12,40 @@ const SLOW_SCAN_FACTOR = 2
 /** By git directory. */
 const fastestScanMs = new Map<string, number>()
 
+/** Above this number of paths, a scan of all files takes less time than a query for each path. */
+const MAX_SINGLE_QUERIES = 50
+
 /** Returns a row for every changed path; unchanged and ignored paths have none. */
 export function readRows(repo: Repository): StatusRow[] {
-  const rows: StatusRow[] = []
   const statuses = repo.statuses()
+  return toRows(
+    repo,
+    Array.from({ length: Number(statuses.len()) }, (_, position) => {
+      const entry = statuses.get(position)!
+      return [entry.path(), entry.status()]
+    }),
+  )
+}
+
+/** Returns at least the rows of these paths, and also those of unchanged ones. */
+export function readRowsOf(repo: Repository, paths: string[]): StatusRow[] {
+  if (paths.length > MAX_SINGLE_QUERIES) return readRows(repo)
+  const entries: [string, Status][] = []
+  for (const path of new Set(paths)) {
+    const flags = repo.findStatusFile(path)
+    // Only the scan finds folders.
+    if (!flags) return readRows(repo)
+    entries.push([path, flags])
+  }
+  return toRows(repo, entries)
+}
+
+function toRows(repo: Repository, entries: [string, Status][]): StatusRow[] {
+  const rows: StatusRow[] = []
   const index = repo.index()
-  const count = Number(statuses.len())
-  for (let position = 0; position < count; position++) {
-    const entry = statuses.get(position)!
-    const flags = entry.status()
+  for (const [path, flags] of entries) {
     if (flags.ignored && !flags.indexDeleted) continue
-    const row = toRow(repo, entry.path(), flags)
+    const row = toRow(repo, path, flags)
     if (flags.wtDeleted && isSkipped(index, row.path)) {
       if (row.index === 'as-head') continue
       Object.assign(row, { workTree: 'changed', index: 'as-work-tree', isSparse: true })
@@ -48,12 +72,17 @@ export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusR
   // If refreshing doesn't help, the repository has grown; raising the reference stops the attempts.
   const reference = wasSlow ? fastest * SLOW_SCAN_FACTOR : Math.min(duration, fastest ?? duration)
   fastestScanMs.set(repo.path(), reference)
-  if (wasSlow) await refreshTimestamps(repo)
+  // The response doesn't wait for it.
+  if (wasSlow) setImmediate(() => void refreshTimestamps(repo))
   return rows
 }
 
-function refreshTimestamps(repo: Repository) {
-  return refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
+async function refreshTimestamps(repo: Repository) {
+  const refresh = () =>
+    refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
+  await ownRepository(repo, refresh).catch(() => {
+    // The repository is read-only, or another program is changing it.
+  })
 }
 
 function toRow(repo: Repository, path: string, flags: Status): StatusRow {

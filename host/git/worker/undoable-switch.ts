@@ -6,33 +6,24 @@ import {
   readlinkSync,
   rmdirSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { errorCode } from '@tarn-forge/common/error-code'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import type { Repository } from 'es-git'
+import { JOURNAL, SWITCH_FOLDER, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
 import { copyFile, moveFile } from './move-file'
-import { LOCK_NAMES, statInWorkTree, workTreePath } from './repository'
+import { entryFinder, statInWorkTree, workTreePath } from './repository'
 
 /** Describes a switch that has begun. It is in `SWITCH_FOLDER`, beside copies of the index and of the files to change. */
 interface Journal {
-  pid: number
   /** The full name of the branch to switch to. */
   target: string
   /** A file that existed has a copy, named after its position in this list. */
   files: { path: string; existed: boolean }[]
 }
 
-export const SWITCH_FOLDER = 'tarnforge-switch'
-const JOURNAL = 'journal.json'
-/** After this time, a process with the recorded id is taken for another program that has got the same id. */
-const LONGEST_SWITCH_MS = 10 * 60_000
-/** Another git may have taken a younger lock after the switch was interrupted. */
-const MIN_LOCK_AGE_MS = 5000
 const CARRIAGE_RETURN = 13
 
 /**
@@ -46,7 +37,6 @@ export function undoableSwitch(
   change: () => void,
 ): void {
   const folder = join(repo.path(), SWITCH_FOLDER)
-  if (existsSync(folder)) throw new Error('another program is switching branches in this repository')
   mkdirSync(folder)
   let journal: Journal
   try {
@@ -57,7 +47,7 @@ export function undoableSwitch(
       return { path, existed: isFile }
     })
     copyFile(join(repo.path(), 'index'), join(folder, 'index'))
-    journal = { pid: process.pid, target, files }
+    journal = { target, files }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })
@@ -74,21 +64,12 @@ export function undoableSwitch(
 }
 
 /** Takes back what a switch had changed when its process was killed. */
-export async function undoInterruptedSwitch(repo: Repository): Promise<void> {
+export function undoInterruptedSwitch(repo: Repository): void {
   const folder = join(repo.path(), SWITCH_FOLDER)
-  const started = statSync(folder, { throwIfNoEntry: false })?.mtimeMs
-  if (started === undefined) return
+  if (!existsSync(folder)) return
   const journal = readJournal(folder)
-  if (journal && isRunning(journal.pid) && Date.now() - started < LONGEST_SWITCH_MS) return
-  if (journal && readGitFile(repo.path(), 'HEAD') !== `ref: ${journal.target}`) {
-    for (const lock of LOCK_NAMES.map((name) => join(repo.path(), name))) {
-      const locked = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
-      if (locked === undefined || locked < started) continue
-      await delay(Math.max(0, locked + MIN_LOCK_AGE_MS - Date.now()))
-      rmSync(lock, { force: true })
-    }
-    undo(repo, folder, journal)
-  } else rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  if (journal && readGitFile(repo.path(), 'HEAD') !== `ref: ${journal.target}`) undo(repo, folder, journal)
+  else rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
 /** Without a journal the copies are incomplete, and no file has been changed yet. */
@@ -97,28 +78,20 @@ function readJournal(folder: string): Journal | undefined {
   return text ? (parseJson(text) as Journal | undefined) : undefined
 }
 
-function isRunning(pid: number): boolean {
-  // Requests run one at a time, so a switch of this process has ended, with its thread.
-  if (pid === process.pid) return false
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return errorCode(error) === 'EPERM'
-  }
-}
-
 /** Renames the copies back, which also works on a full disk. */
 function undo(repo: Repository, folder: string, { files, target }: Journal) {
   const tree = repo.findReference(target)?.peelToTree()
+  const findEntry = tree ? entryFinder(repo, tree) : () => null
   const index = repo.index()
   index.read()
   // The index is written last. If it isn't that of the other branch, it is as it was, or another git has changed it.
-  const wasIndexSwitched = files.every(({ path }) => index.getByPath(path)?.id === tree?.getPath(path)?.id())
+  const wasIndexSwitched = files.every(({ path }) => index.getByPath(path)?.id === findEntry(path)?.id())
   const wasSwitched = (path: string) => {
+    if (!staysInside(workTreePath(repo, '.'), path)) return false
     const current = readEntry(repo, path)
     if (!current) return current === undefined
     // Edits made since the interruption stay.
-    const id = tree?.getPath(path)?.id()
+    const id = findEntry(path)?.id()
     // In a partial clone, the download of this file may have failed.
     const blob = id && repo.findObject(id)
     return !!blob && blob.type() === 'Blob' && isStartOf(current, Buffer.from(blob.peelToBlob().content()))
@@ -150,6 +123,7 @@ function readEntry(repo: Repository, path: string): Buffer | null | undefined {
 
 /** Whether a checkout of `content` may have written `written` before it stopped. Line endings may be converted. */
 function isStartOf(written: Buffer, content: Buffer): boolean {
+  if (written.equals(content)) return true
   const withoutReturns = (buffer: Buffer) => Buffer.from(buffer.filter((byte) => byte !== CARRIAGE_RETURN))
   const start = withoutReturns(written)
   return start.equals(withoutReturns(content).subarray(0, start.length))

@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { StatusStore } from '../status/status-store'
+import { findRepo } from './find-repo'
+import { createGitWorkerClient } from './git-worker-client'
+import { DISCARD_FOLDER, JOURNAL, SWITCH_FOLDER } from './worker/interrupted-change'
+import { resolveGitdir } from './worker/merge-state'
+
+/**
+ * Puts the folders' repositories in order if the process was killed while it changed files. Returns a sentence for the
+ * user about each.
+ */
+export async function repairRepositories(
+  folders: string[],
+  { logLine }: Pick<StatusStore, 'logLine'>,
+): Promise<string[]> {
+  const tops = new Set(folders.flatMap((folder) => findRepo(folder) ?? []))
+  const notices: string[] = []
+  for (const top of tops) {
+    const gitDir = resolveGitdir(top)
+    const wasSwitching = existsSync(join(gitDir, SWITCH_FOLDER))
+    const wasDiscarding = existsSync(join(gitDir, DISCARD_FOLDER))
+    if (!wasSwitching && !wasDiscarding) continue
+    const isDecided = existsSync(join(gitDir, DISCARD_FOLDER, JOURNAL))
+    const worker = createGitWorkerClient()
+    try {
+      // Every request begins with the repair.
+      const { current } = await worker.request('branches', { top })
+      if (wasSwitching)
+        notices.push(`A branch switch was interrupted. The files in ${top} are those of '${current}'.`)
+      if (wasDiscarding) {
+        const outcome = isDecided ? 'it is complete now' : 'nothing was changed'
+        notices.push(`Discarding changes in ${top} was interrupted; ${outcome}.`)
+      }
+    } catch (error) {
+      reportUnexpected(error)
+    }
+    await worker.stop()
+  }
+  for (const notice of notices) logLine('aot', notice)
+  return notices
+}
