@@ -8,6 +8,7 @@ import { addElements } from '../host/projects/project-contents'
 import type { ProjectServiceDeps } from '../host/projects/project-deps'
 import { getState } from '../host/projects/project-state'
 import { emptyProjectData, serializeProject } from '../host/projects/rnrproj'
+import { runInThisThread } from '../host/text-tasks/text-tasks'
 import { createWorkerClient } from '../host/workers/worker-client'
 import { bundlePrograms } from './bundle-programs'
 import { type Figure, longestBlock, type Measure, medianTime } from './figure'
@@ -124,6 +125,7 @@ function serviceDeps(
     aotRoot: () => root,
     getActiveProjectSetting: () => 'Full.rnrproj',
     enqueueEdit: createEditQueue(),
+    runTextTask: runInThisThread,
     changed() {},
     setActiveProjectSetting: unused,
     reportFileChanges: unused,

@@ -48,6 +48,7 @@ import { createSplash } from './splash/splash'
 import { startStatusService } from './status/start'
 import { createStatusStore } from './status/status-store'
 import { startTerminalService } from './terminal/start'
+import { createTextTaskRunner } from './text-tasks/run-text-task'
 import { detectUdeAssetsRoot } from './ude-metadata/assets-folder'
 import { startUpdateService } from './update/start'
 import { startWebLinksService } from './web-links/start'
@@ -171,7 +172,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     reindexAot,
     lookupElementInfo: aot.lookupElementInfo,
     getCurrentWorkspace,
-    activeProjectPath: () => projects.getActiveProjectContext()?.absPath ?? null,
+    activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
     enqueueEdit: projects.enqueueEdit,
     forgetFullCompile: build.forgetFullCompile,
     reportFileChanges,
@@ -190,7 +191,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const ledger = startDeployLedgerService(host, {
     workspaceRoot: () => getCurrentWorkspace().root,
     metadataRoot: getAotRoot,
-    activeProject: () => projects.getActiveProjectContext()?.relPath,
+    activeProject: () => projects.getActiveProjectFile()?.relPath,
   })
   startDeployService(host, {
     getAotRoot,
@@ -264,6 +265,7 @@ function createHostContext(shell: DesktopShell): HostContext {
     status: createStatusStore(log, (snapshot) => router.broadcast('status:update', snapshot)),
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
+    runTextTask: createTextTaskRunner(),
     selfTest: process.env.XPP_SELFTEST === '1',
   }
 }

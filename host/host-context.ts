@@ -5,6 +5,7 @@ import type { LroRegistry } from './operations/lro-registry'
 import type { SettingsFile } from './settings/settings-file'
 import type { DesktopShell } from './shell/desktop-shell'
 import type { StatusStore } from './status/status-store'
+import type { RunTextTask } from './text-tasks/text-tasks'
 
 /** The facilities shared by all services. `boot.ts` creates it once; each `start.ts` picks what it needs. */
 export interface HostContext {
@@ -16,6 +17,8 @@ export interface HostContext {
   operations: LroRegistry
   rootSwitch: RootSwitch
   log: LogFile
+  /** Use it for every parse of a text from outside, which can be megabytes long or made to be slow. */
+  runTextTask: RunTextTask
   /** True in self-test mode, where dialogs return fixed results instead of waiting for the user. */
   selfTest: boolean
 }

@@ -13,6 +13,7 @@ const programs = {
   'index-worker': 'host/aot/index-worker.ts',
   'index-source-worker': 'host/aot/index-source-worker.ts',
   'language-server': 'language-server/main.ts',
+  'text-worker': 'host/text-tasks/text-worker.ts',
 }
 
 /** Builds into `dist/app`. With `ifStale`, only when a source is newer than the last build. */

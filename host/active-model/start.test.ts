@@ -4,7 +4,7 @@ import { type ActiveProjectSlice, startActiveModelService } from './start'
 
 function setUp(settings: Record<string, unknown>) {
   const host = testHost(settings)
-  const getActiveProject = vi.fn<() => ActiveProjectSlice | null>(() => null)
+  const getActiveProject = vi.fn<() => Promise<ActiveProjectSlice | null>>(async () => null)
   startActiveModelService(host, { getActiveProject })
   return { ...host, getActiveProject }
 }
@@ -12,18 +12,16 @@ function setUp(settings: Record<string, unknown>) {
 test('the active project takes precedence, unless it has no model or cannot be read', async () => {
   const { request, getActiveProject } = setUp({})
   const project = { name: 'Zoo', relPath: 'p/Zoo.rnrproj', model: ' Fleet ' }
-  getActiveProject.mockReturnValue(project)
+  getActiveProject.mockResolvedValue(project)
   expect(await request('activemodel:set', ' Contoso ')).toEqual({
     activeModel: 'Fleet',
     source: 'project',
     projectName: 'Zoo',
     projectRelPath: 'p/Zoo.rnrproj',
   })
-  getActiveProject.mockReturnValue({ ...project, model: ' ' })
+  getActiveProject.mockResolvedValue({ ...project, model: ' ' })
   expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
-  getActiveProject.mockImplementation(() => {
-    throw new Error('unreadable')
-  })
+  getActiveProject.mockRejectedValue(new Error('unreadable'))
   expect(await request('activemodel:get')).toEqual({ activeModel: 'Contoso', source: 'setting' })
 })
 

@@ -13,11 +13,11 @@ export interface ActiveProjectSlice {
 
 interface Dependencies {
   /** Called for every request. A failure counts as no active project. */
-  getActiveProject(): ActiveProjectSlice | null
+  getActiveProject(): Promise<ActiveProjectSlice | null>
 }
 
 export interface ActiveModelService {
-  getActiveModelAnchor(): ActiveModelAnchor
+  getActiveModelAnchor(): Promise<ActiveModelAnchor>
 }
 
 /** Serves the model that new extensions are created in: the active project's, otherwise the one in the settings. */
@@ -25,11 +25,14 @@ export function startActiveModelService(
   { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
   { getActiveProject }: Dependencies,
 ): ActiveModelService {
-  const getActiveModelAnchor = () => resolveActiveModelAnchor(settings.load(), activeProject())
+  async function getActiveModelAnchor() {
+    const project = await activeProject()
+    return resolveActiveModelAnchor(settings.load(), project)
+  }
 
-  function activeProject() {
+  async function activeProject() {
     try {
-      return getActiveProject()
+      return await getActiveProject()
     } catch (error) {
       status.logLine('aot', `active model: could not read the active project (${messageOf(error)})`)
       return null

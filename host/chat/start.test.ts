@@ -6,7 +6,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { BuildState } from '../build/channels'
-import type { ActiveProjectContext } from '../projects/channels'
+import type { ActiveProjectFile } from '../projects/project-state'
 import { startChatServer } from '../testing/chat-server'
 import { indexInThread } from '../testing/index-in-thread'
 import { testHost } from '../testing/test-host'
@@ -45,7 +45,7 @@ async function startChat(settings: object = {}) {
   vi.stubEnv('RUD_URIV_UZA_ZER', 'sk-secret')
   const host = testHost({ ...settings })
   const projectChanged = createEmitter<[]>()
-  let project: Partial<ActiveProjectContext> | null = null
+  let project: ActiveProjectFile | null = null
   const buildRun = vi.fn<() => Promise<BuildState>>()
   const cancelBuild = vi.fn()
   let unsavedUri = ''
@@ -59,7 +59,7 @@ async function startChat(settings: object = {}) {
       reindexFiles: (paths) => aotIndexRequest('indexFiles', { paths }),
     },
     projects: {
-      getActiveProjectContext: () => project as ActiveProjectContext | null,
+      getActiveProjectFile: () => project,
       onChanged: projectChanged.on,
     },
     reportFileChanges,
@@ -98,7 +98,7 @@ async function startChat(settings: object = {}) {
       unsavedUri = fsPathToCanonicalUri(join(root, path))
     },
     activateProject(folder: string) {
-      project = { name: 'Trips', absPath: join(folder, 'Trips.rnrproj') }
+      project = { name: 'Trips', relPath: 'Trips.rnrproj', absPath: join(folder, 'Trips.rnrproj') }
       projectChanged.emit()
     },
   }

@@ -21,7 +21,7 @@ import type { ToolContextDeps } from './tool-context'
 
 interface Dependencies extends ToolContextDeps {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
-  projects: Pick<ProjectService, 'getActiveProjectContext' | 'onChanged'>
+  projects: Pick<ProjectService, 'getActiveProjectFile' | 'onChanged'>
   reportFileChanges: ReportFileChanges
   unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'has'>
 }
@@ -41,7 +41,7 @@ export function startChatService(
   const sessions = createSessionRouter({
     globalSessionDir: join(shell.dataFolder, 'chat-sessions'),
     getProjectScope() {
-      const project = projects.getActiveProjectContext()
+      const project = projects.getActiveProjectFile()
       return project && { dir: sessionsDirOf(dirname(project.absPath)), label: project.name, project: true }
     },
     createStore: (dir) => createSessionStore(dir, warn),

@@ -1,4 +1,3 @@
-import { setImmediate } from 'node:timers/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { replaceFile } from '../disk/replace-file'
@@ -7,13 +6,7 @@ import type { ProjectsChangedEvent } from './channels'
 import type { ModelGraph, ProjectServiceDeps } from './project-deps'
 import { resolvePublisherLayer } from './project-models'
 import { isFile, NO_WORKSPACE, projectNameOfFile, resolveProjectPath } from './project-paths'
-import {
-  emptyProjectData,
-  isMergeableProjectDocument,
-  mergeProject,
-  type ProjectData,
-  parseProject,
-} from './rnrproj'
+import { emptyProjectData, type ProjectData } from './rnrproj'
 
 export interface ProjectEdit {
   name: string
@@ -41,21 +34,20 @@ export function editProject<T>(
     return deps.enqueueEdit(path, async () => {
       const graph = await deps.modelGraph()
       if (!isFile(path)) return refuse(`project file not found: ${relPath}`)
-      const text = await readMergeableProject(path)
-      if (text === null)
+      const text = await readText(path)
+      const data = text === null ? null : await deps.runTextTask('parseMergeableProject', text)
+      if (text === null || data === null)
         return refuse(
           `${relPath} is not a mergeable MSBuild project document — ` +
             'it was left untouched (fix it by hand, or delete and re-create the project)',
         )
-      await setImmediate()
-      const data = parseProject(text)
       return edit({
         name: projectNameOfFile(path),
         data,
         graph,
         async save(kind, changes) {
           const resolved = await resolvePublisherLayer(data.model, graph, deps.aotRoot())
-          const merged = mergeProject(text, {
+          const merged = await deps.runTextTask('mergeProject', text, {
             ...data,
             ...changes,
             // A model that can't be found must not clear what the file says about it.
@@ -72,13 +64,12 @@ export function editProject<T>(
   })
 }
 
-/** Returns the text with its byte-order mark, or null if a rewrite would damage the file. */
-async function readMergeableProject(path: string): Promise<string | null> {
+/** Returns the text with its byte-order mark, or null if the content isn't UTF-8 text. */
+async function readText(path: string): Promise<string | null> {
   try {
-    const text = await readTextFileVerbatim(path)
-    return isMergeableProjectDocument(text) ? text : null
+    return await readTextFileVerbatim(path)
   } catch (error) {
-    // Only errors of the file system have a code; the others mean that the content is not UTF-8 text.
+    // Only errors of the file system have a code.
     if (errorCode(error)) throw error
     return null
   }

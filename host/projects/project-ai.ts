@@ -7,18 +7,14 @@ import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-re
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
 import { createFiles } from '../disk/create-files'
 import { isInside } from '../disk/inside'
-import type {
-  ActiveProjectContext,
-  ArtifactWriteRequest,
-  ProjectArtifact,
-  ProjectsChangedEvent,
-} from './channels'
+import type { ArtifactWriteRequest, ProjectArtifact, ProjectsChangedEvent } from './channels'
 import { relativeProjectPath } from './project-paths'
+import type { ActiveProjectFile } from './project-state'
 import { diskSeedFs, seedProjectFolder } from './seed-project-folder'
 
 export interface ProjectAiDeps {
   /** Returns the active project, or null without one. */
-  getContext(): ActiveProjectContext | null
+  getProject(): Pick<ActiveProjectFile, 'absPath'> | null
   broadcast(channel: 'projects:changed', change: ProjectsChangedEvent): void
   now(): Date
 }
@@ -32,7 +28,7 @@ const artifactsDirOf = (projectFolder: string) => join(projectAiRoot(projectFold
 export function createProjectAiHandlers(deps: ProjectAiDeps) {
   return {
     writeArtifact: (request: Partial<ArtifactWriteRequest>) => writeArtifact(deps, request),
-    listArtifacts: async () => ({ ok: true as const, artifacts: await listArtifacts(deps.getContext()) }),
+    listArtifacts: async () => ({ ok: true as const, artifacts: await listArtifacts(deps.getProject()) }),
   }
 }
 
@@ -54,12 +50,12 @@ function writeArtifact(
   { name = '', content }: Partial<ArtifactWriteRequest>,
 ): Promise<IpcResult<{ path: string }>> {
   return refuseOnError(async () => {
-    const context = deps.getContext()
-    if (!context) return refuse('no active project — artifacts live inside a project folder')
+    const project = deps.getProject()
+    if (!project) return refuse('no active project — artifacts live inside a project folder')
     if (content === undefined) return refuse('projects:writeArtifact needs a content string')
     if (/\.\.|[/\\]/.test(name)) return refuse(`invalid artifact name: ${name.trim()}`)
 
-    const folder = dirname(context.absPath)
+    const folder = dirname(project.absPath)
     await ensureProjectAiFolder(folder)
     const timestamp = deps.now().toISOString().replace(/[:.]/g, '-')
     const path = await createNumberedFile(
@@ -72,9 +68,9 @@ function writeArtifact(
 }
 
 /** Without an active project or a readable folder, there are none. */
-async function listArtifacts(context: ActiveProjectContext | null): Promise<ProjectArtifact[]> {
-  if (!context) return []
-  const folder = dirname(context.absPath)
+async function listArtifacts(project: ReturnType<ProjectAiDeps['getProject']>): Promise<ProjectArtifact[]> {
+  if (!project) return []
+  const folder = dirname(project.absPath)
   await ensureProjectAiFolder(folder)
   const artifactsDir = artifactsDirOf(folder)
   const names = await readdir(artifactsDir).catch(() => [])

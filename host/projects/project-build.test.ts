@@ -11,7 +11,7 @@ const refs = (...items: string[]) =>
 async function build(model: string | null, syncDbOnBuild = false, refused?: true) {
   const runBuild = vi.fn(async (_request: unknown) => ({ refused }))
   const result = await handleProjectBuild({
-    getContext: () =>
+    getContext: async () =>
       model === null ? null : { name: 'P', model, syncDbOnBuild, elements: refs('AxTable T') },
     listPackages: async () => [
       { name: 'Suite', modules: ['Foundation', 'Sales'] },

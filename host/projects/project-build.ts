@@ -10,7 +10,7 @@ type BuiltProject = Pick<ActiveProjectContext, 'name' | 'model' | 'syncDbOnBuild
 
 interface Dependencies {
   /** Reads the active project from its file. */
-  getContext(): BuiltProject | null
+  getContext(): Promise<BuiltProject | null>
   /** Resolves when the run has ended, or at once if it is refused. */
   runBuild(request: BuildRequest): Promise<Pick<BuildState, 'refused'>>
 }
@@ -27,7 +27,7 @@ export function startProjectBuildService(
 export async function handleProjectBuild(
   deps: Dependencies & { listPackages(): Promise<ModelFolderEntry[]> },
 ): Promise<IpcResult> {
-  const project = deps.getContext()
+  const project = await deps.getContext()
   if (!project)
     return refuse('no active project — create or select one in the Projects view, then Build Project')
   const { name, model, syncDbOnBuild, elements } = project

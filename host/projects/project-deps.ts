@@ -1,6 +1,7 @@
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ElementQuery, IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
+import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { ProjectsChangedEvent } from './channels'
 import type { EnqueueEdit } from './edit-queue'
 
@@ -22,6 +23,7 @@ export interface ProjectServiceDeps {
   /** Returns the match of each query, in one request. Never rejects: an unusable index matches nothing. */
   lookupElements(queries: ElementQuery[]): Promise<(IndexElementRow | null)[]>
   enqueueEdit: EnqueueEdit
+  runTextTask: RunTextTask
   /** Notifies every window. */
   changed(kind: ProjectsChangedEvent['kind']): void
   reportFileChanges: ReportFileChanges

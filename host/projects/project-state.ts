@@ -9,9 +9,8 @@ import type {
 } from './channels'
 import type { ProjectServiceDeps } from './project-deps'
 import { resolvePublisherLayer } from './project-models'
-import { resolveProjectPath } from './project-paths'
+import { findProjectFile, projectNameOfFile, relativeProjectPath, resolveProjectPath } from './project-paths'
 import { discoverProjects, type ProjectFile, readProject } from './read-project'
-import { contentReferences } from './rnrproj'
 
 const STARTUP_ELIGIBLE_TYPES = ['axform', 'axclass', 'axmenuitemoutput']
 
@@ -38,30 +37,52 @@ export async function getState(deps: ProjectServiceDeps): Promise<ProjectsState>
   if (workspaceRoot === null) return { ok: true, workspaceRoot, projects: [], active: null }
 
   const stored = deps.getActiveProjectSetting()
-  const projects = await discoverProjects(workspaceRoot)
+  const projects = await discoverProjects(workspaceRoot, deps.runTextTask)
   const state: ProjectsState = { ok: true, workspaceRoot, projects: projects.map(summarize), active: null }
   if (stored === null) return state
 
   const discovered = projects.find(({ relPath }) => sameName(relPath, stored))
   // A project that was opened explicitly can be deeper than discovery looks.
-  const active = discovered ?? readStoredProject(workspaceRoot, stored)
+  const active = discovered ?? (await readStoredProject(deps, workspaceRoot, stored))
   if (!active) return { ...state, activeMissing: stored }
   if (!discovered) state.projects.push(summarize(active))
   return { ...state, active: await buildActiveModel(deps, active) }
 }
 
+export interface ActiveProjectFile {
+  absPath: string
+  /** Relative to the workspace folder, with "/". */
+  relPath: string
+  name: string
+}
+
+/** Returns null if no project is active or its file doesn't exist. The file isn't read. */
+export function getActiveProjectFile(deps: ProjectServiceDeps): ActiveProjectFile | null {
+  const root = deps.workspaceRoot()
+  const absPath = root && findProjectFile(root, deps.getActiveProjectSetting() ?? '')
+  return absPath
+    ? { absPath, relPath: relativeProjectPath(root, absPath), name: projectNameOfFile(absPath) }
+    : null
+}
+
 /** Reads only the project file, so it is cheap enough to call whenever the project is needed. */
-export function getActiveProjectContext(deps: ProjectServiceDeps): ActiveProjectContext | null {
+export async function getActiveProjectContext(
+  deps: ProjectServiceDeps,
+): Promise<ActiveProjectContext | null> {
   const root = deps.workspaceRoot()
   const stored = deps.getActiveProjectSetting()
-  const project = root !== null && stored !== null && readStoredProject(root, stored)
+  const project = root !== null && stored !== null && (await readStoredProject(deps, root, stored))
   if (!project) return null
   return { absPath: project.absPath, ...propertiesOf(project), elements: project.data.elements }
 }
 
-function readStoredProject(root: string, relPath: string): ProjectFile | null {
+async function readStoredProject(
+  { runTextTask }: ProjectServiceDeps,
+  root: string,
+  relPath: string,
+): Promise<ProjectFile | null> {
   const absPath = resolveProjectPath(root, relPath)
-  return absPath === null ? null : readProject(root, absPath)
+  return absPath === null ? null : readProject(root, absPath, runTextTask)
 }
 
 async function buildActiveModel(
@@ -88,7 +109,7 @@ async function buildActiveModel(
     folders,
     unresolved: nodes.filter(({ filePath }) => filePath === null).length,
     indexReady: graph.ready,
-    hasContentReferences: contentReferences(project.text).length > 0,
+    hasContentReferences: await deps.runTextTask('hasContentReferences', project.text),
   }
 }
 

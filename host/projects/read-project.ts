@@ -1,7 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
 import { readTextIfExists } from '../disk/regular-file'
+import type { RunTextTask } from '../text-tasks/text-tasks'
 import { projectNameOfFile, relativeProjectPath, scanProjectFiles } from './project-paths'
-import { type ProjectData, parseProject } from './rnrproj'
+import type { ProjectData } from './rnrproj'
 
 export interface ProjectFile {
   absPath: string
@@ -12,10 +13,10 @@ export interface ProjectFile {
 }
 
 /** Returns the readable projects of the workspace folder. */
-export async function discoverProjects(root: string): Promise<ProjectFile[]> {
+export async function discoverProjects(root: string, runTextTask: RunTextTask): Promise<ProjectFile[]> {
   const projects: ProjectFile[] = []
   for (const absPath of await scanProjectFiles(root)) {
-    const project = readProject(root, absPath)
+    const project = await readProject(root, absPath, runTextTask)
     if (project) projects.push(project)
     await setImmediate()
   }
@@ -23,7 +24,11 @@ export async function discoverProjects(root: string): Promise<ProjectFile[]> {
 }
 
 /** Returns null if the file can't be read. Any readable file parses as a project. */
-export function readProject(root: string, absPath: string): ProjectFile | null {
+export async function readProject(
+  root: string,
+  absPath: string,
+  runTextTask: RunTextTask,
+): Promise<ProjectFile | null> {
   let text: string | null
   try {
     text = readTextIfExists(absPath)
@@ -37,6 +42,6 @@ export function readProject(root: string, absPath: string): ProjectFile | null {
     relPath,
     name: projectNameOfFile(absPath),
     text,
-    data: parseProject(text),
+    data: await runTextTask('parseProject', text),
   }
 }

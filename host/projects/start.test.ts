@@ -74,11 +74,11 @@ test('projects are discovered one level deep, and a deeper one is listed while i
   expect(await call('setActive', 'x/../A.RNRPROJ')).toEqual(refusal('not found in the workspace'))
   await call('setActive', 'x/y/Deep.rnrproj')
   expect(await names()).toEqual(['A', 'Zoo', 'Deep'])
-  expect(getActiveProjectContext()).toMatchObject({ name: 'Deep', model: 'Fleet' })
+  expect(await getActiveProjectContext()).toMatchObject({ name: 'Deep', model: 'Fleet' })
 
   rmSync(join(root, 'x'), { recursive: true })
   expect(await state()).toMatchObject({ active: null, activeMissing: 'x/y/Deep.rnrproj' })
-  expect(getActiveProjectContext()).toBeNull()
+  expect(await getActiveProjectContext()).toBeNull()
   await call('setActive', 5)
   expect(await state()).not.toHaveProperty('activeMissing')
 })

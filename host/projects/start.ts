@@ -26,7 +26,12 @@ import { deleteProject, openProjectFile, setActive } from './project-lifecycle'
 import { listProjectModels } from './project-models'
 import { isProjectFile } from './project-paths'
 import { setProperties } from './project-properties'
-import { createStateReader, getActiveProjectContext } from './project-state'
+import {
+  type ActiveProjectFile,
+  createStateReader,
+  getActiveProjectContext,
+  getActiveProjectFile,
+} from './project-state'
 import { getUiState, setUiState } from './project-ui-state'
 
 type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -35,7 +40,9 @@ type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
 
 export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> {
   /** Null if no project is active or its file can't be read. */
-  getActiveProjectContext(): ActiveProjectContext | null
+  getActiveProjectContext(): Promise<ActiveProjectContext | null>
+  /** Null if no project is active or its file doesn't exist. */
+  getActiveProjectFile(): ActiveProjectFile | null
   addElement(request: ElementAddRequest): Promise<ElementAddResult>
   /** Notifies every window if the changes may concern a project file. */
   followFiles(changes?: FileChanges): void
@@ -45,7 +52,7 @@ export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> 
 
 /** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
 export function startProjectService(
-  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest'>,
+  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest' | 'runTextTask'>,
   { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder, reportFileChanges }: Dependencies,
 ): ProjectService {
   const { shell, router, settings } = host
@@ -72,6 +79,7 @@ export function startProjectService(
         () => [],
       ),
     enqueueEdit: createEditQueue(),
+    runTextTask: host.runTextTask,
     changed(kind) {
       router.broadcast('projects:changed', { kind })
       changed.emit()
@@ -111,6 +119,7 @@ export function startProjectService(
     onChanged: changed.on,
     followFiles: (changes) => mayAffectProjects(changes) && deps.changed('file'),
     getActiveProjectContext: () => getActiveProjectContext(deps),
+    getActiveProjectFile: () => getActiveProjectFile(deps),
     addElement: (request) => addElement(deps, request),
   }
 }
@@ -179,7 +188,7 @@ function handleContents(router: Router, deps: ProjectServiceDeps) {
     return set === undefined ? getUiState(deps, project) : setUiState(deps, project, fieldsOf(set))
   })
   const { writeArtifact, listArtifacts } = createProjectAiHandlers({
-    getContext: () => getActiveProjectContext(deps),
+    getProject: () => getActiveProjectFile(deps),
     broadcast: (_channel, { kind }) => deps.changed(kind),
     now: () => new Date(),
   })

@@ -38,7 +38,7 @@ export async function resolveExtensionPlacement(
   request: ExtensionPlacementRequest,
   { getActiveModelAnchor, aotIndexRequest }: PlacementSources,
 ): Promise<ExtensionPlacementResult> {
-  const { activeModel } = getActiveModelAnchor()
+  const { activeModel } = await getActiveModelAnchor()
   if (activeModel === null) return decideExtensionPlacement({ ...request, activeModel, ...NO_INDEX })
   const indexed = await Promise.all([
     findExtensionTarget(aotIndexRequest, request.targetName, request.targetTypes),

@@ -63,7 +63,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
 
   const host = testHost()
   const sources = {
-    getActiveModelAnchor: () => ({ activeModel, source: null }),
+    getActiveModelAnchor: async () => ({ activeModel, source: null }),
     getAotRoot: vi.fn(() => root),
     aotIndexRequest: (isIndexed
       ? ask

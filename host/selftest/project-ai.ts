@@ -1,7 +1,6 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readTextIfExists } from '../disk/regular-file'
-import type { ActiveProjectContext } from '../projects/channels'
 import { createProjectAiHandlers } from '../projects/project-ai'
 import { judgeProjectAi, type ProjectAiRecord, REPORT_TEXT } from './project-ai-judges'
 import { withTempFolder } from './temp-folder'
@@ -22,26 +21,15 @@ export function runProjectAiSelfTest(): Promise<void> {
 }
 
 async function exerciseArtifacts(folder: string): Promise<ProjectAiRecord> {
-  const project: ActiveProjectContext = {
-    absPath: join(folder, PROJECT_FILE),
-    relPath: PROJECT_FILE,
-    name: 'SelfTestProj',
-    model: 'ISVModel',
-    elements: [],
-    syncDbOnBuild: false,
-    startupObjectType: '',
-    startupObject: '',
-    company: '',
-    partition: '',
-  }
-  await writeFile(project.absPath, '{}\n')
+  const absPath = join(folder, PROJECT_FILE)
+  await writeFile(absPath, '{}\n')
   const broadcasts: ProjectAiRecord['broadcasts'] = []
   const withProject = createProjectAiHandlers({
-    getContext: () => project,
+    getProject: () => ({ absPath }),
     broadcast: (channel, payload) => broadcasts.push({ channel, payload }),
     now,
   })
-  const withoutProject = createProjectAiHandlers({ getContext: () => null, broadcast() {}, now })
+  const withoutProject = createProjectAiHandlers({ getProject: () => null, broadcast() {}, now })
 
   const written = await withProject.writeArtifact({ name: 'My Report!', content: REPORT_TEXT })
   return {

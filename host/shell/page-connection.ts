@@ -1,4 +1,5 @@
-import { constants, deflateRawSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { constants, deflateRaw } from 'node:zlib'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { PAGE_RECEIVE, PAGE_SEND } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
@@ -91,10 +92,12 @@ export async function connectPage(
 
   /** Resolves when the page has decompressed the message, which keeps later messages in order. */
   async function deliverLarge(message: string) {
-    const compressed = deflateRawSync(message, { level: constants.Z_BEST_SPEED })
+    // If the page is reloaded meanwhile, the new document doesn't get the message.
+    const world = pageWorld
+    const compressed = await compress(message, { level: constants.Z_BEST_SPEED })
     for (let start = 0; start < compressed.length; start += SLICE_BYTES)
-      void call(pageWorld, STORE_SLICE, [compressed.toString('base64', start, start + SLICE_BYTES)])
-    await call(pageWorld, DECOMPRESS_AND_DELIVER, [], { awaitPromise: true })
+      void call(world, STORE_SLICE, [compressed.toString('base64', start, start + SLICE_BYTES)])
+    await call(world, DECOMPRESS_AND_DELIVER, [], { awaitPromise: true })
   }
 
   /** Waits for the page only during a flood: it doesn't paint while messages are waiting for it. */
@@ -164,6 +167,8 @@ const MAX_BATCH_SIZE = 100
 
 /** Longer messages are compressed: receiving 1 MB blocks a page for 50 ms, while decompressing it takes 5 ms. */
 const COMPRESSION_THRESHOLD = 100_000
+
+const compress = promisify(deflateRaw)
 
 /** The browser takes several times longer over one huge protocol message than over the same data in slices. */
 const SLICE_BYTES = 128 * 1024

@@ -6,6 +6,7 @@ import { createLroRegistry } from '../operations/lro-registry'
 import { createSettingsFile } from '../settings/settings-file'
 import type { DesktopShell, MenuRow, MenuRowState } from '../shell/desktop-shell'
 import { createStatusStore } from '../status/status-store'
+import { runInThisThread } from '../text-tasks/text-tasks'
 import { testPage } from './test-page'
 
 /**
@@ -44,6 +45,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
     log,
+    runTextTask: runInThisThread,
     selfTest: false,
     /** Runs the shutdown steps that the services registered. */
     emitWillQuit: willQuit.emit,

@@ -45,7 +45,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   const reindexFiles = vi.fn(() => new Promise<never>(() => {}))
   startWizardService(host, {
     getAotRoot: () => root,
-    getActiveModelAnchor: () => ({ activeModel, source: null }),
+    getActiveModelAnchor: async () => ({ activeModel, source: null }),
     aotIndexRequest: isIndexed
       ? await indexInThread(root)
       : () => Promise.reject(new Error('index not ready')),

@@ -14,7 +14,7 @@ test('a list that is cut off still has the tests of the active model', async () 
   startXppTestsService(host, {
     findToolchain: () => ({}) as never,
     getAotRoot: () => '',
-    getActiveModelAnchor: () => ({ activeModel: 'Fleet', source: 'setting' }),
+    getActiveModelAnchor: async () => ({ activeModel: 'Fleet', source: 'setting' }),
     aotIndexRequest: (async (_method: string, { model }: { model?: string }) => ({
       classes: all.filter((entry) => !model || entry.model === model).slice(0, 2),
       partial: false,

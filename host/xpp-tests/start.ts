@@ -41,7 +41,7 @@ export function startXppTestsService(
 
   /** The index cuts its list off by name. The tests of the model that is being worked on must not be missing. */
   async function listActiveTests(listed: DiscoveredTestClass[]) {
-    const model = getActiveModelAnchor().activeModel
+    const { activeModel: model } = await getActiveModelAnchor()
     if (!model) return []
     const listedPaths = new Set(listed.map(({ filePath }) => filePath))
     const { classes } = await aotIndexRequest('tests', { model })

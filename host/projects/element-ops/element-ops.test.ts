@@ -11,6 +11,7 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { expect, test, vi } from 'vitest'
+import { runInThisThread } from '../../text-tasks/text-tasks'
 import { createEditQueue } from '../edit-queue'
 import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
 import { createElementOps, type ElementOpsDependencies } from './element-ops'
@@ -86,6 +87,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     reindexFiles: () => Promise.reject(new Error('index not ready')),
     reindexAll: async () => {},
     enqueueEdit: createEditQueue(),
+    runTextTask: runInThisThread,
     log() {},
     ...spies,
     ...overrides,

@@ -5,7 +5,6 @@ import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { renameNameAndDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import type { Router } from '../../bridge/router'
 import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
@@ -80,7 +79,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     const text = await readTextFileVerbatim(absPath)
     let content: string
     try {
-      content = renameNameAndDeclaration(text, element.name, newName)
+      content = await deps.runTextTask('renameElement', text, element.name, newName)
     } catch (error) {
       return refuse(`the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`)
     }

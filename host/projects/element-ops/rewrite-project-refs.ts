@@ -1,12 +1,11 @@
 import { basename } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { includesName, sameName } from '@tarn-forge/common/model-rules'
-import { elementRefKey } from '@tarn-forge/common/project-rules'
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
+import type { RunTextTask } from '../../text-tasks/text-tasks'
 import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
-import { contentReferences, mergeProject, parseProject, renameStartupObject } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
@@ -14,6 +13,7 @@ export interface RewriteDependencies {
   activeProjectPath(): string | null
   /** The project service's queue, so that a rewrite doesn't overlap one of its edits. */
   enqueueEdit: EnqueueEdit
+  runTextTask: RunTextTask
   log(line: string): void
 }
 
@@ -41,13 +41,14 @@ export async function withProjectRewrites<T>(
   async function planAndApply() {
     const rewrites: ProjectRewrite[] = []
     const unchangedIn: string[] = []
-    const contentReference = `${element.axType}\\${element.name}`
     for (const path of paths) {
       try {
-        const text = await readTextFileVerbatim(path)
-        if (includesName(contentReferences(text), contentReference)) unchangedIn.push(basename(path))
-        const rewrite = planRewrite(path, text, elementRefKey(element), newName)
-        if (rewrite) rewrites.push(rewrite)
+        const oldText = await readTextFileVerbatim(path)
+        const rewrite = await deps.runTextTask('rewriteElementRefs', oldText, element, newName)
+        const { newText, references, hasContentReference } = rewrite
+        if (hasContentReference) unchangedIn.push(basename(path))
+        if (newText === null) throw new Error('the file is not a mergeable project')
+        if (newText !== oldText) rewrites.push({ path, oldText, newText, references })
       } catch (error) {
         logSkippedProject(deps, element.name, path, error)
       }
@@ -66,21 +67,4 @@ export function logSkippedProject(
   error: unknown,
 ): void {
   log(`references to ${name} in ${path} were not updated: ${messageOf(error)}`)
-}
-
-function planRewrite(
-  path: string,
-  oldText: string,
-  key: string,
-  newName: string | null,
-): ProjectRewrite | undefined {
-  const data = parseProject(oldText)
-  const matches = data.elements.filter((ref) => elementRefKey(ref) === key)
-  if (newName === null) data.elements = data.elements.filter((ref) => !matches.includes(ref))
-  else for (const ref of matches) ref.name = newName
-
-  const merged = matches.length > 0 ? mergeProject(oldText, data) : oldText
-  if (merged === null) throw new Error('the file is not a mergeable project')
-  const newText = newName === null ? merged : renameStartupObject(merged, key, newName)
-  return newText === oldText ? undefined : { path, oldText, newText, references: matches.length }
 }

@@ -18,7 +18,13 @@ const UNAVAILABLE_UNDER_UDE =
 
 /** Serves the renaming and deletion of elements. The XML library and the X++ parser load on first use. */
 export function registerElementOps(
-  { shell, router, settings, status }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status'>,
+  {
+    shell,
+    router,
+    settings,
+    status,
+    runTextTask,
+  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'runTextTask'>,
   deps: Dependencies,
 ): void {
   let ops: Promise<ElementOps> | undefined
@@ -35,6 +41,7 @@ export function registerElementOps(
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,
         enqueueEdit: deps.enqueueEdit,
+        runTextTask,
         forgetFullCompile: deps.forgetFullCompile,
         reportFileChanges: deps.reportFileChanges,
         broadcast: router.broadcast,
