@@ -118,10 +118,15 @@ export async function createShellWindow(
   page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
     console.error(`[page] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
   })
-  page.on('Inspector.targetCrashed', () => {
-    reportWhileOpen(new Error(`The page of the window "${title}" crashed and is being reloaded.`))
+  const stopWatching = devtools.on('Target.targetCrashed', ({ targetId: crashedId, status, errorCode }) => {
+    if (crashedId !== targetId) return
+    // The status is "crashed", "killed" or "oom", for example, and the code often the number of a signal.
+    reportWhileOpen(
+      `The page of the window "${title}" has ended (${status}, code ${errorCode}) and is being reloaded.`,
+    )
     reloadPage().then(() => reloadedAfterCrash.emit(), reportWhileOpen)
   })
+  closed.on(stopWatching)
 
   const scripts = { overlay: overlayScript, preload: options.preload }
   const [connection, { windowId }] = await Promise.all([

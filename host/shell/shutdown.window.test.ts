@@ -83,7 +83,7 @@ test.skipIf(isWindows)('SIGTERM keeps unsaved text for the next start, without a
 })
 
 test('a crashed page is reloaded with its unsaved text, and says so', async () => {
-  const { page, dataFolder } = await typeUnsavedText(tempFolder({ 'Foo.xml': '<a/>' }))
+  const { page, dataFolder, output } = await typeUnsavedText(tempFolder({ 'Foo.xml': '<a/>' }))
   await vi.waitFor(() => expect(readdirSync(join(dataFolder, 'Recovery'))).toHaveLength(2))
   const session = await page.createCDPSession()
   const reloaded = new Promise((resolve) => session.once('Inspector.targetReloadedAfterCrash', resolve))
@@ -96,6 +96,7 @@ test('a crashed page is reloaded with its unsaved text, and says so', async () =
     JSON.stringify(await session.send('DOM.getDocument', { depth: -1, pierce: true }))
   await expect.poll(pageContent, { timeout: 30_000 }).toContain('This window crashed and has been reloaded.')
   await expect.poll(pageContent).toContain('Untitled-1')
+  expect(output()).toContain('has ended (crashed')
 })
 
 test.skipIf(isWindows)('the application exits with the npm process that started it', async () => {
