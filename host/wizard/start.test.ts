@@ -43,8 +43,9 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
   })
   const host = testHost()
   const reindexFiles = vi.fn(() => new Promise<never>(() => {}))
+  let aotRoot = root
   startWizardService(host, {
-    getAotRoot: () => root,
+    getAotRoot: () => aotRoot,
     getActiveModelAnchor: async () => ({ activeModel, source: null }),
     aotIndexRequest: isIndexed
       ? await indexInThread(root)
@@ -59,6 +60,9 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
     commit: (value: unknown) => host.request('wizard:commit', value) as Promise<WizardCommitResult>,
     read: (relPath: string) => readFileSync(join(root, relPath), 'utf8'),
     listing: () => readdirSync(root, { recursive: true }),
+    switchRoot(to: string) {
+      aotRoot = to
+    },
   }
 }
 
@@ -121,6 +125,15 @@ test.each<[unknown, string]>([
   const before = listing()
   expect(await commit(value)).toEqual({ ok: false, reason: expect.stringContaining(reason) })
   expect(listing()).toEqual(before)
+})
+
+test('a switch of the metadata folder just after the click lets nothing be written', async () => {
+  const { commit, switchRoot } = await startWizards()
+  const other = tempFolder(descriptor('Fleet', 'Contoso'))
+  const committed = commit(request('security', {}))
+  switchRoot(other)
+  expect(await committed).toMatchObject({ reason: expect.stringContaining('has changed meanwhile') })
+  expect(readdirSync(other, { recursive: true })).not.toContain(join('Suite', 'Fleet'))
 })
 
 test('simultaneous merges into one menu keep both entries', async () => {

@@ -28,10 +28,11 @@ export function startWizardService(
   router.handle('wizard:checkBasics', async (_from, basics) => (await core()).checkBasics(basics))
   router.handle('wizard:lookUp', async (_from, references) => (await core()).lookUp(references))
   router.handle('wizard:preview', async (_from, request) => (await core()).preview(request))
-  router.handle('wizard:commit', (_from, request) =>
-    shell.finishBeforeQuit(
+  router.handle('wizard:commit', (_from, request) => {
+    const root = sources.getAotRoot()
+    return shell.finishBeforeQuit(
       'writing the new elements',
-      core().then(({ commit }) => commit(request)),
-    ),
-  )
+      core().then(({ commit }) => commit(request, root)),
+    )
+  })
 }

@@ -29,8 +29,15 @@ export interface WizardPlan {
   menuAttach?: WizardFile & { oldXml: string; xml: string }
 }
 
-/** Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve. */
-export async function planWizard(value: unknown, deps: PlanDeps): Promise<WizardPlan> {
+/**
+ * Decides everything that a commit would write, without writing. Throws a `Refusal` for a request it can't serve, or if
+ * `root` is no longer the metadata root.
+ */
+export async function planWizard(
+  value: unknown,
+  deps: PlanDeps,
+  root = deps.getAotRoot(),
+): Promise<WizardPlan> {
   const request = readRequest(value)
   const { wizardId, params } = request
   const builder = V55_BUILDERS.find((entry) => entry.wizardId === wizardId)
@@ -38,7 +45,6 @@ export async function planWizard(value: unknown, deps: PlanDeps): Promise<Wizard
     const known = V55_BUILDERS.map((entry) => entry.wizardId).join(', ')
     throw new Refusal(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
   }
-  const root = deps.getAotRoot()
   if (!root) throw new Refusal('there is no metadata folder to write into')
 
   const { model, module } = params.placement === 'extension' ? await placeExtension(request, deps) : request

@@ -1,7 +1,9 @@
+import { refuse } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../../aot/aot-service'
 import { fieldsOf, optionalString } from '../../bridge/arguments'
 import { getActiveProfile } from '../../environment/metadata-root'
 import type { HostContext } from '../../host-context'
+import type { ElementOpResult } from '../channels'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
@@ -51,14 +53,22 @@ export function registerElementOps(
     return ops
   }
 
+  /** The first load takes a moment, in which the user may switch to a folder with an element of the same name. */
+  async function changeElement(change: (ops: ElementOps) => Promise<ElementOpResult>) {
+    const root = deps.getAotRoot()
+    const loaded = await loadOps()
+    if (deps.getAotRoot() === root) return change(loaded)
+    return refuse('the metadata folder has changed meanwhile; nothing was changed')
+  }
+
   router.handle('projects:renameElement', (_from, request) => {
     const names = readRequest(request)
-    const renaming = loadOps().then(({ renameElement }) => renameElement(names))
+    const renaming = changeElement(({ renameElement }) => renameElement(names))
     return shell.finishBeforeQuit(`renaming ${names.name} to ${names.newName}`, renaming)
   })
   router.handle('projects:deleteElement', (_from, request) => {
     const names = readRequest(request)
-    const deletion = loadOps().then(({ deleteElement }) => deleteElement(names))
+    const deletion = changeElement(({ deleteElement }) => deleteElement(names))
     return shell.finishBeforeQuit(`deleting ${names.name}`, deletion)
   })
 }
