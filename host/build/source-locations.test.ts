@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
 import type { AotService } from '../aot/aot-service'
+import { runInThisThread } from '../text-tasks/text-tasks'
 import { locateInFiles } from './source-locations'
 
 test('locations of the tools become files with the lines of the editor', async () => {
@@ -32,7 +33,7 @@ test('locations of the tools become files with the lines of the editor', async (
     unknown,
   ]
   const file = pathToFileURL(`${root}/Fleet/AxForm/Car.xml`).href
-  expect(await locateInFiles(findings, root, index)).toEqual([
+  expect(await locateInFiles(findings, root, index, runInThisThread)).toEqual([
     { file, line: 6, column: 3 },
     { file, line: undefined, column: undefined },
     unknown,

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { createXppPositionFinder, type SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
+import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { AotService } from '../aot/aot-service'
 import { readTextFile } from '../disk/text-file'
+import type { HostContext } from '../host-context'
 
 /** Where a build tool found something, such as "dynamics://Class/MyClass/Method/run". */
 interface ToolLocation {
@@ -12,7 +13,6 @@ interface ToolLocation {
 }
 
 type Index = Pick<AotService, 'isReady' | 'aotIndexRequest'>
-type PositionFinder = (position: SourcePosition) => SourcePosition | null
 
 const ELEMENT = /^dynamics:\/\/(\w+)\/([^/]+)/
 
@@ -24,29 +24,31 @@ export async function locateInFiles<Finding extends ToolLocation>(
   findings: Finding[],
   root: string,
   index: Index,
+  runTextTask: HostContext['runTextTask'],
 ): Promise<Finding[]> {
   const elements = [...new Set(findings.flatMap(({ file }) => (file && ELEMENT.exec(file)?.[0]) || []))]
   if (elements.length === 0 || !index.isReady()) return findings
   const paths = await findFiles(elements, index)
-  const finders = new Map<string, PositionFinder>()
-  const located: Finding[] = []
-  for (const finding of findings) {
-    const element = finding.file && ELEMENT.exec(finding.file)?.[0]
-    const relPath = element && paths.get(element)
-    if (!relPath) {
-      located.push(finding)
-      continue
-    }
-    const path = join(root, relPath)
-    if (finding.line && !finders.has(relPath)) finders.set(relPath, await readPositions(path))
+  const located = [...findings]
+  /** By relative path, the findings that have a line in that file. */
+  const byFile = new Map<string, { at: number; position: SourcePosition }[]>()
+  for (const [at, finding] of findings.entries()) {
+    const relPath = finding.file && paths.get(ELEMENT.exec(finding.file)?.[0] ?? '')
+    if (!relPath) continue
     const { line, column = 1 } = finding
-    const position = line ? finders.get(relPath)?.({ line, column }) : undefined
-    located.push({
-      ...finding,
-      file: pathToFileURL(path).href,
-      line: position?.line,
-      column: position?.column,
-    })
+    const file = pathToFileURL(join(root, relPath)).href
+    located[at] = { ...finding, file, line: undefined, column: undefined }
+    if (!line) continue
+    const inFile = byFile.get(relPath) ?? []
+    inFile.push({ at, position: { line, column } })
+    byFile.set(relPath, inFile)
+  }
+  for (const [relPath, inFile] of byFile) {
+    // An element that can't be read any longer has no positions.
+    const text = await readTextFile(join(root, relPath)).catch(() => '')
+    const wanted = inFile.map(({ position }) => position)
+    const found = await runTextTask('findXppPositions', text, wanted)
+    for (const [index, { at }] of inFile.entries()) Object.assign(located[at]!, found[index])
   }
   return located
 }
@@ -68,10 +70,4 @@ async function findFiles(elements: string[], index: Index): Promise<Map<string, 
     if (row && !files.has(element)) files.set(element, row.file_path)
   }
   return files
-}
-
-/** An element that can't be read any longer has no positions. */
-async function readPositions(path: string): Promise<PositionFinder> {
-  const text = await readTextFile(path).catch(() => '')
-  return createXppPositionFinder(text)
 }

@@ -31,7 +31,7 @@ interface Dependencies {
 }
 
 export function startBuildService(
-  { shell, router, settings, status, log, operations, rootSwitch }: HostContext,
+  { shell, router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
   { aot, findToolchain, workbenchWindows, updateRunMenuState }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
@@ -71,7 +71,7 @@ export function startBuildService(
     detectToolchain: findToolchain,
     saveDirtyDocuments: startSaveBeforeBuild(router, workbenchWindows, logLine),
     locate: (findings) =>
-      locateInFiles(findings, aot.getAotRoot(), aot).catch((error: unknown) => {
+      locateInFiles(findings, aot.getAotRoot(), aot, runTextTask).catch((error: unknown) => {
         reportUnexpected(error)
         return findings
       }),

@@ -1,19 +1,18 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { proposeText } from '@tarn-forge/ai-tools'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { elementModelOfFile, isMicrosoftModel } from '@tarn-forge/metadata-index/models'
-import { readMetadata } from '@tarn-forge/xml-metadata'
 import { createFiles } from '../disk/create-files'
 import { isInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { saveText } from '../files/save-text'
+import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
 
-export interface MetadataFilesDeps {
+export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask'> {
   getAotRoot(): string
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
@@ -50,7 +49,13 @@ interface Target {
 const TYPE_FOLDER = /^Ax[A-Z]\w*$/
 
 /** Reads and writes element files for the chat's tools. Paths come from the model and are not trusted. */
-export function createMetadataFiles({ getAotRoot, onWritten, hasUnsavedEdits, signal }: MetadataFilesDeps) {
+export function createMetadataFiles({
+  getAotRoot,
+  runTextTask,
+  onWritten,
+  hasUnsavedEdits,
+  signal,
+}: MetadataFilesDeps) {
   async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
     if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
     await assertNotMicrosoft(root, relPath)
@@ -73,7 +78,7 @@ export function createMetadataFiles({ getAotRoot, onWritten, hasUnsavedEdits, si
     try {
       const target = await resolveTarget(getAotRoot(), path)
       current = await readIfExists(target.path)
-      const proposed = proposeText(current, fields)
+      const proposed = await runTextTask('proposeText', current, fields)
       const { newFolder } = target
       if (newFolder && /<(\w+)/.exec(proposed)?.[1] !== newFolder)
         throw new Error(`the folder ${dirname(path)} does not exist, and its name is not the element's type`)
@@ -100,7 +105,7 @@ export function createMetadataFiles({ getAotRoot, onWritten, hasUnsavedEdits, si
     writeFile: async (path: string, fields: unknown) => (await prepareWrite(path, fields)).commit(),
     async readFile(path: string) {
       const target = await resolveTarget(getAotRoot(), path)
-      return readMetadata(await readTextFile(target.path))
+      return runTextTask('readMetadata', await readTextFile(target.path))
     },
   }
 }

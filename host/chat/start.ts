@@ -19,7 +19,7 @@ import { createSessionRouter } from './session-router'
 import { createSessionStore } from './session-store'
 import type { ToolContextDeps } from './tool-context'
 
-interface Dependencies extends ToolContextDeps {
+interface Dependencies extends Omit<ToolContextDeps, 'runTextTask'> {
   aot: ToolContextDeps['aot'] & Pick<AotService, 'reindexFiles'>
   projects: Pick<ProjectService, 'getActiveProjectFile' | 'onChanged'>
   reportFileChanges: ReportFileChanges
@@ -65,6 +65,7 @@ export function startChatService(
       (await import('./chat-tools')).createChatTools(
         {
           aot,
+          runTextTask: host.runTextTask,
           buildRun,
           cancelBuild,
           onWritten,

@@ -2,11 +2,12 @@ import type { ToolContext } from '@tarn-forge/ai-tools'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { AotService } from '../aot/aot-service'
 import type { BuildService } from '../build/build-service'
+import type { HostContext } from '../host-context'
 import { findModel } from '../models/descriptors'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
 import { draftElement } from '../scaffold/scaffold-service'
 
-export interface ToolContextDeps {
+export interface ToolContextDeps extends Pick<HostContext, 'runTextTask'> {
   aot: Pick<AotService, 'getAotRoot' | 'isReady' | 'failure' | 'aotIndexRequest'>
   buildRun: BuildService['buildRun']
   cancelBuild(): void
@@ -35,7 +36,7 @@ export function createDesktopToolContext(
       searchSources: (search, options) => query('searchSources', { search, ...options }),
     },
     metadata,
-    scaffold: { generate: (request) => draftElement(request, aot) },
+    scaffold: { generate: (request) => draftElement(request, { ...aot, runTextTask: deps.runTextTask }) },
     compile: { run: (model) => compileModel(deps, model, signal) },
   }
 }

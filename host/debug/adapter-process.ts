@@ -30,6 +30,8 @@ const STOP_KILL_GRACE_MS = 1500
 /** The end of the output and the exit arrive in either order, and only the exit reveals the outcome. */
 const EXIT_WAIT_MS = 1500
 const LOGGED_STDERR_LENGTH = 800
+/** Every logged line is a write to the disk, so the rest of a flood is only counted. */
+const MAX_LINES_PER_CHUNK = 1000
 
 /** Starts a debug adapter and matches its responses to requests. The callbacks are never called synchronously. */
 export function startAdapterProcess(
@@ -49,7 +51,10 @@ export function startAdapterProcess(
 
   decodeOutput(child.stderr, (text) => {
     stderrTail = (stderrTail + text).slice(-LOGGED_STDERR_LENGTH)
-    for (const line of text.split(/\r?\n/)) if (line.trim()) log(`[dap][stderr] ${line}`)
+    const lines = text.split(/\r?\n/).filter((line) => line.trim())
+    for (const line of lines.slice(0, MAX_LINES_PER_CHUNK)) log(`[dap][stderr] ${line}`)
+    const omitted = lines.length - MAX_LINES_PER_CHUNK
+    if (omitted > 0) log(`[dap][stderr] … ${omitted} more lines`)
   })
   transport.onMessage(receive)
   transport.onClose(() => {

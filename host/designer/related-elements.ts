@@ -2,12 +2,12 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
-import { readMetadata } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf } from '@tarn-forge/xml-metadata/object-tree'
 import { readTextFile } from '../disk/text-file'
+import type { HostContext } from '../host-context'
 import { resolveElementPath } from './element-paths'
 
-export interface MetadataAccess {
+export interface MetadataAccess extends Pick<HostContext, 'runTextTask'> {
   /** "" while there is no metadata root. */
   getAotRoot(): string
   /** Lists exact matches of `search` first. Rejects while the index isn't ready. */
@@ -76,7 +76,7 @@ export async function findElement(access: MetadataAccess, type: string, name: st
   const [row] = await access.findElements({ type, search: name, limit: 1 })
   if (row?.name.toLowerCase() !== name.toLowerCase()) return undefined
   const xml = await readElement(access, row, noun)
-  return xml === undefined ? undefined : readMetadata(xml)
+  return xml === undefined ? undefined : access.runTextTask('readMetadata', xml)
 }
 
 async function readElement({ getAotRoot, log }: MetadataAccess, row: IndexElementRow, noun: string) {

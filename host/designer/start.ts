@@ -17,7 +17,7 @@ const CHARACTERS_PER_MS = 1000
 
 /** Serves the designer panel. The service and its engines are loaded by the first request. */
 export function startDesignerService(
-  { router, status }: Pick<HostContext, 'router' | 'status'>,
+  { router, status, runTextTask }: Pick<HostContext, 'router' | 'status' | 'runTextTask'>,
   { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts }: Dependencies,
 ): void {
   let loading: Promise<DesignerService> | undefined
@@ -34,6 +34,7 @@ export function startDesignerService(
     const { createDesignerService } = await import('./designer-service')
     return createDesignerService({
       getAotRoot,
+      runTextTask,
       reindexFiles,
       findElements: async (filter) => (await aotIndexRequest('elements', filter)).elements,
       log: (line) => status.logLine('aot', line),

@@ -1,20 +1,13 @@
 // Finds the element that an extension refers to, and its methods with those that it inherits.
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
-import { parseExtendsTarget, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
-import { readMetadata } from '@tarn-forge/xml-metadata/metadata-record'
-import { isNode, textOf } from '@tarn-forge/xml-metadata/object-tree'
 import type { AotService } from '../aot/aot-service'
 import { resolveElementPath } from '../designer/element-paths'
 import { readTextFile } from '../disk/text-file'
+import type { HostContext } from '../host-context'
+import type { ElementCode, ElementMethod } from './element-code'
 
-export interface TargetMethod {
-  name: string
+export interface TargetMethod extends ElementMethod {
   declaredBy: string
-  /** Such as `public static void main(Args _args)`; null for text that isn't a method. */
-  signature: string | null
-  modifiers: string[]
-  /** Each as written, such as `Hookable(false)`. */
-  attributes: string[]
 }
 
 export interface TargetCode {
@@ -44,7 +37,7 @@ export async function findExtensionTarget(
 }
 
 export async function readTargetCode(
-  aotIndexRequest: AotService['aotIndexRequest'],
+  { aotIndexRequest, runTextTask }: Pick<AotService, 'aotIndexRequest'> & Pick<HostContext, 'runTextTask'>,
   root: string,
   target: IndexElementRow,
 ): Promise<TargetCode> {
@@ -52,22 +45,10 @@ export async function readTargetCode(
   let element: IndexElementRow | null = target
   for (let depth = 0; element && depth < MAX_ANCESTORS; depth++) {
     const { type, name }: IndexElementRow = element
-    const record = readMetadata(await readTextFile(resolveElementPath(root, element.file_path)))
-    if (depth === 0) code.declaration = record.declaration ?? ''
-    for (const method of record.methods ?? []) {
-      const { modifiers, ...header } = readMethodHeader(method.source)
-      code.methods.push({
-        ...header,
-        name: method.name,
-        declaredBy: name,
-        modifiers: modifiers.toLowerCase().split(' '),
-      })
-    }
-    const value = record.raw?.[type]
-    const parent: string | null | false =
-      type === 'AxClass'
-        ? parseExtendsTarget(record.declaration ?? '')
-        : isNode(value) && textOf(value.Extends)
+    const xml = await readTextFile(resolveElementPath(root, element.file_path))
+    const { declaration, methods, parent }: ElementCode = await runTextTask('readElementCode', xml, type)
+    if (depth === 0) code.declaration = declaration
+    for (const method of methods) code.methods.push({ ...method, declaredBy: name })
     if (!parent) {
       code.isComplete = true
       break

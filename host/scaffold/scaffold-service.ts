@@ -8,6 +8,7 @@ import type { AotService } from '../aot/aot-service'
 import { optionalString } from '../bridge/arguments'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
+import type { HostContext } from '../host-context'
 import { findModelFolder } from '../models/destination'
 import type { ExtensibleMember, MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
 import { checkTargetType, listEvents, listWrappable } from './check-target'
@@ -18,7 +19,11 @@ import { type PlacementSources, resolveExtensionPlacement } from './scaffold-pre
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
 import { checkNameIsFree, findNamesake } from './taken-names'
 
-export type ScaffoldSources = PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>
+/** What is needed to read the element that an extension refers to. */
+export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
+  Pick<HostContext, 'runTextTask'>
+
+export type ScaffoldSources = PlacementSources & TargetSources & Pick<AotService, 'reindexFiles'>
 
 /** Checks, generates and writes one extension. Rejects with the reason if nothing was written. */
 export async function scaffold(
@@ -35,7 +40,7 @@ export async function scaffold(
 
   const [placement, target] = await Promise.all([
     resolveExtensionPlacement({ requestedModel, requestedModule, targetName, targetTypes }, sources),
-    describeTarget(request, root, sources.aotIndexRequest),
+    describeTarget(request, root, sources),
   ])
   // The placement was checked against the index of the previous root.
   if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
@@ -79,27 +84,21 @@ export async function proposeName(
 }
 
 /** Returns nothing for a target that the index doesn't know. */
-export async function listMembers(
-  value: unknown,
-  { getAotRoot, aotIndexRequest }: Pick<ScaffoldSources, 'getAotRoot' | 'aotIndexRequest'>,
-): Promise<ExtensibleMember[]> {
+export async function listMembers(value: unknown, sources: TargetSources): Promise<ExtensibleMember[]> {
   const { kind, targetName, targetKind } = readScaffoldRequest(value)
   const types = extendedTypes(kind, targetKind)
-  const target = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => null)
+  const target = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => null)
   const foundKind = target && extensionTargetKind(target.type)
   if (!foundKind) return []
-  const { methods } = await readTargetCode(aotIndexRequest, getAotRoot(), target)
+  const { methods } = await readTargetCode(sources, sources.getAotRoot(), target)
   return kind === 'eventHandler' ? listEvents(foundKind, methods) : listWrappable(methods)
 }
 
 /** Checks and generates an extension without placing or writing it. */
-export async function draftElement(
-  value: unknown,
-  { getAotRoot, aotIndexRequest }: Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
-): Promise<GeneratedFile> {
+export async function draftElement(value: unknown, sources: TargetSources): Promise<GeneratedFile> {
   const request = readScaffoldRequest(value)
   checkIdentifiers(request)
-  return generateElement(request, await describeTarget(request, getAotRoot(), aotIndexRequest))
+  return generateElement(request, await describeTarget(request, sources.getAotRoot(), sources))
 }
 
 async function generateAndWrite(
@@ -139,12 +138,12 @@ function elementsIn(aotIndexRequest: AotService['aotIndexRequest']) {
 async function describeTarget(
   { kind, targetName, targetKind }: ScaffoldRequest,
   root: string,
-  aotIndexRequest: AotService['aotIndexRequest'],
+  sources: TargetSources,
 ): Promise<TargetFacts | null | undefined> {
   const types = extendedTypes(kind, targetKind)
-  const element = await findExtensionTarget(aotIndexRequest, targetName, types).catch(() => undefined)
+  const element = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => undefined)
   if (!element) return element
   checkTargetType(kind, element)
   const needsCode = kind === 'cocWrapper' || kind === 'eventHandler' || element.type === 'AxClass'
-  return needsCode ? { element, code: await readTargetCode(aotIndexRequest, root, element) } : { element }
+  return needsCode ? { element, code: await readTargetCode(sources, root, element) } : { element }
 }

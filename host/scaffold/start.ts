@@ -3,9 +3,10 @@ import type { ScaffoldSources } from './scaffold-service'
 
 /** Writes new table extensions, class extensions, chain-of-command wrappers and event handlers. */
 export function startScaffoldService(
-  { router, status }: Pick<HostContext, 'router' | 'status'>,
-  sources: ScaffoldSources,
+  { router, status, runTextTask }: Pick<HostContext, 'router' | 'status' | 'runTextTask'>,
+  services: Omit<ScaffoldSources, 'runTextTask'>,
 ): void {
+  const sources = { ...services, runTextTask }
   router.handle('scaffold:generate', async (_from, request) => {
     const { scaffold } = await import('./scaffold-service')
     return scaffold(request, sources, (line) => status.logLine('aot', line))

@@ -1,5 +1,8 @@
 // Each task loads its code with its first run, in the thread that runs it.
+import type { MenuItemKind } from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { ProjectData } from '../projects/rnrproj'
+import type { TestCaseResult, TestRunRequest } from '../xpp-tests/channels'
 
 const loadProjects = () => import('../projects/rnrproj')
 
@@ -18,12 +21,34 @@ export const textTasks = {
     newName: string | null,
   ) => (await loadProjects()).rewriteElementRefs(text, element, newName),
   hasContentReferences: async (text: string) => (await loadProjects()).contentReferences(text).length > 0,
+  readMetadata: async (xml: string) =>
+    (await import('@tarn-forge/xml-metadata/metadata-record')).readMetadata(xml),
+  readElementCode: async (xml: string, type: string) =>
+    (await import('../scaffold/element-code')).readElementCode(xml, type),
+  /** Returns the text of an element file with the chat's changes. */
+  proposeText: async (current: string | null, fields: unknown) =>
+    (await import('@tarn-forge/ai-tools')).proposeText(current, fields),
+  async mergeMenuItem(menuXml: string, name: string, submenuPath?: string, kind?: MenuItemKind) {
+    const { mergeMenuItemIntoMenu } = await import('@tarn-forge/scaffolding/builders/menu-builder')
+    return mergeMenuItemIntoMenu(menuXml, name, submenuPath, kind)
+  },
+  async findXppPositions(xml: string, positions: SourcePosition[]) {
+    const { createXppPositionFinder } = await import('@tarn-forge/xml-metadata/xpp-position')
+    return positions.map(createXppPositionFinder(xml))
+  },
   async renameElement(xml: string, oldName: string, newName: string) {
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
     return renameNameAndDeclaration(xml, oldName, newName)
   },
-  parseTestResults: async (xml: string) =>
-    (await import('../xpp-tests/parse-results')).parseTestResultsXml(xml),
+  /** Reads the result file of a test run. `fileRows` counts its outcomes; `results` has those of the console, too. */
+  async readTestResults(xml: string, consoleRows: TestCaseResult[], request: TestRunRequest) {
+    const [{ parseTestResultsXml }, { mergeResults }] = await Promise.all([
+      import('../xpp-tests/parse-results'),
+      import('../xpp-tests/run-report'),
+    ])
+    const rows = parseTestResultsXml(xml)
+    return { fileRows: rows.length, results: mergeResults(consoleRows, rows, request) }
+  },
 }
 
 export type TextTasks = typeof textTasks

@@ -2,7 +2,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
 import type { DataType, ResolvedTypes } from '@tarn-forge/scaffolding/builders/builder'
 import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-type'
-import { EDT_TYPES, nodesOf, readMetadata } from '@tarn-forge/xml-metadata/metadata-record'
+import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
@@ -93,8 +93,8 @@ async function readFields(access: MetadataAccess, name: string, depth = 0): Prom
     readExtensions(access, 'AxTableExtension', name),
     parent && depth < MAX_TABLE_ANCESTORS ? readFields(access, parent, depth + 1) : [],
   ])
-  const added = extensions.flatMap(({ xml }) => fieldsIn(readMetadata(xml).raw?.AxTableExtension))
-  return [...fieldsIn(table), ...added, ...inherited]
+  const added = await Promise.all(extensions.map(({ xml }) => access.runTextTask('readMetadata', xml)))
+  return [...fieldsIn(table), ...added.flatMap(({ raw }) => fieldsIn(raw?.AxTableExtension)), ...inherited]
 }
 
 function fieldsIn(element: XmlValue | undefined): XmlNode[] {

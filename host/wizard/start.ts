@@ -5,7 +5,7 @@ import type { WizardCore } from './wizard-service'
 
 /** Previews and writes the files of the wizards. The service and its builders are loaded by the first request. */
 export function startWizardService(
-  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  { shell, router, status, runTextTask }: Pick<HostContext, 'shell' | 'router' | 'status' | 'runTextTask'>,
   sources: PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>,
 ): void {
   let loading: Promise<WizardCore> | undefined
@@ -18,6 +18,7 @@ export function startWizardService(
     ])
     return createWizardCore({
       getAotRoot: sources.getAotRoot,
+      runTextTask,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
       resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
       reindex: sources.reindexFiles,

@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
-import { mergeMenuItemIntoMenu } from '@tarn-forge/scaffolding/builders/menu-builder'
 import { V55_MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { oneOf, type Params, usableText } from '@tarn-forge/scaffolding/builders/params'
 import { V55_BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
@@ -78,7 +77,7 @@ export async function planWizard(
         checkNameIsFree(deps.findElements, { type: file.axFolder, name: nameOf(file), relPath }),
       )
   }
-  if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(root, params)
+  if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)
 
   if (deps.getAotRoot() !== root)
     throw new Refusal('the metadata folder has changed meanwhile; no file was written')
@@ -136,6 +135,7 @@ async function placeFile(root: string, folders: string[], fileName: string) {
 
 /** The builder has already checked the parameters. */
 async function planMenuMerge(
+  runTextTask: PlanDeps['runTextTask'],
   root: string,
   { name, kind, placement }: Params,
 ): Promise<WizardPlan['menuAttach']> {
@@ -150,7 +150,8 @@ async function planMenuMerge(
   return attempt('menu placement merge refused', async () => {
     const oldXml = await readTextFileVerbatim(menu.fullPath)
     const submenuPath = usableText(placement.submenuPath)
-    const xml = mergeMenuItemIntoMenu(oldXml, String(name), submenuPath, oneOf(V55_MENU_ITEM_KINDS, kind))
+    const itemKind = oneOf(V55_MENU_ITEM_KINDS, kind)
+    const xml = await runTextTask('mergeMenuItem', oldXml, String(name), submenuPath, itemKind)
     return { ...menu, oldXml, xml }
   })
 }

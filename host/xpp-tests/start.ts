@@ -18,7 +18,7 @@ interface Dependencies
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
-  { shell, router, settings, status, log, operations }: HostContext,
+  { shell, router, settings, status, log, operations, runTextTask }: HostContext,
   { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor }: Dependencies,
 ): void {
   router.handle('test:discover', async (_from, payload) => {
@@ -51,6 +51,7 @@ export function startXppTestsService(
   const service = createTestRunService({
     log,
     operations,
+    runTextTask,
     root: () => findToolchain().packagesPath || getAotRoot(),
     profileKind: () => getActiveProfile(settings).kind,
     logLine: (line) => status.logLine('aos', line),

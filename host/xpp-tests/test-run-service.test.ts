@@ -14,11 +14,12 @@ function setUp(
   deps: Partial<Parameters<typeof createTestRunService>[0]> = {},
 ) {
   const root = tempFolder({ 'P/M/AxClass/A.xml': 'void testA() {} void testB() {}', ...files })
-  const { log, operations } = testHost()
+  const { log, operations, runTextTask } = testHost()
   const seen = { output: '', logLines: [] as string[], states: [] as object[] }
   const service = createTestRunService({
     log,
     operations,
+    runTextTask,
     root: () => root,
     profileKind: () => 'local-onebox',
     logLine: (line) => seen.logLines.push(line),

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -9,13 +10,13 @@ import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
 import type { TestRunRequest, TestRunStartResult, TestRunState } from './channels'
-import { parseConsoleTestLine, parseTestResultsXml } from './parse-results'
-import { describeRun, describeRunnerFailure, mergeResults, summarize } from './run-report'
+import { parseConsoleTestLine } from './parse-results'
+import { describeRun, describeRunnerFailure, summarize } from './run-report'
 import { createRunState } from './run-state'
 import { runSysTestConsole, type TestRunnerResult } from './run-sys-test-console'
 import { detectTestChannel, type SysTestConsole } from './test-channel'
 
-interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations'> {
+interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations' | 'runTextTask'> {
   root(): string
   profileKind(): 'local-onebox' | 'ude'
   logLine(line: string): void
@@ -127,14 +128,24 @@ export function createTestRunService(deps: TestRunServiceDeps) {
       )
   }
 
-  function endAfterRunner(run: Run, runner: TestRunnerResult, resultXml: string): TestRunStartResult {
+  async function endAfterRunner(
+    run: Run,
+    runner: TestRunnerResult,
+    resultXml: string,
+  ): Promise<TestRunStartResult> {
     const { request, label } = run
+    const { fileRows, results } = await deps.runTextTask(
+      'readTestResults',
+      resultXml,
+      state.results(),
+      request,
+    )
+    // Receiving the results of a large run takes a while, and so does publishing them.
+    await setImmediate()
     const { cancelled } = run.handle
-    const fileRows = parseTestResultsXml(resultXml)
-    const hasFileRows = fileRows.length > 0
+    const hasFileRows = fileRows > 0
     if (!hasFileRows && resultXml.trim()) printOnNewLine(UNKNOWN_SHAPE_NOTE)
 
-    const results = mergeResults(state.results(), fileRows, request)
     const summary = summarize(results, request.tests ?? [], runner, cancelled)
     state.replaceResults(results)
     if (cancelled) state.markResultsStale()

@@ -22,6 +22,9 @@ interface EventSubscription {
   event: string | null
 }
 
+/** Far above any real header. A damaged text isn't read as a method with a hundred thousand parameters. */
+const MAX_SIGNATURE_LENGTH = 20_000
+
 const MODIFIERS = new Set(
   'public protected private internal static final abstract client server display edit delegate async const readonly'.split(
     ' ',
@@ -46,7 +49,7 @@ export function readMethodHeader(source: string): MethodHeader {
   const attributes: string[] = []
   const start = skipToHeader(source, attributes)
   const end = headerEnd(source, start)
-  if (end === -1) return { signature: null, modifiers: '', attributes }
+  if (end === -1 || end - start > MAX_SIGNATURE_LENGTH) return { signature: null, modifiers: '', attributes }
   const signature = oneLine(source.slice(start, end))
   return { signature, modifiers: leadingModifiers(signature), attributes }
 }
