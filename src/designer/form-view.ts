@@ -43,6 +43,11 @@ export function createFormView(
       drawTree()
       if (!search.value.trim()) tree.revealSelected()
     },
+    onkeydown(event) {
+      if (event.key !== 'ArrowDown') return
+      event.preventDefault()
+      tree.focus()
+    },
   })
   const column = h('div', { className: 'designer-column' }, search, tree.element, palette.element)
 
