@@ -39,6 +39,14 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await expect.poll(() => texts('.designer-nodes .row-text')).not.toContain('IsOpen')
   await pressWithControl(page, 'z')
   await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['IsOpen'])
+
+  // The search hides the selected check box, so Delete must remove the match that has the focus.
+  await page.locator('.designer-search').fill('MainActionPane')
+  for (const key of ['ArrowDown', 'Delete'] as const) await page.keyboard.press(key)
+  await expect.poll(() => texts('.designer-nodes .row-text')).toEqual([])
+  await pressWithControl(page, 'z')
+  await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['MainActionPane'])
+
   await pressWithControl(page, 's')
   await page.waitForSelector('.designer-dirty[hidden]')
   expect(readFileSync(path, 'utf8')).toMatch(/<Name>IsOpen<.*<DataSource>DemoBranchTable</s)

@@ -78,11 +78,12 @@ export function createSessionView(
   function handleKey(event: KeyboardEvent) {
     const { key, ctrlKey, shiftKey, altKey, metaKey, isComposing, defaultPrevented } = event
     if (ctrlKey || shiftKey || altKey || metaKey || isComposing || defaultPrevented) return
-    const target = event.target as Element
+    const target = event.target as HTMLElement
     if (key === 'Enter' && inspector.element.contains(target) && isTextField(target)) returnToAdding(event)
     if (key !== 'Delete' || !target.matches('[role="treeitem"]')) return
     event.preventDefault()
-    removeSelected()
+    // A search can hide the selected node from the list that has the focus.
+    removeNode(target.dataset.key ?? selectedNodeId)
   }
 
   /** After the last property of a new node, the next node is one key away. */
@@ -93,8 +94,7 @@ export function createSessionView(
     added.button.focus()
   }
 
-  function removeSelected() {
-    const nodeId = selectedNodeId
+  function removeNode(nodeId: string | undefined) {
     const { formState } = session.snapshot()
     const node = nodeId === undefined ? undefined : formState?.document.nodes[nodeId]
     const isRemovable = formState
