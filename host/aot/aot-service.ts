@@ -61,6 +61,8 @@ const TABLE_TYPES = ['AxTable', 'AxTableExtension']
 const RECOVERY_INTERVAL_MS = 60_000
 /** Counting reads much of a large index, so it waits until a series of changes is over. */
 const COUNT_DELAY_MS = 1000
+/** Other programs can change many files at once. Searches wait for the current batch only. */
+const UPDATE_BATCH_FILES = 5
 /** How many unreadable paths a log line lists. */
 const UNREADABLE_SHOWN = 5
 
@@ -88,6 +90,10 @@ export function createAotService({
   const idleWaiters: (() => void)[] = []
   let rescanEnded: Promise<unknown> = Promise.resolve()
   let nextRescan: ReturnType<AotService['reindexAot']> | undefined
+  /** The files for the next update of the index, which starts after the current one. */
+  const changedPaths = new Set<string>()
+  let updateEnded: Promise<unknown> = Promise.resolve()
+  let nextUpdate: Promise<void> | undefined
 
   const dbPath = () => indexDbPath(shell.localDataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
@@ -223,11 +229,23 @@ export function createAotService({
     return worker.request('index', { root: target.root, dbPath: dbPath(), forceFull })
   }
 
+  async function indexChangedPaths() {
+    const paths = [...changedPaths]
+    changedPaths.clear()
+    let changed = 0
+    while (paths.length > 0 && ready) {
+      const batch = paths.splice(0, UPDATE_BATCH_FILES)
+      changed += (await worker.request('indexFiles', { paths: batch, onlyChanged: true })).total
+    }
+    if (changed > 0) filesChanged()
+  }
+
   const service: AotService = {
     async setAotRoot(newTarget) {
       worker.abandon('index', SUPERSEDED)
       target = newTarget
       ready = false
+      changedPaths.clear()
       failure = undefined
       backgroundStopped = false
       loggedTier = null
@@ -271,8 +289,14 @@ export function createAotService({
     },
     async reindexChanged(relPaths) {
       if (!ready) return
-      const { total } = await worker.request('indexFiles', { paths: relPaths, onlyChanged: true })
-      if (total > 0) filesChanged()
+      for (const path of relPaths) changedPaths.add(path)
+      nextUpdate ??= updateEnded.then(() => {
+        nextUpdate = undefined
+        const update = indexChangedPaths()
+        updateEnded = update.catch(() => {})
+        return update
+      })
+      return nextUpdate
     },
     reindexAot() {
       // The running rescan may already have passed the folder that has changed since.

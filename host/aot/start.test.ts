@@ -52,6 +52,7 @@ function startAot(dataFolder = tempFolder(), earlyReply?: boolean) {
     notifyIndexReady,
     roots: () => sent.filter(({ method }) => method === 'index').map(({ root }) => root),
     rescans: () => sent.filter(({ method }) => method === 'reindex').length,
+    sentMethods: (name: string) => sent.filter(({ method }) => method === name).length,
     log: () => host.status.logTail('aot').map((line) => line.slice('HH:MM:SS '.length)),
     crash: () => thread!.emit('error', new Error('out of memory')),
   }
@@ -66,6 +67,21 @@ test('requests for a rescan that come during one share the next, which finds wha
   writeFileSync(join(root, 'Fleet/Fleet/AxTable/Van.xml'), '<AxTable><Name>Van</Name></AxTable>')
   await Promise.all([first, aot.reindexAot(), aot.reindexAot(), aot.reindexAot()])
   expect(rescans()).toBe(2)
+  expect(await aot.lookupElementInfo('Van')).toMatchObject({ name: 'Van' })
+})
+
+test('a search does not wait for the many files that another program has changed', async () => {
+  const { aot, request, sentMethods } = startAot()
+  const names = Array.from({ length: 100 }, (_, at) => `Car${at}`)
+  const root = tempFolder(Object.assign({}, ...names.map((name) => element('AxTable', name))))
+  await aot.setAotRoot(at(root))
+  const paths = names.map((name) => `Fleet/Fleet/AxTable/${name}.xml`)
+  for (const path of paths) writeFileSync(join(root, path), '<AxTable><Name>Van</Name></AxTable>')
+  const updates = Promise.all([aot.reindexChanged(paths), aot.reindexChanged(paths)])
+  await request('aot:searchQuery', 'Car')
+  const before = sentMethods('indexFiles')
+  await updates
+  expect([before, sentMethods('indexFiles')]).toEqual([1, 20])
   expect(await aot.lookupElementInfo('Van')).toMatchObject({ name: 'Van' })
 })
 
