@@ -198,11 +198,12 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await page.keyboard.press('Enter')
   expect(await saved).toBe(join(models, 'Sales.xml'))
 
-  // The proposed name hides nothing, and stays while the user goes to another folder.
+  // The proposed name selects its file type. It hides nothing, and stays while the user goes to another folder.
+  filters.unshift({ name: 'Source', extensions: ['xpp'] })
   const moved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'New.xml'), filters }, window)
-  await dialogShows(page, '..', 'Found', 'Foundation', 'Sales.xml', 'Elements')
+  await dialogShows(page, '..', 'Found', 'Foundation', 'Sales.xml', 'Source')
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
-  await dialogShows(page, 'Save', join(models, 'Found', 'New.xml'), '..', 'Elements')
+  await dialogShows(page, 'Save', join(models, 'Found', 'New.xml'), '..', 'Source')
   await page.keyboard.press('Enter')
   expect(await moved).toBe(join(models, 'Found', 'New.xml'))
 

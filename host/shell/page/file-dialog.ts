@@ -53,6 +53,9 @@ export function showFileDialog(
     { ariaLabel: 'File type', hidden: filters.length === 0, onchange: () => showRows() },
     ...filters.map(({ name }) => h('option', {}, name)),
   )
+  const extension = view.name.slice(view.name.lastIndexOf('.') + 1).toLowerCase()
+  const ownType = filters.findIndex(({ extensions }) => extensions.includes(extension))
+  if (ownType > 0) filter.selectedIndex = ownType
   const box = h(
     'div',
     { className: 'box raised file-dialog' },
