@@ -190,6 +190,11 @@ test('file dialogs complete typed names, create folders and ask before replacing
   await page.keyboard.press('Enter')
   expect(await created).toBe(join(models, 'Found'))
 
+  const typed = shell.chooseFolder({ title: 'Folder', defaultPath: models }, window)
+  await dialogShows(page, 'Found', 'Foundation', 'New Folder…')
+  await page.keyboard.type('found\n')
+  expect(await typed).toBe(join(models, 'Found'))
+
   const saved = shell.chooseSavePath({ title: 'Save', defaultPath: join(models, 'Sales.xml') }, window)
   await dialogShows(page, 'Save')
   await page.keyboard.press('Enter')

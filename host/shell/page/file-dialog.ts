@@ -28,7 +28,7 @@ const PARENT: FolderEntry = { name: '..', isFolder: true }
 
 /**
  * Shows a path field above a list of the folder's entries. Arrow keys move through the list, Tab completes, and Enter
- * opens a folder or chooses a file.
+ * opens a folder or chooses a file or a folder whose name was typed.
  */
 export function showFileDialog(
   view: FileDialogView,
@@ -102,8 +102,11 @@ export function showFileDialog(
     if (event.isComposing) return
     if (event.key === 'ArrowDown') activate((active + 1) % shown.length)
     else if (event.key === 'ArrowUp') activate(active <= 0 ? shown.length - 1 : active - 1)
-    else if (event.key === 'Enter') openEntry(shown[active])
-    else if (event.key === 'Tab' && !event.shiftKey && firstMatch >= 0) completeName()
+    else if (event.key === 'Enter') {
+      const folder = typedFolderEntry()
+      if (folder) choose(typedFolder() + folder.name, false)
+      else openEntry(shown[active])
+    } else if (event.key === 'Tab' && !event.shiftKey && firstMatch >= 0) completeName()
     else return
     event.preventDefault()
   })
@@ -212,6 +215,12 @@ export function showFileDialog(
     const row = rows.children[index]
     row?.classList.add('selected')
     row?.scrollIntoView({ block: 'nearest' })
+  }
+
+  /** A folder whose whole name was typed is chosen at once, as it is by those who type faster than the list loads. */
+  function typedFolderEntry(): FolderEntry | undefined {
+    const entry = purpose === 'folder' && active === firstMatch ? shown[active] : undefined
+    return entry?.name.toLowerCase() === typedName().toLowerCase() ? entry : undefined
   }
 
   /** Enters a folder, keeping the name under which a file is to be saved, or chooses a file. */
