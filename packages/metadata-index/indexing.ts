@@ -7,7 +7,7 @@ import {
   type AsyncOptions,
   finishSources,
   inBatches,
-  inTransaction,
+  type Run,
   runAsync,
   runSync,
   type Steps,
@@ -136,25 +136,33 @@ export function indexFile(index: WritableIndex, root: string, path: string): num
 
 /** Reindexes the files at once, also while an index is being built. Returns the same as `indexFile` for each. */
 export function indexFiles(index: WritableIndex, root: string, paths: string[]): (number | null)[] {
-  const ids = paths.map((path) => reindexFile(index, root, path))
+  if (paths.length === 0) return []
+  const run = startRun(index, root, true)
+  const ids = runSync(inBatches(run, reindexFiles(run, paths)))
   index.sources.finishUrgent()
   return ids
 }
 
-function reindexFile(index: WritableIndex, root: string, path: string): number | null {
-  const segments = relative(resolve(root), resolve(root, path)).split(sep)
+function* reindexFiles(run: Run, paths: string[]): Steps<(number | null)[]> {
+  const ids: (number | null)[] = []
+  for (const path of paths) {
+    ids.push(reindexFile(run, path))
+    yield
+  }
+  yield* addNames(run)
+  return ids
+}
+
+function reindexFile(run: Run, path: string): number | null {
+  const segments = relative(run.root, resolve(run.root, path)).split(sep)
   const name = segments.pop()!
   if (!segments.every(isIndexedFolderName) || !/\.xml$/i.test(name)) return null
-  const run = startRun(index, root, true)
-  return inTransaction(run, () => {
-    const folder = run.writer.folder(storedFolderPath(index, segments.join('/')))
-    const known = findFile(index, folder, name)
-    const id = known?.id ?? run.writer.addFile(folder, name)
-    const isIndexed = indexAllTiers(run, { id, folder, name: known?.name ?? name })
-    if (isDescriptorFolder(folder.path)) run.writer.assignModels()
-    runSync(addNames(run))
-    return isIndexed ? id : null
-  })
+  const folder = run.writer.folder(storedFolderPath(run.index, segments.join('/')))
+  const known = findFile(run.index, folder, name)
+  const id = known?.id ?? run.writer.addFile(folder, name)
+  const isIndexed = indexAllTiers(run, { id, folder, name: known?.name ?? name })
+  if (isDescriptorFolder(folder.path)) run.writer.assignModels()
+  return isIndexed ? id : null
 }
 
 /** File and folder names are case-insensitive on Windows. */

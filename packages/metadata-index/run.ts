@@ -103,7 +103,7 @@ export function* inBatches<T>(run: Run, work: Steps<T>, batchMs = () => BATCH_MS
   }
 }
 
-export function inTransaction<T>({ index: { db, sources } }: Run, work: () => T): T {
+function inTransaction<T>({ index: { db, sources } }: Run, work: () => T): T {
   db.exec('BEGIN')
   let result: T
   try {

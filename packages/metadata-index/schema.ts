@@ -129,7 +129,7 @@ CREATE VIRTUAL TABLE property_words USING fts5 (
 CREATE VIRTUAL TABLE property_vocabulary USING fts5vocab ('property_words', 'row');
 
 -- Each indexing batch writes a segment. Merging many segments at once rewrites each of them less often.
-INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
+INSERT INTO property_words (property_words, rank) VALUES ('automerge', 16), ('crisismerge', 64), ('deletemerge', 50);
 `
 
 export const SOURCE_SCHEMA = `
@@ -164,7 +164,7 @@ CREATE VIRTUAL TABLE sources.source_name_trigrams USING fts5 (
   name, content = 'source_names', content_rowid = 'id', tokenize = 'trigram', detail = none, columnsize = 0
 );
 
-INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64);
+INSERT INTO source_words (source_words, rank) VALUES ('automerge', 16), ('crisismerge', 64), ('deletemerge', 50);
 `
 
 /**

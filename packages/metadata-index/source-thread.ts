@@ -79,6 +79,7 @@ export function createThreadIndexer(
         if (sent.length > 0 || names === 'sent') return
         throwFailure()
       }
+      while (urgent.size >= FILES_PER_BATCH) send(take(urgent, FILES_PER_BATCH), true)
       while (waiting.size > 0 && sent.length < MAX_SENT_BATCHES) {
         send(take(waiting, FILES_PER_BATCH), false)
       }
@@ -87,8 +88,7 @@ export function createThreadIndexer(
       post('addNames')
     },
     finishUrgent() {
-      if (urgent.size === 0) return
-      send(take(urgent, urgent.size), true)
+      if (urgent.size > 0) send(take(urgent, urgent.size), true)
       block()
       throwFailure()
     },

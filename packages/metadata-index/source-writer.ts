@@ -18,6 +18,9 @@ export interface SourceFile {
 
 export type SourceWriter = ReturnType<typeof createSourceWriter>
 
+/** The first and the last row of a file in `source_slices`. */
+type SliceRange = [first: number, last: number]
+
 const NAMES_PER_STEP = 5000
 
 /**
@@ -26,11 +29,11 @@ const NAMES_PER_STEP = 5000
  */
 export function createSourceWriter(db: Database.Database, unreadable: string[]) {
   const selectSlices = db
-    .prepare<[number], [number, number]>('SELECT first_slice, last_slice FROM source_files WHERE file_id = ?')
+    .prepare<[number], SliceRange>('SELECT first_slice, last_slice FROM source_files WHERE file_id = ?')
     .raw()
   const deleteFile = db.prepare('DELETE FROM source_files WHERE file_id = ?')
   const deleteSlices = db.prepare('DELETE FROM source_slices WHERE id BETWEEN ? AND ?')
-  const deleteWords = db.prepare('DELETE FROM source_words WHERE rowid BETWEEN ? AND ?')
+  const deleteWords = db.prepare('DELETE FROM source_words WHERE rowid = ?')
   const newestSlice = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM source_slices').pluck()
   const insertFile = db.prepare('INSERT INTO source_files VALUES (?, ?, ?, ?, ?)')
   const insertSlice = db.prepare('INSERT INTO source_slices VALUES (?, ?, ?, ?, ?)')
@@ -48,11 +51,18 @@ export function createSourceWriter(db: Database.Database, unreadable: string[]) 
      */
     write(files: SourceFile[], withNames: boolean, shouldStop?: () => boolean): number {
       const words = new Set<string>()
+      const replaced: SliceRange[] = []
       let count = 0
       for (const file of files) {
         if (shouldStop?.()) break
-        writeFile(file, withNames ? words : null)
+        writeFile(file, withNames ? words : null, replaced)
         count++
+      }
+      // The full-text table writes a segment whenever a row precedes the last one, so rows are deleted together and in
+      // order.
+      for (const [first, last] of replaced.sort(([a], [b]) => a - b)) {
+        for (let slice = first; slice <= last; slice++) deleteWords.run(slice)
+        deleteSlices.run(first, last)
       }
       if (words.size > 0) addNames([...words])
       return count
@@ -72,13 +82,13 @@ export function createSourceWriter(db: Database.Database, unreadable: string[]) 
     },
   }
 
-  function writeFile({ id, path, isEscaped }: SourceFile, words: Set<string> | null) {
+  /** Adds the old slices of the file to `replaced`. */
+  function writeFile({ id, path, isEscaped }: SourceFile, words: Set<string> | null, replaced: SliceRange[]) {
     const content = path === null ? null : readContent(path)
     if (content === 'unreadable') return
     const old = selectSlices.get(id)
     if (old) {
-      deleteWords.run(...old)
-      deleteSlices.run(...old)
+      replaced.push(old)
       deleteFile.run(id)
     }
     if (!content) return
