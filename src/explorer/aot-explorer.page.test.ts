@@ -177,6 +177,9 @@ test('typing searches once, and the field decides what the tree shows', async ()
     'Gear',
     'Fuel › Gas — return null; value',
   ])
+  await page.focus('#aot-search')
+  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
+  expect(await page.$eval(':focus', ({ textContent }) => textContent)).toContain('Fuel › Gas')
   await click('Fuel › Gas — return null; value')
   expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7]])
 

@@ -54,6 +54,8 @@ export function createAotExplorer(host: ExplorerHost) {
   const prefetchDebounce = createDebounce(prefetch, EXPLORER_SEARCH_DEBOUNCE_MS - PREFETCH_MS)
   const renderDebounce = createDebounce(render, PREFETCH_MS)
   const reloadDebounce = createDebounce(reload, RELOAD_DEBOUNCE_MS)
+  /** The query whose results the tree shows; "" for the models. */
+  let shownQuery = ''
   let prefetched: { query: string; reply: Promise<MetadataSearchReply> } | undefined
   /** The earliest `performance.now()` at which focusing the window triggers a rescan. */
   let nextRescanAt = FIRST_RESCAN_MS
@@ -72,7 +74,7 @@ export function createAotExplorer(host: ExplorerHost) {
     },
     onkeydown(event) {
       if (event.isComposing) return
-      if (event.key === 'ArrowDown') void render().then(() => (firstHit() ?? tree).focus())
+      if (event.key === 'ArrowDown') goToTree()
       else if (event.key === 'Enter') void render().then(() => firstHit()?.focus())
       else return
       event.preventDefault()
@@ -123,6 +125,13 @@ export function createAotExplorer(host: ExplorerHost) {
     else void reload()
   }
 
+  function goToTree() {
+    const go = () => (firstHit() ?? tree).focus()
+    // Without waiting if possible, since the next key may follow at once.
+    if (searchInput.value.trim() === shownQuery) go()
+    else void render().then(go)
+  }
+
   /** Reloads the index summary. `rescanError` is shown above the tree if the last rescan failed. */
   async function reload(rescanError?: string) {
     reloadDebounce.cancel()
@@ -159,6 +168,7 @@ export function createAotExplorer(host: ExplorerHost) {
     searchInput.hidden = isFolderShown
     if (query) return search(query)
     latestSearch.cancel()
+    shownQuery = ''
     if (isFolderShown) workspaceTree.show()
     else tree.show(`aot ${summary?.root}`, failure ? failureNodes(failure) : modelNodes())
   }
@@ -241,6 +251,7 @@ export function createAotExplorer(host: ExplorerHost) {
     prefetched = undefined
     const reply = await (pending?.query === query ? pending.reply : queryIndex(query))
     if (!isCurrent()) return
+    shownQuery = query
     const { hits, partial, error } = reply
     const groups = Map.groupBy(hits, ({ element }) => `${element.model} / ${element.type}`)
     tree.show(`search ${query}`, [
