@@ -32,7 +32,8 @@ export async function removeRunFolder(folder: string): Promise<void> {
 
 export function isRunning(processId: number): boolean {
   try {
-    return process.kill(processId, 0)
+    // The numbers below 1 stand for groups of processes.
+    return processId > 0 && process.kill(processId, 0)
   } catch (error) {
     return errorCode(error) === 'EPERM'
   }

@@ -286,7 +286,7 @@ test('a killed discard is completed, except for later edits and outside the work
 
 test('the locks of a killed process are removed, those of a running one are respected', async () => {
   const repo = tempRepo({ a: 'a' })
-  const lockFor = (owner: number) => {
+  const lockFor = (owner: number | '') => {
     repo.write({ '.git/tarnforge-owner': String(owner), '.git/index.lock': '' })
     for (const name of ['tarnforge-owner', 'index.lock'])
       utimesSync(join(repo.root, '.git', name), Date.now() / 1000 - 10, Date.now() / 1000 - 10)
@@ -294,8 +294,10 @@ test('the locks of a killed process are removed, those of a running one are resp
   repo.write({ a: 'b' })
   lockFor(process.ppid)
   expect(await git.gitStage(['a'], repo.root)).toEqual(refused('another program is changing'))
-  lockFor(999_999_999)
-  expect(await git.gitStage(['a'], repo.root)).toEqual(OK)
+  for (const gone of [999_999_999, '']) {
+    lockFor(gone)
+    expect(await git.gitStage(['a'], repo.root)).toEqual(OK)
+  }
   expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-owner')
 })
 

@@ -25,8 +25,11 @@ export async function ownRepository<T>(repo: Repository, change: () => T | Promi
   try {
     writeFileSync(path, String(process.pid), { flag: 'wx' })
   } catch (error) {
-    if (errorCode(error) !== 'EEXIST') throw error
-    throw new Error('another program is changing this repository — try again', { cause: error })
+    if (errorCode(error) === 'EEXIST')
+      throw new Error('another program is changing this repository — try again', { cause: error })
+    // A full disk still takes the empty file.
+    rmSync(path, { force: true })
+    throw error
   }
   try {
     return await change()
