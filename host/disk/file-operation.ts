@@ -134,6 +134,7 @@ export async function finishInterruptedOperations(): Promise<string[]> {
     if (isMissing(error)) return []
     throw error
   })
+  if (names.length > 0) void removeAbandonedFiles(recoveryFolder())
   const notices: string[] = []
   for (const name of names.filter((entry) => JOURNAL_NAME.test(entry))) {
     const path = join(recoveryFolder(), name)

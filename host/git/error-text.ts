@@ -3,7 +3,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 /** Explains the errors of libgit2 that the user can do something about. */
 export function gitErrorText(error: unknown): string {
   const message = messageOf(error)
-  if (/ENOSPC|no space left/i.test(message)) return `the disk is full — ${message}`
+  if (/ENOSPC|no space left/i.test(message)) return 'the disk is full'
   if (message.includes("extension: 'sdir'"))
     return "the repository has a sparse index, which can't be read here — run: git sparse-checkout reapply --no-sparse-index"
   if (message.includes('extensions.partialclone'))

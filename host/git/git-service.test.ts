@@ -286,7 +286,7 @@ test('a killed discard is completed, except for later edits and outside the work
 
 test('the locks of a killed process are removed, those of a running one are respected', async () => {
   const repo = tempRepo({ a: 'a' })
-  const lockFor = (owner: number | '') => {
+  const lockFor = (owner: number | string) => {
     repo.write({ '.git/tarnforge-owner': String(owner), '.git/index.lock': '' })
     for (const name of ['tarnforge-owner', 'index.lock'])
       utimesSync(join(repo.root, '.git', name), Date.now() / 1000 - 10, Date.now() / 1000 - 10)

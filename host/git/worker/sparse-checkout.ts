@@ -24,7 +24,7 @@ export function switchSparseFiles(repo: Repository, branch: string): void {
   if (!gitExe) throw new Error('switching branches in a sparse checkout needs git, which was not found')
   const { status, stderr, error } = spawnSync(
     gitExe,
-    ['-c', `core.hooksPath=${devNull}`, 'checkout', '--quiet', branch, '--'],
+    ['-c', `core.hooksPath=${devNull}`, '-c', 'core.fsmonitor=false', 'checkout', '--quiet', branch, '--'],
     {
       cwd: repo.workdir() ?? undefined,
       env: { ...process.env, ...GIT_ENV },
