@@ -70,6 +70,11 @@ test('arrow keys expand, traverse and collapse branches; typing finds a row', as
   expect(await press('ArrowUp', 'ArrowRight', 'ArrowRight')).toBe('Cars Bikes -[Bell] Boat')
   expect(await press('Home')).toBe('[Cars] Bikes -Bell Boat')
   expect(await press('End')).toBe('Cars Bikes -Bell [Boat]')
+  await page.evaluate(() => {
+    tree.element.tabIndex = 0
+    tree.element.focus()
+  })
+  expect(await press('ArrowDown')).toBe('Cars Bikes -Bell [Boat]')
 })
 
 test('a space continues the type-ahead prefix; navigation keys reset it', async () => {

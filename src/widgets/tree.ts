@@ -399,7 +399,13 @@ export function createTree(label: string): Tree {
 
   function handleKey(event: KeyboardEvent) {
     const item = itemAt(event)
-    if (!item || event.ctrlKey || event.altKey || event.metaKey) return
+    if (event.ctrlKey || event.altKey || event.metaKey) return
+    // Some trees are a Tab stop of their own.
+    if (event.target === element && event.key.startsWith('Arrow')) {
+      event.preventDefault()
+      focusRow(current)
+    }
+    if (!item) return
     // On an action button, Enter and Space click the button.
     if (event.target !== item.row && (event.key === 'Enter' || event.key === ' ')) return
     const items = [...visibleDescendants(root)]
