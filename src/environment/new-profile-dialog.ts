@@ -61,7 +61,7 @@ export function openNewProfileDialog(onSaved: () => void): void {
     const checked = validateNewProfileForm((field) => fields[field].control.value)
     if ('error' in checked) {
       const invalid = Object.entries(fields).find(([field]) => field === checked.field)?.[1]
-      return dialog.status.showError(checked.error, invalid?.control)
+      return dialog.showFailure(checked.error, invalid?.control)
     }
     const { profile } = checked
     const result = await dialog.whileBusy(saveButton, 'saving…', () =>

@@ -48,19 +48,19 @@ export async function openCreateModelDialog(): Promise<void> {
   if (!models) return
   parameters.suggestId(nextFreeModelId(models))
 
-  const validate = () => {
+  parameters.element.addEventListener('input', ({ target }) => {
+    const isMessageShown = dialog.status.element.textContent !== ''
+    if (parameters.values().name === '' || !(isMessageShown || target === parameters.publisher)) return
     const problem = parameters.firstProblem(models)
     if (problem) dialog.status.showError(problem.message, problem.control)
     else dialog.status.clear()
-    return !problem
-  }
-  parameters.element.addEventListener('input', ({ target }) => {
-    const isMessageShown = dialog.status.element.textContent !== ''
-    if (parameters.values().name !== '' && (isMessageShown || target === parameters.publisher)) validate()
   })
   next.disabled = false
   next.onclick = (event) => {
-    if (isRepeatedClick(event) || !validate()) return
+    if (isRepeatedClick(event)) return
+    const problem = parameters.firstProblem(models)
+    if (problem) return dialog.showFailure(problem.message, problem.control)
+    dialog.status.clear()
     references.fillOnce(models)
     dialog.showPage({ content: references.elements, buttons: [commit, back] })
   }

@@ -68,7 +68,7 @@ export async function openUpdateModelDialog(
     const model = saved
     const patch = parameters.patch()
     const problem = parameters.firstProblem(patch)
-    if (problem) return dialog.status.showError(problem.message, problem.control)
+    if (problem) return dialog.showFailure(problem.message, problem.control)
 
     const { added } = referenceDiff(loaded.moduleReferences, references.references())
     isApplying = true

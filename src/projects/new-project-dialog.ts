@@ -98,13 +98,10 @@ export function openNewProjectDialog(): void {
       location: location.control.value.trim(),
       seedAi: seedAi.control.checked,
     }
-    if (!request.name) {
-      name.control.focus()
-      return dialog.showFailure('enter a project name', name.control)
-    }
+    if (!request.name) return dialog.showFailure('enter a project name', name.control)
     if (!request.location) {
-      browseButton.focus()
-      return dialog.showFailure('pick a location (Browse…)', location.control)
+      dialog.showFailure('pick a location (Browse…)', location.control)
+      return browseButton.focus()
     }
 
     const result = await dialog.whileBusy(createButton, 'creating…', () =>

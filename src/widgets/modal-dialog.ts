@@ -53,7 +53,10 @@ export interface Dialog {
    * The text is then removed, unless `work` has replaced it.
    */
   whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>): Promise<T>
-  /** Shows an error in the status line, or as a toast if the user has closed the dialog while waiting. */
+  /**
+   * Shows an error in the status line and focuses the control that it is about. If the user has closed the dialog while
+   * waiting, it is shown as a toast.
+   */
   showFailure(text: string, invalidControl?: HTMLElement): void
 }
 
@@ -152,8 +155,9 @@ export function openModalDialog(options: DialogOptions): Dialog {
   }
 
   function showFailure(text: string, invalidControl?: HTMLElement) {
-    if (isOpen()) status.showError(text, invalidControl)
-    else showToast(text, 'error')
+    if (!isOpen()) return showToast(text, 'error')
+    status.showError(text, invalidControl)
+    invalidControl?.focus()
   }
 
   async function whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>) {
