@@ -63,6 +63,12 @@ export function createChecklist({
     onFilter?.(values, queryText())
   })
 
+  filterField?.control.addEventListener('keydown', (event) => {
+    if (event.key !== 'ArrowDown' || event.isComposing) return
+    event.preventDefault()
+    list.focus()
+  })
+
   const queryText = () => filterField?.control.value.trim().toLowerCase() ?? ''
 
   function showMatchingRows() {

@@ -59,7 +59,7 @@ test('a checklist keeps the checks of filtered rows, and is one Tab stop that sk
   })
   await page.keyboard.type(' fleet')
   expect(await texts('#models .row')).toEqual(['FleetA', 'FleetB', 'FleetC', 'FleetD'])
-  await press('Tab', 'ArrowDown', 'Space', 'Tab')
+  await press('ArrowDown', 'ArrowDown', 'Space', 'Tab')
   expect(await page.evaluate(() => models.checkedValues())).toEqual(['Platform', 'FleetC'])
   expect(await texts(':focus')).toEqual(['OK'])
 })
