@@ -52,7 +52,7 @@ export function openWizardDialog(
   const issueList = h('div', { className: 'wizard-step-aggregate', role: 'status', tabIndex: -1 })
   const content = h('div', { className: 'wizard-content' })
   const note = h('p', { className: 'wizard-active-model-note note' })
-  const back = formButton('Back', { className: 'wizard-back', onclick: () => enterPage(current - 1) })
+  const back = formButton('Back', { className: 'wizard-back', onclick: goBack })
   const next = formButton('Next', { className: 'wizard-next', primary: true, onclick: goToNext })
   const finish = formButton('Finish', { className: 'wizard-finish', primary: true, onclick: onFinishClick })
   const cancel = formButton('Cancel', { className: 'wizard-cancel', onclick: () => dialog.requestClose() })
@@ -220,6 +220,12 @@ export function openWizardDialog(
       sameName(context.module, destination.module)
     // The note keeps its space, so that the field being typed in doesn't move.
     note.style.visibility = isActiveModel ? '' : 'hidden'
+  }
+
+  function goBack({ detail: clickCount }: MouseEvent) {
+    enterPage(current - 1)
+    // From the keyboard, a second Enter must go back once more; in a field it would go forward again.
+    if (clickCount === 0 && !back.disabled) back.focus()
   }
 
   function goToNext() {

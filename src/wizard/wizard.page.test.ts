@@ -213,6 +213,14 @@ test.each([
   expect(await page.$('[aria-invalid="true"]')).not.toBeNull()
 })
 
+test('Enter on Back goes back until the first step', async () => {
+  await open('table')
+  await perform('>', '>')
+  await page.focus('.wizard-back')
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Enter')
+  expect(await page.$eval(':focus', ({ id }) => id)).toBe('wizard-f-name')
+})
+
 test('the type box follows the EDT, and names that the index lacks give a warning', async () => {
   await page.evaluate(() => {
     answers['wizard.lookUp'] = (references: { name: string }[]) =>
