@@ -7,6 +7,7 @@ const outDir = join(projectRoot, 'dist', 'app')
 const buildMarker = join(outDir, '.built')
 
 const programs = {
+  'designer-worker': 'host/designer/designer-worker.ts',
   main: 'host/main.ts',
   'find-browser': 'host/shell/find-browser.ts',
   'git-worker': 'host/git/worker/git-worker.ts',

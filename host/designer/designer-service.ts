@@ -9,12 +9,14 @@ import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
-import type { ElementDesigner } from './element-designer'
+import type { DesignerHandle, DesignerOpener } from './designer-opener'
 import { resolveElementPath } from './element-paths'
-import { openDesigner } from './open-designer'
-import type { MetadataAccess } from './related-elements'
 
-export interface DesignerServiceIo extends MetadataAccess {
+export interface DesignerServiceIo {
+  /** "" while there is no metadata root. */
+  getAotRoot(): string
+  log(line: string): void
+  openDesigner: DesignerOpener
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<{ indexed: number }>
 }
@@ -26,7 +28,7 @@ interface HostedDesignerSession {
   relPath: string
   /** Resolved at open. It stays when the metadata root changes. */
   absPath: string
-  designer: ElementDesigner
+  designer: DesignerHandle
   /** The depth of the undo stack at the last save, or `UNREACHABLE`. */
   savedPoint: number
   /** What the file held at open or after the last save, without its byte-order mark. */
@@ -60,12 +62,18 @@ export function createDesignerService(io: DesignerServiceIo) {
     })
   }
 
+  function remove({ sessionId, designer }: HostedDesignerSession) {
+    entries.delete(sessionId)
+    designer.close()
+  }
+
   async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
     const absPath = resolveElementPath(io.getAotRoot(), relPath)
     const live = [...entries.values()].find((entry) => entry.absPath === absPath)
     if (live) {
-      if (historyOf(live).dirty || !hasChangedOnDisk(live)) return openReply(live)
-      entries.delete(live.sessionId)
+      const isCurrent = historyOf(live).dirty || !hasChangedOnDisk(live)
+      if (isCurrent && !live.designer.isLost()) return openReply(live)
+      remove(live)
     }
     let diskText: string
     try {
@@ -73,7 +81,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     } catch (error) {
       return refuse(`cannot read file: ${messageOf(error)}`)
     }
-    const opened = await openDesigner(io, relPath, diskText)
+    const opened = await io.openDesigner(relPath, diskText)
     if (!opened.ok) return opened
     const entry = {
       sessionId: `d${++lastId}`,
@@ -98,14 +106,15 @@ export function createDesignerService(io: DesignerServiceIo) {
       }
     }
     const diskText = await readTextFile(entry.absPath)
-    const opened = await openDesigner(io, entry.relPath, diskText)
+    const opened = await io.openDesigner(entry.relPath, diskText)
     if (!opened.ok) return opened
+    entry.designer.close()
     Object.assign(entry, { designer: opened.value, savedPoint: 0, diskText })
-    return { ok: true, reloaded: describeSession(entry) }
+    return { ok: true, reloaded: await describeSession(entry) }
   }
 
   async function write(entry: HostedDesignerSession) {
-    const saved = await entry.designer.serialize()
+    const saved = await entry.designer.call('serialize')
     if (!saved.ok) return saved
     // The check and the write are synchronous, so that no other save of this host can come between them.
     if (hasChangedOnDisk(entry)) {
@@ -134,8 +143,8 @@ export function createDesignerService(io: DesignerServiceIo) {
     refresh: (sessionId: string) => withEntry(sessionId, refresh),
 
     inspector: (sessionId: string, nodeId: string) =>
-      withEntry(sessionId, ({ designer }) => {
-        const inspector = designer.inspector(nodeId)
+      withEntry(sessionId, async ({ designer }) => {
+        const inspector = await designer.call('inspector', nodeId)
         return inspector ? { ok: true as const, inspector } : refuseUnknownNode(nodeId)
       }),
 
@@ -143,75 +152,78 @@ export function createDesignerService(io: DesignerServiceIo) {
       withEntry(sessionId, async (entry) => {
         if (!isRecord(intent)) return refuse('a command intent is required')
         const isBelowSavedPoint = depthOf(entry) < entry.savedPoint
-        const result = await entry.designer.execute(intent)
+        const result = await entry.designer.call('execute', intent)
         if (result.ok && isBelowSavedPoint) entry.savedPoint = UNREACHABLE
         return editReply(entry, result)
       }),
 
-    undo: (sessionId: string) => withEntry(sessionId, (entry) => editReply(entry, entry.designer.undo())),
-    redo: (sessionId: string) => withEntry(sessionId, (entry) => editReply(entry, entry.designer.redo())),
+    undo: (sessionId: string) =>
+      withEntry(sessionId, async (entry) => editReply(entry, await entry.designer.call('undo'))),
+    redo: (sessionId: string) =>
+      withEntry(sessionId, async (entry) => editReply(entry, await entry.designer.call('redo'))),
 
     async save(sessionId: string): Promise<DesignerSaveResult> {
       const written = await withEntry(sessionId, write)
       if (!written.ok) return written
       // Edits go on while the index is busy, so the snapshot is taken afterwards.
       const { entry, issues } = written
-      return {
-        ok: true,
-        issues,
-        ...(await reindex(entry.absPath)),
-        ...entry.designer.snapshot(historyOf(entry)),
-      }
+      const indexed = await reindex(entry.absPath)
+      const snapshot = await enqueue(() => entry.designer.call('snapshot', historyOf(entry)))
+      return { ok: true, issues, ...indexed, ...snapshot }
     },
 
     /** Returns what a save would write, or null without unsaved edits. Undefined if a save would be refused. */
     unsavedText: (sessionId: string) =>
       withEntry(sessionId, async (entry): Promise<UnsavedText | null | undefined> => {
         if (!historyOf(entry).dirty) return null
-        const saved = await entry.designer.serialize()
+        const saved = await entry.designer.call('serialize')
         if (!saved.ok) return undefined
         const { absPath, diskText } = entry
         return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash: textHash(diskText) }
       }),
 
     raw: (sessionId: string, nodeId: string) =>
-      withEntry(sessionId, ({ designer }) => {
-        const xml = designer.rawXml(nodeId)
+      withEntry(sessionId, async ({ designer }) => {
+        const xml = await designer.call('rawXml', nodeId)
         return xml.ok ? { ok: true as const, xml: xml.value } : xml
       }),
 
     close: (sessionId: string) =>
       enqueue(() => {
-        entries.delete(sessionId)
+        const entry = entries.get(sessionId)
+        if (entry) remove(entry)
         return { ok: true as const }
       }),
   }
 }
 
-function openReply(entry: HostedDesignerSession): IpcResult<OpenedDesigner> {
-  return { ok: true, ...describeSession(entry) }
+async function openReply(entry: HostedDesignerSession): Promise<IpcResult<OpenedDesigner>> {
+  return { ok: true, ...(await describeSession(entry)) }
 }
 
-function describeSession(entry: HostedDesignerSession): OpenedDesigner {
+async function describeSession(entry: HostedDesignerSession): Promise<OpenedDesigner> {
   const { sessionId, relPath, designer } = entry
-  return { sessionId, relPath, ...designer.content(historyOf(entry)) }
+  return { sessionId, relPath, ...(await designer.call('content', historyOf(entry))) }
 }
 
-function editReply(entry: HostedDesignerSession, result: DesignerResult): IpcResult<DesignerSnapshot> {
-  return result.ok ? { ok: true, ...entry.designer.snapshot(historyOf(entry)) } : result
+async function editReply(
+  entry: HostedDesignerSession,
+  result: DesignerResult,
+): Promise<IpcResult<DesignerSnapshot>> {
+  return result.ok ? { ok: true, ...(await entry.designer.call('snapshot', historyOf(entry))) } : result
 }
 
 function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
   const depth = depthOf(entry)
   return {
     canUndo: depth > 0,
-    canRedo: entry.designer.session.redoStack.length > 0,
+    canRedo: entry.designer.depths().redo > 0,
     dirty: depth !== entry.savedPoint,
   }
 }
 
 function depthOf({ designer }: HostedDesignerSession): number {
-  return designer.session.undoStack.length
+  return designer.depths().undo
 }
 
 function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {

@@ -2,6 +2,7 @@ import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspec
 import type { SaveResult } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { DesignerSession } from '@tarn-forge/xml-metadata/designer/session'
+import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import type { DesignerContent, DesignerHistoryState, DesignerSnapshot } from './channels'
 import type { UncheckedIntent } from './intent-fields'
 
@@ -18,4 +19,20 @@ export interface ElementDesigner {
   snapshot(history: DesignerHistoryState): DesignerSnapshot
   /** The snapshot, with what the page needs only once. */
   content(history: DesignerHistoryState): DesignerContent
+}
+
+/** What the designers need to know of other elements while they are open. */
+export interface ElementLookups {
+  findEdt(name: string): Promise<EdtInfo | undefined>
+  findMenuItemTypes(name: string): Promise<string[]>
+}
+
+/** The number of steps that can be undone and redone. */
+export interface HistoryDepths {
+  undo: number
+  redo: number
+}
+
+export function historyDepths({ session }: ElementDesigner): HistoryDepths {
+  return { undo: session.undoStack.length, redo: session.redoStack.length }
 }

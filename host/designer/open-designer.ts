@@ -1,41 +1,43 @@
-import { refuse } from '@tarn-forge/common/ipc-result'
-import { createFormDesignerSession } from '@tarn-forge/xml-metadata/designer/form/index'
-import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import { type Result, refuse } from '@tarn-forge/common/ipc-result'
+import {
+  createFormDesignerSession,
+  type FormExtensionInput,
+} from '@tarn-forge/xml-metadata/designer/form/index'
+import { accept } from '@tarn-forge/xml-metadata/designer/result'
 import { createDesignerSession } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { findXmlError } from '@tarn-forge/xml-metadata/object-tree'
-import type { ElementDesigner } from './element-designer'
-import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
+import type { ElementDesigner, ElementLookups } from './element-designer'
+import { metaOf } from './element-paths'
 import { createFormDesigner } from './form-designer'
-import { findEdt, findMenuItemTypes, type MetadataAccess, readExtensions } from './related-elements'
 import { createStructuredDesigner } from './structured-designer'
 
+export interface ElementSource {
+  relPath: string
+  text: string
+  /** The extensions of a form, in merge order. Only forms have the field. */
+  formExtensions?: FormExtensionInput[]
+}
+
+/** "form" means that the text is a form, which is opened with `formExtensions`. */
+export type OpenResult<T> = Result<{ value: T }, { code?: 'form' }>
+
 /** Opens the text of an element file in the engine for its kind. */
-export async function openDesigner(
-  access: MetadataAccess,
-  relPath: string,
-  text: string,
-): Promise<DesignerResult<ElementDesigner>> {
-  const opened = await openInEngine(access, relPath, text)
+export function openDesigner(lookups: ElementLookups, element: ElementSource): OpenResult<ElementDesigner> {
+  const opened = openInEngine(lookups, element)
   // The engines see broken XML only as an element of an unknown type.
-  const xmlError = opened.ok ? undefined : findXmlError(text)
+  const xmlError = opened.ok ? undefined : findXmlError(element.text)
   return xmlError ? refuse(`cannot parse metadata XML: ${xmlError.message} at ${xmlError.place}`) : opened
 }
 
-async function openInEngine(
-  access: MetadataAccess,
-  relPath: string,
-  text: string,
-): Promise<DesignerResult<ElementDesigner>> {
+function openInEngine(
+  { findEdt, findMenuItemTypes }: ElementLookups,
+  { relPath, text, formExtensions }: ElementSource,
+): OpenResult<ElementDesigner> {
   const meta = metaOf(relPath)
-  if (!isFormDesignerPath(relPath)) {
+  if (!formExtensions) {
     const structured = createDesignerSession(text, meta)
-    if (structured.ok)
-      return accept(createStructuredDesigner(structured.value, (name) => findEdt(access, name)))
-    if (structured.code !== 'form') return structured
+    return structured.ok ? accept(createStructuredDesigner(structured.value, findEdt)) : structured
   }
-  const extensions = isFormExtensionPath(relPath)
-    ? []
-    : await readExtensions(access, 'AxFormExtension', meta.targetElementName)
-  const form = createFormDesignerSession(text, meta, { extensions })
-  return form.ok ? accept(createFormDesigner(form.value, (name) => findMenuItemTypes(access, name))) : form
+  const form = createFormDesignerSession(text, meta, { extensions: formExtensions })
+  return form.ok ? accept(createFormDesigner(form.value, findMenuItemTypes)) : form
 }

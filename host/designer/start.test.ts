@@ -10,7 +10,10 @@ import { createUnsavedTexts } from '../files/unsaved-texts'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { testHost } from '../testing/test-host'
 import { testPage } from '../testing/test-page'
+import { threadHere } from '../testing/thread-here'
+import type { WorkerThread } from '../workers/worker-client'
 import type { DesignerIntent, OpenedDesigner } from './channels'
+import { serveDesigners } from './serve-designers'
 import { startDesignerService } from './start'
 
 const TABLE_PATH = 'P/M/AxTable/T.xml'
@@ -78,11 +81,16 @@ function start() {
       ),
     }
   }
+  const threads: WorkerThread[] = []
   startDesignerService(host, {
     getAotRoot: () => index.root,
     aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'],
     reindexFiles,
     unsavedTexts,
+    startThread() {
+      threads.push(threadHere(serveDesigners))
+      return threads.at(-1)!
+    },
   })
 
   async function open(relPath = TABLE_PATH) {
@@ -93,7 +101,7 @@ function start() {
     const edit = (intent: DesignerIntent) => call('command', { intent })
     return { opened, call, edit, path, text: () => readFileSync(path, 'utf8') }
   }
-  return { host, root, index, reindexFiles, unsavedTexts, open }
+  return { host, root, index, reindexFiles, unsavedTexts, threads, open }
 }
 
 test.each([
@@ -175,6 +183,26 @@ test.each<[string, (path: string) => void, RegExp]>([
   expect(await call('save')).toEqual({ ok: false, reason: expect.stringMatching(reason) })
   expect(existsSync(path) && text().includes('mine')).toBe(false)
   expect((await open()).opened).toMatchObject({ sessionId: 'd1', state: { dirty: true } })
+})
+
+test('a large element is edited in the worker, and opened again after a crash', async () => {
+  const { root, threads, open } = start()
+  const large = TABLE.replace('<Fields>', `<!--${'x'.repeat(200_000)}--><Fields>`)
+  writeFileSync(join(root, TABLE_PATH), large)
+  const { edit, call, text } = await open()
+  expect(threads).toHaveLength(1)
+  await edit({ kind: 'add-node' })
+  const edited = await edit(set('new1', 'ExtendedDataType', 'qty'))
+  expect(edited).toMatchObject({ ok: true, state: { canUndo: true, dirty: true } })
+  expect(await call('save')).toMatchObject({ ok: true, state: { dirty: false } })
+  expect(text()).toContain('i:type="AxTableFieldReal"')
+
+  await threads[0]!.terminate()
+  expect(await call('undo')).toEqual({
+    ok: false,
+    reason: 'the designer has crashed; open the element again',
+  })
+  expect((await open()).opened).toMatchObject({ sessionId: 'd2', state: { canUndo: false } })
 })
 
 test('a new error blocks the save', async () => {

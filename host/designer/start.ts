@@ -1,24 +1,38 @@
+import { Worker } from 'node:worker_threads'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { AotService } from '../aot/aot-service'
+import { builtFile } from '../app-folder'
 import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
+import type { WorkerThread } from '../workers/worker-client'
 import type { DesignerSnapshot } from './channels'
 import type { DesignerService } from './designer-service'
+import type { MetadataAccess } from './related-elements'
 
 interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles'> {
   unsavedTexts: Pick<UnsavedTexts<ShellWindow>, 'keep' | 'drop'>
+  /** Starts the worker that runs the designers. */
+  startThread?(): WorkerThread
 }
 
 const CHARACTERS_PER_MS = 1000
 
+const startDesignerThread = (): WorkerThread => new Worker(builtFile('designer-worker.mjs'))
+
 /** Serves the designer panel. The service and its engines are loaded by the first request. */
 export function startDesignerService(
   { router, status, runTextTask }: Pick<HostContext, 'router' | 'status' | 'runTextTask'>,
-  { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts }: Dependencies,
+  {
+    getAotRoot,
+    aotIndexRequest,
+    reindexFiles,
+    unsavedTexts,
+    startThread = startDesignerThread,
+  }: Dependencies,
 ): void {
   let loading: Promise<DesignerService> | undefined
   /** By session id, the window that made the last change, until some window opens the session and sees it. */
@@ -31,14 +45,19 @@ export function startDesignerService(
   const waiting = new Set<string>()
 
   async function load() {
-    const { createDesignerService } = await import('./designer-service')
-    return createDesignerService({
+    const [{ createDesignerService }, { createDesignerOpener }] = await Promise.all([
+      import('./designer-service'),
+      import('./designer-opener'),
+    ])
+    const log = (line: string) => status.logLine('aot', line)
+    const access: MetadataAccess = {
       getAotRoot,
       runTextTask,
-      reindexFiles,
       findElements: async (filter) => (await aotIndexRequest('elements', filter)).elements,
-      log: (line) => status.logLine('aot', line),
-    })
+      log,
+    }
+    const openDesigner = createDesignerOpener(access, startThread)
+    return createDesignerService({ getAotRoot, reindexFiles, openDesigner, log })
   }
 
   /** Every failure reaches the page as a refusal. */

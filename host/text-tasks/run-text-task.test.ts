@@ -1,29 +1,21 @@
 import { expect, test } from 'vitest'
-import type { WorkerThread } from '../workers/worker-client'
+import { threadHere } from '../testing/thread-here'
+import type { WorkerReply } from '../workers/worker-messages'
 import { createTextTaskRunner } from './run-text-task'
-import { runInThisThread } from './text-tasks'
+import { serveTextTasks } from './serve-text-tasks'
 
-/** Runs the tasks in this thread, with copies of their arguments and results as between real threads. */
-function fakeThread(ran: string[]): WorkerThread {
-  const listeners = new Map<string, (message: unknown) => void>()
-  const thread: Partial<Record<keyof WorkerThread, unknown>> = {
-    on: (event: string, listener: (message: unknown) => void) => listeners.set(event, listener),
-    async postMessage(message: { id: number; task: 'renameElement'; args: [string, string, string] }) {
-      const { id, task, args } = structuredClone(message)
-      ran.push(task)
-      const reply = await runInThisThread(task, ...args).then(
-        (result) => ({ id, result: structuredClone(result) }),
-        ({ message }: Error) => ({ id, error: message }),
-      )
-      listeners.get('message')?.(reply)
-    },
+/** Records which tasks the worker runs. */
+const serveAndRecord = (ran: string[]) => (post: (message: WorkerReply) => void) => {
+  const serve = serveTextTasks(post)
+  return (request: Parameters<typeof serve>[0]) => {
+    ran.push(request.task)
+    return serve(request)
   }
-  return thread as WorkerThread
 }
 
 test('a long text is handled in the worker, with the same result as a short one', async () => {
   const ran: string[] = []
-  const run = createTextTaskRunner(() => fakeThread(ran))
+  const run = createTextTaskRunner(() => threadHere(serveAndRecord(ran)))
   const xml = (name: string, label: string) =>
     `<AxTable><Name>${name}</Name><Label>${label}</Label></AxTable>`
   expect(await run('renameElement', xml('Foo', ''), 'Foo', 'Bar')).toBe(xml('Bar', ''))

@@ -1,0 +1,124 @@
+import { setImmediate } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
+import type { DesignerMember, DesignerWorkerMethods, LookupEvent } from './designer-protocol'
+import {
+  type ElementDesigner,
+  type ElementLookups,
+  type HistoryDepths,
+  historyDepths,
+} from './element-designer'
+import { isFormDesignerPath, isFormExtensionPath, metaOf } from './element-paths'
+import { type ElementSource, type OpenResult, openDesigner } from './open-designer'
+import { findEdt, findMenuItemTypes, type MetadataAccess, readExtensions } from './related-elements'
+
+/** An open designer, in this thread or in the worker. */
+export interface DesignerHandle {
+  call<M extends DesignerMember>(
+    member: M,
+    ...args: Parameters<ElementDesigner[M]>
+  ): Promise<Awaited<ReturnType<ElementDesigner[M]>>>
+  /** After the last call. */
+  depths(): HistoryDepths
+  /** Whether the worker has crashed and lost the designer. */
+  isLost(): boolean
+  close(): void
+}
+
+export type DesignerOpener = (relPath: string, text: string) => Promise<DesignerResult<DesignerHandle>>
+
+/** The worst element of this length blocks the host for less than 50 ms, and most real ones are shorter. */
+const MAX_LENGTH_IN_HOST = 100_000
+
+/** Returns a function that opens the text of an element file: in the worker if it is large, otherwise in this thread. */
+export function createDesignerOpener(
+  access: MetadataAccess,
+  startThread: () => WorkerThread,
+): DesignerOpener {
+  const lookups: ElementLookups = {
+    findEdt: (name) => findEdt(access, name),
+    findMenuItemTypes: (name) => findMenuItemTypes(access, name),
+  }
+  const openInWorker = createWorkerOpener(lookups, startThread)
+
+  async function open(element: ElementSource): Promise<OpenResult<DesignerHandle>> {
+    const { text, formExtensions = [] } = element
+    const length = formExtensions.reduce((sum, { xml }) => sum + xml.length, text.length)
+    if (length > MAX_LENGTH_IN_HOST) return openInWorker(element)
+    const opened = openDesigner(lookups, element)
+    return opened.ok ? accept(handleHere(opened.value)) : opened
+  }
+
+  async function openForm(relPath: string, text: string) {
+    const { targetElementName } = metaOf(relPath)
+    const formExtensions = isFormExtensionPath(relPath)
+      ? []
+      : await readExtensions(access, 'AxFormExtension', targetElementName)
+    return open({ relPath, text, formExtensions })
+  }
+
+  return async (relPath, text) => {
+    if (isFormDesignerPath(relPath)) return openForm(relPath, text)
+    const opened = await open({ relPath, text })
+    return !opened.ok && opened.code === 'form' ? openForm(relPath, text) : opened
+  }
+}
+
+function handleHere(designer: ElementDesigner): DesignerHandle {
+  return {
+    async call(member, ...args) {
+      const run = designer[member] as (...args: unknown[]) => never
+      return run(...args)
+    },
+    depths: () => historyDepths(designer),
+    isLost: () => false,
+    close() {},
+  }
+}
+
+function createWorkerOpener(lookups: ElementLookups, startThread: () => WorkerThread) {
+  let crashes = 0
+  const worker = createWorkerClient<DesignerWorkerMethods, LookupEvent>({
+    name: 'designer worker',
+    startThread,
+    onEvent: ({ lookup, find, name }) => {
+      lookups[find](name)
+        .then(
+          (value) => worker.request('lookedUp', { lookup, value }),
+          (error) => worker.request('lookedUp', { lookup, error: messageOf(error) }),
+        )
+        .catch(reportUnexpected)
+    },
+    onFailure(error) {
+      crashes++
+      reportUnexpected(error)
+    },
+  })
+
+  return async (element: ElementSource): Promise<OpenResult<DesignerHandle>> => {
+    const opened = await worker.request('open', element)
+    if (!opened.ok) return opened
+    const designer = opened.value
+    const crashesAtOpen = crashes
+    const isLost = () => crashes > crashesAtOpen
+    let depths: HistoryDepths = { undo: 0, redo: 0 }
+    return accept<DesignerHandle>({
+      async call(member, ...args) {
+        if (isLost()) throw new Error('the designer has crashed; open the element again')
+        const result = await worker.request('call', { designer, member, args })
+        depths = result.depths
+        const value = JSON.parse(result.json)
+        // Writing the response for a large element blocks the host as long again.
+        await setImmediate()
+        return value
+      },
+      depths: () => depths,
+      isLost,
+      close() {
+        if (!isLost()) worker.request('close', { designer }).catch(reportUnexpected)
+      },
+    })
+  }
+}
