@@ -19,7 +19,8 @@ test('a lens counts the references; its list shows their code, and Enter opens o
   await page.waitForSelector('.ref-tree .monaco-list-row.focused.selected')
   await page.keyboard.press('PageUp')
   await page.keyboard.press('ArrowRight')
-  await page.waitForSelector('.ref-tree .monaco-list-row.focused[aria-expanded="true"]')
+  // The row is marked as expanded before its references are listed.
+  await page.waitForSelector('.ref-tree .monaco-list-row[aria-level="2"] ::-p-text(openRental)')
   await page.keyboard.press('ArrowDown')
   await page.waitForSelector('.reference-zone-widget .preview .view-line ::-p-text(parmRentalId)')
 
