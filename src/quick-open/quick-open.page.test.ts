@@ -130,8 +130,10 @@ test('a disabled command is dimmed and keeps the palette open', async () => {
   ])
 })
 
-test('the palette closes when another view takes the focus', async () => {
+test('the palette keeps the focus on Tab, and closes when another view takes it', async () => {
   await openPalette('save')
+  await page.keyboard.press('Tab')
+  expect(await page.$eval(':focus', ({ className }) => className)).toBe('quick-open-input')
   await page.evaluate(() => {
     const field = document.createElement('input')
     document.body.append(field)

@@ -174,7 +174,8 @@ export function installQuickOpen(host: QuickOpenHost): void {
       if (event.key === 'ArrowDown') list.move(1)
       else if (event.key === 'ArrowUp') list.move(-1)
       else if (event.key === 'Enter' && !event.isComposing) void acceptActive()
-      else return
+      // The input is the box's only control; moving on would close the box and lose the focus.
+      else if (event.key !== 'Tab' || event.ctrlKey) return
       event.preventDefault()
     }
 
