@@ -59,7 +59,10 @@ export async function openCreateModelDialog(): Promise<void> {
   next.onclick = (event) => {
     if (isRepeatedClick(event)) return
     const problem = parameters.firstProblem(models)
-    if (problem) return dialog.showFailure(problem.message, problem.control)
+    if (problem) {
+      dialog.status.showError(problem.message, problem.control)
+      return problem.control.focus()
+    }
     dialog.status.clear()
     references.fillOnce(models)
     dialog.showPage({ content: references.elements, buttons: [commit, back] })

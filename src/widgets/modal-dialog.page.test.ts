@@ -68,6 +68,18 @@ test('a dialog replaces the one with its id, Tab cycles within it, and closing r
   expect(await state()).toEqual({ events: ['closed', 'closed'], open: [], focus: 'outside' })
 })
 
+test('a failure focuses the control that it is about, and editing that removes it', async () => {
+  const statusText = () => page.$eval('.status-line', ({ textContent }) => textContent)
+  await page.evaluate(() => {
+    openTestDialog()
+    document.querySelector<HTMLElement>('#save')!.focus()
+    testDialog!.showFailure('enter a name', document.querySelector<HTMLElement>('#name')!)
+  })
+  expect([await statusText(), (await state()).focus]).toEqual(['enter a name', 'name'])
+  await page.keyboard.type('x')
+  expect(await statusText()).toBe('')
+})
+
 test('a click on the backdrop keeps what was typed, and Escape closes the dialog', async () => {
   await page.evaluate(() => openTestDialog())
   await page.keyboard.type('x')

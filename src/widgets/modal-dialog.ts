@@ -54,8 +54,8 @@ export interface Dialog {
    */
   whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>): Promise<T>
   /**
-   * Shows an error in the status line and focuses the control that it is about. If the user has closed the dialog while
-   * waiting, it is shown as a toast.
+   * Shows an error in the status line and focuses the control that it is about; editing that removes the error. If the
+   * user has closed the dialog while waiting, it is shown as a toast.
    */
   showFailure(text: string, invalidControl?: HTMLElement): void
 }
@@ -158,6 +158,8 @@ export function openModalDialog(options: DialogOptions): Dialog {
     if (!isOpen()) return showToast(text, 'error')
     status.showError(text, invalidControl)
     invalidControl?.focus()
+    const removeError = () => status.element.textContent === text && status.clear()
+    invalidControl?.addEventListener('input', removeError, { once: true })
   }
 
   async function whileBusy<T>(button: HTMLButtonElement, text: string, work: () => Promise<T>) {
