@@ -90,6 +90,17 @@ test('suggestions that arrive late are shown, prefix matches first; Enter and Ta
   expect(await inputValues()).toEqual(['MyCust'])
 })
 
+test('an arrow key keeps its effect when new suggestions arrive', async () => {
+  await showSuggestionField()
+  await page.keyboard.type('cust')
+  await press('ArrowDown')
+  await loadSuggestions()
+  await press('ArrowDown')
+  await loadSuggestions()
+  await press('Enter')
+  expect(await inputValues()).toEqual(['MyCust'])
+})
+
 test('a list gets suggestions for the entry at the caret', async () => {
   await page.evaluate(() => {
     const field = createTextField('Fields', { value: 'Id,, B' })

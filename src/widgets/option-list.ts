@@ -7,6 +7,7 @@ interface OptionList<T> {
   show(rows: { element: HTMLElement; item?: T }[], options?: { activateFirst: boolean }): void
   /** Counts only the rows with an item; -1 leaves no row active. */
   activate(index: number): void
+  activeItem(): T | undefined
   /** By default it wraps around at both ends. */
   move(step: 1 | -1, options?: { wrap: boolean }): void
   /** Returns false when no row is active. */
@@ -54,6 +55,7 @@ export function createOptionList<T>(
       activate(activateFirst && options.length > 0 ? 0 : -1)
     },
     activate,
+    activeItem: () => options[active]?.item,
     move(step, { wrap } = { wrap: true }) {
       if (!wrap && !options[active + step]) return
       const from = active < 0 && step < 0 ? 0 : active

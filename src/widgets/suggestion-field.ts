@@ -43,6 +43,8 @@ export function addSuggestions(
   let entries: { suggestion: Suggestion; searchText: string }[] = []
   /** The user has opened the list. This stays true while nothing matches, so that late suggestions appear. */
   let isRequested = false
+  /** The user has pressed an arrow key since the last change of the text, perhaps before anything was suggested. */
+  let isChoosing = false
   /** Set while the list is visible. */
   let removeListeners: (() => void) | undefined
 
@@ -53,7 +55,10 @@ export function addSuggestions(
   element.append(list.element)
   hide()
 
-  input.addEventListener('input', open)
+  input.addEventListener('input', () => {
+    isChoosing = false
+    open()
+  })
   input.addEventListener('click', open)
   input.addEventListener('blur', close)
   // Captured, so that the field's own handler sees whether Enter has taken a suggestion.
@@ -86,6 +91,7 @@ export function addSuggestions(
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault()
       if (list.element.hidden) open()
+      isChoosing = true
       list.move(event.key === 'ArrowDown' ? 1 : -1)
     } else if (event.key === 'Enter') {
       if (list.acceptActive()) event.preventDefault()
@@ -106,7 +112,10 @@ export function addSuggestions(
     const rows = matches.slice(0, MAX_ROWS).map((item) => ({ element: suggestionRow(item), item }))
     const overflow = matches.length - rows.length
     const note = h('p', { className: 'empty-message' }, `${overflow} more — keep typing`)
+    const chosen = list.activeItem()?.value
     list.show(overflow > 0 ? [...rows, { element: note }] : rows, { activateFirst: false })
+    const chosenRow = rows.findIndex(({ item }) => item.value === chosen)
+    if (isChoosing) list.activate(Math.max(0, chosenRow))
     list.element.hidden = false
     list.element.scrollTop = 0
     input.ariaExpanded = 'true'
@@ -115,7 +124,7 @@ export function addSuggestions(
   }
 
   function close() {
-    isRequested = false
+    isRequested = isChoosing = false
     hide()
   }
 
