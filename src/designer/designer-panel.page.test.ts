@@ -158,6 +158,15 @@ test('a new element is selected and ready for its name, and after Enter the next
   ])
 })
 
+test('an issue leads to the property that it is about', async () => {
+  const issue = { severity: 'warning', code: 'no-help', message: 'B has no help text' } as const
+  await openPanel({ ...stateWith(['A', 'B']), issues: [{ ...issue, nodeId: 'B', propertyKey: 'Help' }] })
+  await page.focus(ISSUES)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[data-key=Help] input:focus')
+  expect(await page.$eval('.designer-nodes .selected .row-text', (row) => row.textContent)).toBe('B')
+})
+
 test('the keyboard reaches rows that are not rendered yet, and their actions', async () => {
   const names = Array.from({ length: 500 }, (_, index) => `E${index}`)
   const { answer, called, texts } = await openPanel(stateWith(names))

@@ -31,8 +31,8 @@ export function createInspectorView(session: DesignerPanelSession) {
   const element = h('div', { className: 'designer-inspector', tabIndex: -1 }, title, note, grid.element, xml)
   const latest = createLatest()
   let shownNodeId: string | undefined
-  /** The node whose name is to be edited once it is shown, and what had the focus before. */
-  let toName: { nodeId: string; focused: Element | null } | undefined
+  /** The property to edit once its node is shown, and what had the focus before. */
+  let toEdit: { nodeId: string; key: string; focused: Element | null } | undefined
 
   return {
     element,
@@ -41,9 +41,9 @@ export function createInspectorView(session: DesignerPanelSession) {
     isCommitted: (field: TextField) =>
       grid.element.contains(field) && field.value === field.defaultValue && !field.validity.badInput,
     show: (nodeId: string | undefined) => void show(nodeId).catch(reportUnexpected),
-    /** Selects the node's name when its properties are shown, unless the user has moved the focus by then. */
-    editName(nodeId: string) {
-      toName = { nodeId, focused: document.activeElement }
+    /** Focuses the property when the node is shown, unless the user has moved the focus by then. */
+    edit(nodeId: string, key: string) {
+      toEdit = { nodeId, key, focused: document.activeElement }
     },
   }
 
@@ -57,9 +57,15 @@ export function createInspectorView(session: DesignerPanelSession) {
     setText(note, content.note)
     setText(xml, content.xml)
     keepFocusIn(element, () => grid.show(nodeId ?? '', content.sections ?? []))
-    if (toName?.nodeId === nodeId && toName?.focused === document.activeElement)
-      grid.element.querySelector<HTMLInputElement>('[data-key="Name"] input')?.select()
-    toName = undefined
+    if (toEdit?.nodeId === nodeId && toEdit?.focused === document.activeElement) focusEditor(toEdit.key)
+    toEdit = undefined
+  }
+
+  function focusEditor(key: string) {
+    const row = grid.element.querySelector(`[data-key="${CSS.escape(key)}"]`)
+    const editor = row?.querySelector<HTMLElement>('input, select')
+    editor?.focus()
+    if (editor instanceof HTMLInputElement) editor.select()
   }
 
   async function load(nodeId: string | undefined): Promise<Content> {

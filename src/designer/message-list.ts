@@ -3,7 +3,7 @@ import { h } from '../dom/h'
 import { createIcon } from '../widgets/icon'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 
-type Message = Pick<DesignerIssue, 'severity' | 'message' | 'nodeId'>
+type Message = Pick<DesignerIssue, 'severity' | 'message' | 'nodeId' | 'propertyKey'>
 
 export const SEVERITY_ICONS = {
   error: { glyph: '×', className: 'text-error' },
@@ -12,7 +12,7 @@ export const SEVERITY_ICONS = {
 }
 
 /** Lists issues, and is hidden while it is empty. Clicking a message selects its node, if it has one. */
-export function createMessageList(label: string, select: (nodeId: string) => void) {
+export function createMessageList(label: string, select: (nodeId: string, propertyKey?: string) => void) {
   const element = h('div', { className: 'designer-messages', role: 'group', ariaLabel: label })
   let shownJson = ''
   addRowKeys(element)
@@ -25,9 +25,11 @@ export function createMessageList(label: string, select: (nodeId: string) => voi
     keepRowFocus(element, () => element.replaceChildren(...messages.map(createRow)))
   }
 
-  function createRow({ severity, message, nodeId }: Message) {
+  function createRow({ severity, message, nodeId, propertyKey }: Message) {
     const row =
-      nodeId === undefined ? h('div') : h('button', { type: 'button', onclick: () => select(nodeId) })
+      nodeId === undefined
+        ? h('div')
+        : h('button', { type: 'button', onclick: () => select(nodeId, propertyKey) })
     row.className = 'row'
     row.tabIndex = -1
     row.append(createIcon(SEVERITY_ICONS[severity]), ` ${message}`)

@@ -44,7 +44,7 @@ export function createSessionView(
   const toolbar = createDesignerToolbar(session, { beforeAction: inspector.commit, close })
   const createBody = session.kind === 'form' ? createFormView : createStructuredView
   const body = createBody(session, inspector.element, select)
-  const issueList = createMessageList('Issues', select)
+  const issueList = createMessageList('Issues', showIssue)
   issueList.element.classList.add('designer-issues')
   const element = h(
     'div',
@@ -103,6 +103,11 @@ export function createSessionView(
     if (nodeId !== undefined && isRemovable) session.send({ kind: 'remove-node', nodeId })
   }
 
+  function showIssue(nodeId: string, propertyKey?: string) {
+    if (propertyKey !== undefined) inspector.edit(nodeId, propertyKey)
+    select(nodeId)
+  }
+
   function select(nodeId: string) {
     selectedNodeId = nodeId
     draw()
@@ -124,7 +129,7 @@ export function createSessionView(
     if (addedNodeId !== undefined) {
       selectedNodeId = addedNodeId
       added = { nodeId: addedNodeId, button: document.activeElement }
-      inspector.editName(addedNodeId)
+      inspector.edit(addedNodeId, 'Name')
     }
     if (restoredNodeId !== undefined) selectedNodeId = restoredNodeId
     // The next node takes the place of a removed one.
@@ -133,7 +138,7 @@ export function createSessionView(
     if (added?.nodeId !== selectedNodeId) added = undefined
     // The name can be refused after Enter has left it.
     if (added && failure?.request === 'edit' && document.activeElement === added.button)
-      inspector.editName(added.nodeId)
+      inspector.edit(added.nodeId, 'Name')
 
     inspector.show(selectedNodeId)
     toolbar.draw()
