@@ -412,7 +412,7 @@ export function createIndexRequests({
 
   /** Whether a search in source code may miss something. */
   function isPartial(): boolean {
-    return !tier4Complete || (index !== null && index.sources.pending > 0)
+    return !tier4Complete || (index !== null && index.sources.pending('normal') > 0)
   }
 
   function requireIndex(): WritableIndex {

@@ -81,3 +81,15 @@ test('source code that could not be written is indexed once its file is free aga
   expect(await find('second()')).toEqual(['Car'])
   expect(errors).toEqual([])
 })
+
+test('a rescan completes after a request that failed half way', async () => {
+  const root = tempFolder({ [path('Car')]: classFile('Car', 'first()') })
+  const { worker, find, start, completed } = startWorker(root, join(tempFolder(), 'x.db'))
+  await start()
+  await completed
+  writeFileSync(join(root, path('Car')), classFile('Car', 'second()'))
+  const paths = [path('Car'), 0 as unknown as string]
+  await expect(worker.request('indexFiles', { paths })).rejects.toThrow()
+  expect(await worker.request('reindex')).toMatchObject({ reindexed: 1 })
+  expect(await find('second()')).toEqual(['Car'])
+})

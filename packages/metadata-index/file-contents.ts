@@ -84,12 +84,12 @@ const isUtf16 = ([first, second]: Buffer) =>
 
 /** Requests the file's source code to be indexed, or removed if it has none. */
 export function updateSource(
-  { index, root, isUrgent }: Run,
+  { index, root, priority }: Run,
   { id, folder, name }: { id: number; folder: { path: string }; name: string },
   code: Code,
 ) {
   const path = code === NO_CODE ? null : `${root}/${folder.path}/${name}`
-  index.sources.update({ id, path, isEscaped: code === ESCAPED_CODE }, isUrgent)
+  index.sources.update({ id, path, isEscaped: code === ESCAPED_CODE }, priority)
 }
 
 export function isDescriptorFolder(path: string): boolean {

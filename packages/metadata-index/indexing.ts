@@ -47,7 +47,7 @@ export async function indexFolderTiered(
   { stopAfterTier = 4, onProgress, ...options }: TieredIndexOptions = {},
 ): Promise<TieredIndexResult> {
   const started = performance.now()
-  const run = startRun(index, root)
+  const run = startRun(index, root, 'normal')
   const result: TieredIndexResult = {
     tiers: [],
     totalFiles: 0,
@@ -68,10 +68,10 @@ export async function indexFolderTiered(
       index.sources.addNames()
     } else if (tier === 3) await runSteps(addPartNames(run))
     else {
-      let { pending } = index.sources
+      let pending = index.sources.pending('normal')
       const onBatch = () => {
-        progress.fileDone(pending - index.sources.pending)
-        pending = index.sources.pending
+        progress.fileDone(pending - index.sources.pending('normal'))
+        pending = index.sources.pending('normal')
         progress.report()
       }
       await finishSources(run, { ...options, onBatch })
@@ -99,7 +99,7 @@ export async function reindexChangedAsync(
   batchMs?: () => number,
 ): Promise<ReindexStats> {
   let files = 0
-  const run = startRun(index, root)
+  const run = startRun(index, root, 'high')
   const onFile = () => {
     if (++files % batchSize === 0) onProgress?.(files)
   }
@@ -110,7 +110,7 @@ export async function reindexChangedAsync(
 
 /** Builds the full index synchronously. Only for small folders. */
 export function indexFolder(index: WritableIndex, root: string): ReindexStats {
-  const run = startRun(index, root)
+  const run = startRun(index, root, 'normal')
   const stats = runSync(inBatches(run, sweep(run, { readNew: true, readPending: true })))
   index.sources.addNames()
   writeMeta(index, 'hasAllNames', 'true')
@@ -137,10 +137,12 @@ export function indexFile(index: WritableIndex, root: string, path: string): num
 /** Reindexes the files at once, also while an index is being built. Returns the same as `indexFile` for each. */
 export function indexFiles(index: WritableIndex, root: string, paths: string[]): (number | null)[] {
   if (paths.length === 0) return []
-  const run = startRun(index, root, true)
-  const ids = runSync(inBatches(run, reindexFiles(run, paths)))
-  index.sources.finishUrgent()
-  return ids
+  const run = startRun(index, root, 'urgent')
+  try {
+    return runSync(inBatches(run, reindexFiles(run, paths)))
+  } finally {
+    index.sources.finishUrgent()
+  }
 }
 
 function* reindexFiles(run: Run, paths: string[]): Steps<(number | null)[]> {
@@ -200,7 +202,7 @@ function trackTier(tier: Tier, total: number, onProgress?: (progress: TierProgre
 /** The number of files that a tier has to process. For tier 1 it is an estimate: the file count of the last run. */
 function countWork({ db, sources }: WritableIndex, tier: Tier): number {
   if (tier === 3) return 0
-  if (tier === 4) return sources.pending
+  if (tier === 4) return sources.pending('normal')
   const sql = {
     1: 'SELECT count(*) AS n FROM files',
     2: 'SELECT count(*) AS n FROM files WHERE NOT is_read',

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { SourcePriority } from './source-indexer'
 import { readMeta, type WritableIndex, writeMeta } from './store'
 import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
@@ -9,8 +10,7 @@ export interface Run {
   root: string
   writer: IndexWriter
   unreadable: string[]
-  /** Whether a request waits for the result. */
-  isUrgent: boolean
+  priority: SourcePriority
   /**
    * How often something else, such as a request or another run, has changed the index between two batches. When
    * this increases, rows that were read earlier may be out of date.
@@ -52,7 +52,7 @@ export const BATCH_MS = 50
 /** Indexing source code falls behind the rest, but not so far that the list of files takes much memory. */
 const MAX_WAITING_SOURCES = 50_000
 
-export function startRun(index: WritableIndex, root: string, isUrgent = false): Run {
+export function startRun(index: WritableIndex, root: string, priority: SourcePriority): Run {
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
   const columns = 'SELECT id, name, is_read, size, modified FROM files'
   // A sweep reads every row, and arrays are twice as fast to fetch as objects.
@@ -69,7 +69,7 @@ export function startRun(index: WritableIndex, root: string, isUrgent = false): 
     root: resolve(root),
     writer: createIndexWriter(index),
     unreadable: [],
-    isUrgent,
+    priority,
     foreignChanges: 0,
     filesIn(folder) {
       const files = new Map<string, KnownFile>()
@@ -148,15 +148,15 @@ export async function runAsync<T>(run: Run, work: Steps<T>, options: AsyncOption
   }
 }
 
-/** Waits until the source code of all files is indexed, or of all but `remaining`. */
+/** Waits until all source code that has at least the run's priority is indexed, except for `remaining` files. */
 export async function finishSources(
-  { index: { sources }, unreadable }: Run,
+  { index: { sources }, priority, unreadable }: Run,
   { shouldStop, onBatch }: AsyncOptions = {},
   remaining = 0,
 ): Promise<void> {
   for (;;) {
     if (shouldStop?.()) throw new IndexCancelledError()
-    if (sources.pending <= remaining) break
+    if (sources.pending(priority) <= remaining) break
     sources.flush()
     await sources.progress()
     onBatch?.()

@@ -2,21 +2,30 @@ import type Database from 'better-sqlite3'
 import { runSync } from './run'
 import { createSourceWriter, type SourceFile, type SourceWriter } from './source-writer'
 
+/**
+ * Which files are indexed first: those that a request waits for, then the changes that a rescan finds, then the rest of
+ * a first index.
+ */
+export const SOURCE_PRIORITIES = ['urgent', 'high', 'normal'] as const
+export type SourcePriority = (typeof SOURCE_PRIORITIES)[number]
+
 /** Keeps the index of the source code up to date: on the caller's thread, or on one of its own (`source-thread.ts`). */
 export interface SourceIndexer {
   /**
    * Requests a file to be indexed in its present state. Call it in the transaction that records the file's version,
-   * and `flush` after the commit. Urgent files are indexed before all others.
+   * and `flush` after the commit.
    */
-  update(file: SourceFile, isUrgent: boolean): void
+  update(file: SourceFile, priority: SourcePriority): void
+  /** Whether the file has been requested and not indexed yet. */
+  isWaiting(fileId: number): boolean
   /** Requests the words of all source code to be added to `source_names`, after the files that are waiting. */
   addNames(): void
   /** Continues with what is waiting. Throws if indexing has failed; the next call tries it again. */
   flush(): void
   /** Blocks until all urgent files are indexed. */
   finishUrgent(): void
-  /** How many files are waiting. */
-  readonly pending: number
+  /** How many files of at least this priority are waiting. */
+  pending(priority: SourcePriority): number
   /** How many files have been indexed since the index was opened. */
   readonly indexed: number
   /** Resolves once some of what is waiting has been done, or has failed. */
@@ -35,17 +44,18 @@ export function createDirectIndexer(db: Database.Database, hasNames: boolean): S
   const getWriter = () => (writer ??= createSourceWriter(db, unreadable))
   let indexed = 0
   return {
-    update(file, isUrgent) {
-      getWriter().write([file], hasNames || isUrgent)
+    update(file, priority) {
+      getWriter().write([file], hasNames || priority === 'urgent')
       if (file.path !== null) indexed++
     },
     addNames() {
       if (!hasNames) db.transaction(() => runSync(getWriter().addAllNames())).immediate()
       hasNames = true
     },
+    isWaiting: () => false,
     flush() {},
     finishUrgent() {},
-    pending: 0,
+    pending: () => 0,
     get indexed() {
       return indexed
     },

@@ -1,6 +1,6 @@
 // Indexes source code on a thread of its own, which is then the only writer of its file.
-import { MessageChannel, type MessagePort, receiveMessageOnPort, type Worker } from 'node:worker_threads'
-import type { SourceIndexer } from './source-indexer'
+import { MessageChannel, type MessagePort, receiveMessageOnPort } from 'node:worker_threads'
+import { SOURCE_PRIORITIES, type SourceIndexer, type SourcePriority } from './source-indexer'
 import type { SourceFile } from './source-writer'
 
 /** The `workerData` of the thread. */
@@ -12,7 +12,9 @@ export interface SourceThreadData {
 }
 
 /** Starts a thread that passes its data to `serveSourceThread`. */
-export type StartSourceThread = (data: SourceThreadData) => Worker
+export type StartSourceThread = (data: SourceThreadData) => {
+  on(event: 'error', listener: (error: Error) => void): unknown
+}
 
 export type SourceThreadMessage =
   /** Index these files in one transaction. If they aren't urgent, it may end early. */
@@ -34,6 +36,9 @@ export const HANDLED = 0
 /** Position in the shared state: 1 while a caller is blocked. */
 export const IS_URGENT = 1
 
+/** By id. */
+type Files = Map<number, SourceFile>
+
 const FILES_PER_BATCH = 200
 /** Enough to keep the thread busy until this one sends more, which it does between its own batches. */
 const MAX_SENT_BATCHES = 4
@@ -47,9 +52,8 @@ export function createThreadIndexer(
 ): SourceIndexer {
   const { port1: port, port2 } = new MessageChannel()
   const state = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT))
-  const waiting = new Map<number, SourceFile>()
-  const urgent = new Map<number, SourceFile>()
-  const sent: SourceFile[][] = []
+  const queues: Record<SourcePriority, Files> = { urgent: new Map(), high: new Map(), normal: new Map() }
+  const sent: { files: Files; priority: SourcePriority }[] = []
   const unreadable: string[] = []
   const waiters: (() => void)[] = []
   let names: 'missing' | 'wanted' | 'sent' | 'added' = hasNames ? 'added' : 'missing'
@@ -65,11 +69,12 @@ export function createThreadIndexer(
   port.on('message', receive)
 
   return {
-    update(file, isUrgent) {
-      if (!isUrgent && !urgent.has(file.id)) return void waiting.set(file.id, file)
-      waiting.delete(file.id)
-      urgent.set(file.id, file)
+    update(file, priority) {
+      const highest = SOURCE_PRIORITIES.find((each) => each === priority || queues[each].has(file.id))!
+      for (const queue of Object.values(queues)) queue.delete(file.id)
+      queues[highest].set(file.id, file)
     },
+    isWaiting,
     addNames() {
       if (names === 'missing') names = 'wanted'
     },
@@ -79,22 +84,25 @@ export function createThreadIndexer(
         if (sent.length > 0 || names === 'sent') return
         throwFailure()
       }
-      while (urgent.size >= FILES_PER_BATCH) send(take(urgent, FILES_PER_BATCH), true)
-      while (waiting.size > 0 && sent.length < MAX_SENT_BATCHES) {
-        send(take(waiting, FILES_PER_BATCH), false)
+      while (queues.urgent.size >= FILES_PER_BATCH) send('urgent')
+      for (const priority of ['high', 'normal'] as const) {
+        while (queues[priority].size > 0 && sent.length < MAX_SENT_BATCHES) send(priority)
       }
-      if (waiting.size > 0 || names !== 'wanted') return
+      if (queues.normal.size > 0 || names !== 'wanted') return
       names = 'sent'
       post('addNames')
     },
     finishUrgent() {
-      if (urgent.size > 0) send(take(urgent, urgent.size), true)
+      while (queues.urgent.size > 0) send('urgent')
       block()
       throwFailure()
     },
-    get pending() {
-      const files = sent.reduce((sum, batch) => sum + batch.length, waiting.size + urgent.size)
-      return files + (names === 'wanted' || names === 'sent' ? 1 : 0)
+    pending(lowest) {
+      const included = SOURCE_PRIORITIES.slice(0, SOURCE_PRIORITIES.indexOf(lowest) + 1)
+      const batches = sent.filter(({ priority }) => included.includes(priority)).map(({ files }) => files)
+      const files = [...included.map((priority) => queues[priority]), ...batches]
+      const isAddingNames = lowest === 'normal' && (names === 'wanted' || names === 'sent')
+      return files.reduce((sum, { size }) => sum + size, isAddingNames ? 1 : 0)
     },
     get indexed() {
       return indexed
@@ -109,9 +117,17 @@ export function createThreadIndexer(
     },
   }
 
-  function send(files: SourceFile[], isUrgent: boolean) {
-    sent.push(files)
-    post({ files, withNames: isUrgent || names === 'sent' || names === 'added', isUrgent })
+  function isWaiting(id: number): boolean {
+    return [...Object.values(queues), ...sent.map(({ files }) => files)].some((files) => files.has(id))
+  }
+
+  /** Sends the next batch of files with this priority. */
+  function send(priority: SourcePriority) {
+    const files = take(queues[priority], FILES_PER_BATCH)
+    const isUrgent = priority === 'urgent'
+    sent.push({ files, priority })
+    const withNames = isUrgent || names === 'sent' || names === 'added'
+    post({ files: [...files.values()], withNames, isUrgent })
   }
 
   function post(message: SourceThreadMessage) {
@@ -122,12 +138,15 @@ export function createThreadIndexer(
   /** Waits until the thread has handled all messages. It ends the batches that aren't urgent. */
   function block() {
     Atomics.store(state, IS_URGENT, 1)
-    for (let count = Atomics.load(state, HANDLED); count < messages; count = Atomics.load(state, HANDLED)) {
-      if (Atomics.wait(state, HANDLED, count, BLOCK_TIMEOUT_MS) === 'timed-out') {
-        throw new Error('the thread that indexes source code does not respond')
+    try {
+      for (let count = Atomics.load(state, HANDLED); count < messages; count = Atomics.load(state, HANDLED)) {
+        if (Atomics.wait(state, HANDLED, count, BLOCK_TIMEOUT_MS) === 'timed-out') {
+          throw new Error('the thread that indexes source code does not respond')
+        }
       }
+    } finally {
+      Atomics.store(state, IS_URGENT, 0)
     }
-    Atomics.store(state, IS_URGENT, 0)
     for (let reply = receiveMessageOnPort(port); reply; reply = receiveMessageOnPort(port)) {
       receive(reply.message as SourceThreadReply)
     }
@@ -139,8 +158,12 @@ export function createThreadIndexer(
     if (task === 'names') names = error ? 'wanted' : 'added'
     else {
       indexed += count
-      // The next `flush` sends the others again.
-      for (const file of sent.shift()!.slice(count)) if (!urgent.has(file.id)) waiting.set(file.id, file)
+      const { files, priority } = sent.shift()!
+      // The next `flush` sends the others again, except for those that have been requested anew.
+      for (const file of [...files.values()].slice(count)) {
+        // Urgent files come back only after an error, which also ends the request that waits for them.
+        if (!isWaiting(file.id)) queues[priority === 'urgent' ? 'high' : priority].set(file.id, file)
+      }
     }
     wake()
   }
@@ -157,11 +180,12 @@ export function createThreadIndexer(
   }
 }
 
-function take(files: Map<number, SourceFile>, count: number): SourceFile[] {
-  const taken: SourceFile[] = []
-  for (const file of files.values()) {
-    files.delete(file.id)
-    if (taken.push(file) === count) break
+function take(files: Files, count: number): Files {
+  const taken: Files = new Map()
+  for (const [id, file] of files) {
+    if (taken.size === count) break
+    files.delete(id)
+    taken.set(id, file)
   }
   return taken
 }

@@ -42,11 +42,15 @@ export function* addPartNames(run: Run): Steps {
 }
 
 /**
- * Requests the source code of every file to be indexed whose version there differs from the one in `files`. An earlier
- * run ended before it was.
+ * Requests the source code of every file to be indexed whose version there differs from the one in `files`, and the
+ * source code of removed files to be deleted. An earlier run ended before it was.
  */
 export function* updateMissingSources(run: Run): Steps {
-  const { db } = run.index
+  const { db, sources } = run.index
+  const removed = db.prepare<[], number>(
+    'SELECT file_id FROM source_files WHERE file_id NOT IN (SELECT id FROM files)',
+  )
+  for (const id of removed.pluck().all()) if (!sources.isWaiting(id)) run.writer.removeFile(id)
   const missing = db.prepare<[number, number], { id: number; name: string; code: Code; path: string }>(
     `SELECT f.id, f.name, f.code, path FROM files f JOIN folders ON folders.id = folder_id
      LEFT JOIN source_files s ON s.file_id = f.id
@@ -56,7 +60,7 @@ export function* updateMissingSources(run: Run): Steps {
   const last = db.prepare<[], number>('SELECT coalesce(max(id), 0) FROM files').pluck().get()!
   for (let first = 1; first <= last; first += FILES_PER_STEP) {
     for (const { id, name, code, path } of missing.all(first, first + FILES_PER_STEP - 1)) {
-      updateSource(run, { id, name, folder: { path } }, code)
+      if (!sources.isWaiting(id)) updateSource(run, { id, name, folder: { path } }, code)
     }
     yield
   }

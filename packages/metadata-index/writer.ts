@@ -82,7 +82,7 @@ export function createIndexWriter({ db, sources }: WritableIndex) {
       for (const clear of clearContents) clear.run(id)
       deleteElement.run(id)
       deleteFile.run(id)
-      sources.update({ id, path: null, isEscaped: false }, false)
+      sources.update({ id, path: null, isEscaped: false }, 'normal')
     },
 
     /** Deletes all rows derived from the file's content, except its source code. */
