@@ -324,13 +324,14 @@ export function createIndexRequests({
   }
 
   function markComplete({ index, root }: Run) {
+    // Syncs both files to disk. After a power failure, a complete index could otherwise lack words of the source code.
+    checkpointWal(index)
     tier4Complete = true
     writeFingerprint(index, root)
   }
 
-  function announceStored({ index, dbPath }: Run) {
+  function announceStored({ dbPath }: Run) {
     if (!dbPath) return
-    checkpointWal(index)
     const megabytes = (indexSize(dbPath) / 2 ** 20).toFixed(1)
     post({ type: 'index-persisted', dbPath, megabytes })
   }

@@ -133,7 +133,7 @@ export function writeFingerprint(index: IndexHandle, root: string): void {
   writeMeta(index, 'root', resolve(root))
 }
 
-/** Moves the pages in the WAL into the main file, where they are read faster. */
+/** Moves the pages in the WALs into the main files, where they are safe from a power failure and read faster. */
 export function checkpointWal({ db }: IndexHandle): void {
   db.pragma('wal_checkpoint(PASSIVE)')
 }
