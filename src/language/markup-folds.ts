@@ -2,7 +2,9 @@
 const MARKUP =
   /<!\[CDATA\[[\s\S]*?(?:\]\]>|$)|<!--[\s\S]*?(?:-->|$)|<(\/?)([\w:.-]+)(?![\w:.-])[^<>]*?(\/?)>/g
 /** How far up the stack of open elements an end tag looks for its start tag. */
-const MAX_UNCLOSED = 100
+const MAX_UNCLOSED = 30
+/** A text with more nested elements is damaged. Reading on would take long and find nothing. */
+const MAX_DEPTH = 1000
 
 interface OpenElement {
   name: string
@@ -35,9 +37,10 @@ function scanElements(text: string, onClosed?: (line: number, endLine: number) =
       if (!markup.endsWith(markup.startsWith('<!--') ? '-->' : ']]>')) return []
     } else if (isEmpty) {
       // An empty element has no content.
-    } else if (!slash) open.push({ name, line })
-    // Skip unclosed elements so that the enclosing ones still fold correctly.
-    else if (open.slice(-MAX_UNCLOSED).some((element) => element.name === name)) {
+    } else if (!slash) {
+      if (open.push({ name, line }) > MAX_DEPTH) return []
+    } else if (open.slice(-MAX_UNCLOSED).some((element) => element.name === name)) {
+      // Unclosed elements are skipped, so that the enclosing ones still fold correctly.
       let element = open.pop()!
       while (element.name !== name) element = open.pop()!
       onClosed?.(element.line, line)
