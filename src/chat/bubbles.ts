@@ -2,8 +2,8 @@ import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import attachIcon from '@vscode/codicons/src/icons/attach.svg?raw'
 import type { ChatFailure } from '../../host/chat/channels'
 import { bridge } from '../bridge'
+import { runInFrames } from '../dom/frame-steps'
 import { h } from '../dom/h'
-import { oncePerFrame } from '../dom/once-per-frame'
 import { toolButton } from '../widgets/buttons'
 import { createIcon } from '../widgets/icon'
 import { createMarkdownRenderer } from './markdown-renderer'
@@ -18,60 +18,61 @@ export function createUserBubble(text: string, tag: string | null): HTMLElement 
   return bubble
 }
 
-/** The characters that a frame adds to a reply. Drawing a megabyte at once would block the page for a second. */
-const CHARACTERS_PER_FRAME = 10_000
+/** The characters that a step adds to a reply. Drawing a megabyte at once would block the page for seconds. */
+const STEP_LENGTH = 2000
 
-/** A reply that is drawn at most once per frame until `finish` is called. */
+/** A reply that is drawn in frames, a long one over several. */
 export function createAssistantBubble(list: MessageList, initialText = '') {
   let text = initialText
   let shownLength = 0
-  let finalLength = 0
+  let isStreaming = true
+  let isDrawing = false
   const cursor = h('span', { className: 'chat-stream-cursor', ariaHidden: 'true' }, '▍')
   const element = h('div', { className: 'chat-bubble chat-assistant chat-md chat-streaming' }, cursor)
   const renderMarkdown = createMarkdownRenderer(element)
-
-  const flushStreamedText = oncePerFrame(() => {
-    if (!cursor.isConnected) return
-    render()
-    const lastLine = element.querySelector(
-      ':scope > :last-child:is(.chat-md-p, .chat-md-h), :scope > :last-child > li:last-child',
-    )
-    const cursorParent = lastLine ?? element
-    cursorParent.append(cursor)
-    list.follow()
-    if (shownLength < text.length) flushStreamedText()
-  })
-  const drawRest = oncePerFrame(() => {
-    complete()
-    list.follow()
-  })
 
   return {
     element,
     append(token: string) {
       text += token
-      flushStreamedText()
+      draw()
     },
-    /** Draws the rest, a very long one over several frames, and returns the whole text. */
+    /** Returns the whole text. */
     finish() {
+      isStreaming = false
       element.classList.remove('chat-streaming')
-      complete()
+      cursor.remove()
+      draw()
       return text
     },
   }
 
-  function complete() {
-    render()
-    if (shownLength < text.length) drawRest()
-    else if (text.trim()) element.append(createArtifactButton(text, list))
+  function draw() {
+    if (isDrawing) return
+    isDrawing = true
+    runInFrames(() => {
+      isDrawing = drawStep()
+      return isDrawing
+    })
   }
 
-  function render() {
+  /** Returns whether there is more to draw. */
+  function drawStep() {
+    // The chat has been replaced.
+    if (!element.isConnected) return false
+    shownLength = Math.min(shownLength + STEP_LENGTH, text.length)
     cursor.remove()
-    // A single long block is drawn again as a whole, so it grows faster.
-    shownLength += Math.max(CHARACTERS_PER_FRAME, shownLength - finalLength)
-    shownLength = Math.min(shownLength, text.length)
-    finalLength = renderMarkdown(text.slice(0, shownLength))
+    renderMarkdown(text.slice(0, shownLength))
+    const isComplete = shownLength === text.length
+    if (isStreaming) {
+      const lastLine = element.querySelector(
+        ':scope > :last-child:is(.chat-md-p, .chat-md-h), :scope > :last-child > li:last-child',
+      )
+      const cursorParent = lastLine ?? element
+      cursorParent.append(cursor)
+    } else if (isComplete && text.trim()) element.append(createArtifactButton(text, list))
+    list.follow()
+    return !isComplete
   }
 }
 

@@ -18,7 +18,11 @@ const state: ChatState = {
 }
 const texts = (selector: string) => page.$$eval(selector, (all) => all.map((element) => element.textContent))
 const inputValue = () => page.$eval('textarea#chat-input', (input) => input.value)
-const stream = (event: ChatTurnEvent, requestId = 'r') => host.push('chat.onStream', { ...event, requestId })
+const stream = async (event: ChatTurnEvent, requestId = 'r') => {
+  await host.push('chat.onStream', { ...event, requestId })
+  // Replies are drawn in the next frame.
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+}
 const done = () => stream({ type: 'done', finishReason: 'stop' })
 const send = (prompt: string) => page.type('#chat-input', `${prompt}\n`)
 
@@ -79,9 +83,11 @@ test('draws a reply in the same way however it arrives, and a very long one to i
 
   await send('c')
   const words = `${'word '.repeat(10)}\n\n`.repeat(2000)
-  await stream({ type: 'token', text: `${words}**end**` })
+  const code = `${'if (a)\n'.repeat(8000)}${'b'.repeat(30_000)}`
+  await stream({ type: 'token', text: `${words}\`\`\`xpp\n${code}\n\`\`\`\n**end**` })
   await done()
   await expect.poll(() => texts('.chat-assistant strong')).toEqual(['end'])
+  expect((await texts('.chat-code-pre')).at(-1) === code).toBe(true)
   expect((await texts('.chat-md-p')).filter((text) => text === 'word '.repeat(10))).toHaveLength(2000)
 })
 

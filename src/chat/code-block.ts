@@ -6,16 +6,19 @@ import { type CodeToken, tokenizeXppForChat } from './xpp-highlight'
 
 const CODE_COLLAPSE_LINES = 24
 const COPY_FEEDBACK_MS = 1200
-/** Longer code is shown without colors, which take an element for each word. */
-const MAX_COLORED_LENGTH = 100_000
-/** Code is drawn in chunks of this many lines, so that a growing block lays out only its last chunk again. */
+/** The rest of longer code is shown without colors, which take an element for each word. */
+const MAX_COLORED_LENGTH = 50_000
+/** Code is drawn in chunks, so that a growing block lays out only its last chunks again. A longer line is broken. */
 const CHUNK_LINES = 50
+const CHUNK_LENGTH = 10_000
 
 /** A fenced code block whose code can grow while the user copies or expands it. */
 export function createCodeBlock(lang: string | null) {
   let code = ''
-  let lineCount = 0
   let expanded = false
+  /** The chunks that no longer change. */
+  let done = { chunks: 0, length: 0, lines: 0 }
+  let lineCount = 0
 
   const copyButton = toolButton('Copy', {
     className: 'chat-code-copy',
@@ -48,11 +51,24 @@ export function createCodeBlock(lang: string | null) {
 
   return {
     element,
+    /** The code may only grow between calls, apart from the start of a closing fence. */
     show(newCode: string) {
       code = newCode
-      lineCount = code.split('\n').length
-      const isColored = (lang === 'xpp' || lang === 'x++') && code.length <= MAX_COLORED_LENGTH
-      showChunks(splitIntoChunks(isColored ? tokenizeXppForChat(code) : [{ text: code }]))
+      const coloredLength = lang === 'xpp' || lang === 'x++' ? Math.min(code.length, MAX_COLORED_LENGTH) : 0
+      if (done.length < coloredLength) done = { chunks: 0, length: 0, lines: 0 }
+      const colored = done.length === 0 ? tokenizeXppForChat(code.slice(0, coloredLength)) : []
+      const plain = { text: code.slice(Math.max(done.length, coloredLength)) }
+      const chunks = splitIntoChunks([...colored, plain])
+      showChunks(
+        chunks.map(({ tokens }) => tokens),
+        done.chunks,
+      )
+      lineCount = done.lines + 1
+      for (const [index, { length, lines }] of chunks.entries()) {
+        lineCount += lines
+        if (index >= chunks.length - 2) continue
+        done = { chunks: done.chunks + 1, length: done.length + length, lines: done.lines + lines }
+      }
       updateFolding()
     },
   }
@@ -75,18 +91,30 @@ export function createCodeBlock(lang: string | null) {
   }
 }
 
-function splitIntoChunks(tokens: CodeToken[]) {
-  const chunks: CodeToken[][] = [[]]
-  let lines = 0
+interface Chunk {
+  tokens: CodeToken[]
+  length: number
+  lines: number
+}
+
+function splitIntoChunks(tokens: CodeToken[]): Chunk[] {
+  let chunk: Chunk = { tokens: [], length: 0, lines: 0 }
+  const chunks = [chunk]
   for (const { text, cls } of tokens) {
     let start = 0
-    for (let end = text.indexOf('\n') + 1; end > 0; end = text.indexOf('\n', end) + 1) {
-      if (++lines % CHUNK_LINES !== 0) continue
-      chunks.at(-1)!.push({ text: text.slice(start, end), cls })
-      chunks.push([])
-      start = end
+    for (let at = 0; at < text.length; ) {
+      const lineEnd = text.indexOf('\n', at) + 1 || text.length
+      const end = Math.min(lineEnd, at + CHUNK_LENGTH - chunk.length)
+      chunk.length += end - at
+      if (text[end - 1] === '\n') chunk.lines++
+      at = end
+      if (chunk.lines < CHUNK_LINES && chunk.length < CHUNK_LENGTH) continue
+      chunk.tokens.push({ text: text.slice(start, at), cls })
+      chunk = { tokens: [], length: 0, lines: 0 }
+      chunks.push(chunk)
+      start = at
     }
-    chunks.at(-1)!.push({ text: text.slice(start), cls })
+    if (start < text.length) chunk.tokens.push({ text: text.slice(start), cls })
   }
   return chunks
 }

@@ -4,8 +4,10 @@ import { createCodeBlock } from './code-block'
 import { type Block, parseMarkdownBlocks, plainBlocks, type Span } from './markdown'
 import { createChildPatcher, type ItemView } from './patch-children'
 
-/** The rest of a reply is shown without formatting: with more elements, every layout would block the page. */
-const MAX_ELEMENTS = 20_000
+/** The rest is shown without formatting: with more elements outside of code, every layout would block the page. */
+const MAX_ELEMENTS = 5000
+/** Lower blocks are laid out quickly, and there can be thousands of them. */
+const MIN_SKIPPED_HEIGHT = 300
 const PLAIN_NOTICE: Block = {
   kind: 'paragraph',
   spans: [{ kind: 'italic', text: 'The rest of this long reply is shown without formatting.' }],
@@ -13,28 +15,43 @@ const PLAIN_NOTICE: Block = {
 
 /**
  * Returns a function that shows markdown in `bubble`. The text may only grow between calls, so that each call parses and
- * draws only its last blocks. It returns the length of the text that is final.
+ * draws only its last blocks.
  */
-export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => number {
-  const showBlocks = createChildPatcher(bubble, createBlockView)
-  const elements = bubble.getElementsByTagName('*')
+export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => void {
+  const showBlocks = createChildPatcher(bubble, createBlockView, keyOfBlock)
   let finalBlocks = 0
   let finalLength = 0
+  let finalElements = 0
   let isPlain = false
   return (text) => {
-    const offsets: number[] = []
-    if (!isPlain && elements.length > MAX_ELEMENTS) {
+    if (!isPlain && finalElements > MAX_ELEMENTS) {
       isPlain = true
       showBlocks([PLAIN_NOTICE], finalBlocks++)
     }
+    const offsets: number[] = []
     const blocks = (isPlain ? plainBlocks : parseMarkdownBlocks)(text.slice(finalLength), offsets)
     showBlocks(blocks, finalBlocks)
     // The last line can still become an item of the list before it.
     const added = Math.max(0, blocks.length - 2)
-    finalBlocks += added
+    for (const end = finalBlocks + added; finalBlocks < end; finalBlocks++) {
+      const block = bubble.children[finalBlocks] as HTMLElement
+      finalElements += 1 + block.querySelectorAll(':not(code *)').length
+      skipLayoutWhileHidden(block)
+    }
     finalLength += offsets[added] ?? 0
-    return finalLength
   }
+}
+
+/** With a long reply, each change of the panel's width would otherwise take a second. */
+function skipLayoutWhileHidden(block: HTMLElement) {
+  if (block.offsetHeight < MIN_SKIPPED_HEIGHT) return
+  block.style.containIntrinsicHeight = `auto ${block.offsetHeight}px`
+  block.style.contentVisibility = 'auto'
+}
+
+/** A block of code can be long, and converting it to JSON takes longer than comparing it. */
+function keyOfBlock(block: Block) {
+  return block.kind === 'code' ? `${block.lang}\n${block.code}` : JSON.stringify(block)
 }
 
 function createBlockView(block: Block): ItemView<Block> {

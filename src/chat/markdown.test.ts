@@ -30,6 +30,11 @@ test('splits blocks, and runs an unclosed fence to the end', () => {
   ])
 })
 
+test('a long list continues in another block with the next number', () => {
+  const lines = Array.from({ length: 501 }, (_, index) => `${index + 1}. a`)
+  expect(parseMarkdownBlocks(lines.join('\n'))).toMatchObject([{ start: 1 }, { start: 501 }])
+})
+
 test.each([
   ['SELECT Cust a1 1.5 "b\\"" // c', '<kw SELECT> <type Cust> a1 <num 1.5> <str "b\\""> <com // c>'],
   ['/* a\n*/ /* if " 2', '<com /* a\n*/> /* <kw if> " <num 2>'],

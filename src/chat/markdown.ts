@@ -19,62 +19,84 @@ const PARAGRAPH_ENDS = [/^\s*$/, FENCE, HEADING, BULLET_ITEM, ORDERED_ITEM]
 /** Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker. */
 const MARKED = /`[^`\n]*`|\[|\*\*[^*\n]+\*\*|\*[^*\n]+\*|(?<![\p{L}\p{N}_])(__?)[^_\n]+\1(?![\p{L}\p{N}_])/gu
 
-/** A longer paragraph or bullet list continues in another block, so that a growing one isn't drawn again as a whole. */
+/** A longer paragraph or list continues in another block, so that a growing one isn't drawn again as a whole. */
 const MAX_BLOCK_LENGTH = 10_000
+const MAX_BLOCK_LINES = 500
+/** The rest of a paragraph or item with more spans is plain text, because each span costs time in every layout. */
+const MAX_SPANS = 500
 
 /** `offsets` receives the start of each block. */
 export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block[] {
-  const lines = text.split('\n')
   const blocks: Block[] = []
-  let index = 0
-  let offset = 0
+  let at = 0
 
-  function takeWhile(belongs: (line: string) => boolean) {
-    const start = index
-    while (index < lines.length && belongs(lines[index]!)) offset += lines[index++]!.length + 1
-    return lines.slice(start, index)
+  const nextLine = () => text.slice(at, lineEndAfter(text, at))
+
+  /** Returns the lines from the one at `start` on, as far as they belong to its block. */
+  function takeLines(start: number, belongs: (line: string) => boolean) {
+    const lines = [text.slice(start, at - 1)]
+    while (at < text.length && lines.length < MAX_BLOCK_LINES) {
+      const line = nextLine()
+      if (at + line.length - start > MAX_BLOCK_LENGTH || !belongs(line)) break
+      lines.push(line)
+      at += line.length + 1
+    }
+    return lines
   }
 
-  while (index < lines.length) {
-    const line = lines[index++]!
-    const start = offset
-    const fits = (next: string) => offset + next.length - start <= MAX_BLOCK_LENGTH
-    offset += line.length + 1
+  while (at < text.length) {
+    const start = at
+    const line = nextLine()
+    at += line.length + 1
     if (!line.trim()) continue
     offsets.push(start)
+    if (line.length > MAX_BLOCK_LENGTH) {
+      at = start + MAX_BLOCK_LENGTH
+      blocks.push({ kind: 'paragraph', spans: parseMarkdownInline(text.slice(start, at)) })
+      continue
+    }
     const fence = FENCE.exec(line)
     const [, marks, title = ''] = HEADING.exec(line) ?? []
     const marker = [BULLET_ITEM, ORDERED_ITEM].find((item) => item.test(line))
     if (fence) {
-      const code = takeWhile((next) => !FENCE.test(next)).join('\n')
-      blocks.push({ kind: 'code', lang: fence[1] || null, code })
-      offset += (lines[index++]?.length ?? 0) + 1
+      const end = closingFence(text, at)
+      blocks.push({ kind: 'code', lang: fence[1] || null, code: text.slice(at, Math.max(at, end - 1)) })
+      at = lineEndAfter(text, end) + 1
     } else if (marks) {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
-      // Numbers would start again in another block.
-      const belongs = (next: string) => marker.test(next) && (marker === ORDERED_ITEM || fits(next))
-      const itemLines = [line, ...takeWhile(belongs)]
+      const lines = takeLines(start, (next) => marker.test(next))
       const number = marker === ORDERED_ITEM ? Number(/\d{1,9}/.exec(line)) : null
-      const items = itemLines.map((item) => parseMarkdownInline(item.replace(marker, '')))
+      const items = lines.map((item) => parseMarkdownInline(item.replace(marker, '')))
       blocks.push({ kind: 'list', start: number, items })
-    } else if (line.length > MAX_BLOCK_LENGTH) {
-      lines[--index] = line.slice(MAX_BLOCK_LENGTH)
-      offset = start + MAX_BLOCK_LENGTH
-      blocks.push({ kind: 'paragraph', spans: parseMarkdownInline(line.slice(0, MAX_BLOCK_LENGTH)) })
     } else {
-      const rest = takeWhile((next) => fits(next) && !PARAGRAPH_ENDS.some((end) => end.test(next)))
-      blocks.push({ kind: 'paragraph', spans: parseMarkdownInline([line, ...rest].join('\n')) })
+      const lines = takeLines(start, (next) => !PARAGRAPH_ENDS.some((end) => end.test(next)))
+      blocks.push({ kind: 'paragraph', spans: parseMarkdownInline(lines.join('\n')) })
     }
   }
   return blocks
 }
 
+function lineEndAfter(text: string, offset: number) {
+  const end = text.indexOf('\n', offset)
+  return end < 0 ? text.length : end
+}
+
+/** Returns the start of the line that closes the code at `start`, or a position after the text if there is none. */
+function closingFence(text: string, start: number) {
+  for (let at = text.indexOf('\n```', start - 1); at >= 0; at = text.indexOf('\n```', at + 1))
+    if (FENCE.test(text.slice(at + 1, lineEndAfter(text, at + 1)))) return at + 1
+  return text.length + 1
+}
+
+/** Short, because a growing block is drawn again as a whole. */
+const PLAIN_BLOCK_LENGTH = 2000
+
 /** Returns the text as paragraphs without any markup, split between lines. */
 export function plainBlocks(text: string, offsets: number[]): Block[] {
   const blocks: Block[] = []
   for (let start = 0, end = 0; start < text.length; start = end) {
-    end = start + MAX_BLOCK_LENGTH
+    end = start + PLAIN_BLOCK_LENGTH
     const lineEnd = end < text.length ? text.lastIndexOf('\n', end - 1) : -1
     if (lineEnd > start) end = lineEnd + 1
     offsets.push(start)
@@ -88,7 +110,7 @@ export function parseMarkdownInline(text: string): Span[] {
   const findLinkEnd = createLinkScanner(text)
   let plainStart = 0
   MARKED.lastIndex = 0
-  for (let match = MARKED.exec(text); match; match = MARKED.exec(text)) {
+  for (let match = MARKED.exec(text); match && spans.length < MAX_SPANS; match = MARKED.exec(text)) {
     const end = match[0] === '[' ? findLinkEnd(match.index) : MARKED.lastIndex
     if (end === undefined) continue
     if (match.index > plainStart) spans.push({ kind: 'text', text: text.slice(plainStart, match.index) })
