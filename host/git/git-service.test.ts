@@ -284,6 +284,22 @@ test('a killed discard is completed, except for later edits and outside the work
   expect(readdirSync(outside, { recursive: true }).sort()).toEqual(['kept', 'linked', join('linked', 'kept')])
 })
 
+test('a prepared journal changes nothing outside the repository folder', async () => {
+  const outside = tempFolder({ kept: '', 'linked/kept': '' })
+  const repo = tempRepo({ a: 'a' })
+  const prepare = (restored: string[], removed: string[]) =>
+    repo.write({ '.git/tarnforge-discard/journal.json': JSON.stringify({ restored, removed }) })
+
+  prepare(['kept'], [])
+  symlinkSync(join(outside, 'linked'), join(repo.root, '.git/tarnforge-discard/restored'), 'junction')
+  await git.gitStatus(repo.root)
+  repo.git('config', 'core.worktree', outside)
+  prepare([], ['kept'])
+  await git.gitStatus(repo.root)
+  expect(readdirSync(outside, { recursive: true }).sort()).toEqual(['kept', 'linked', join('linked', 'kept')])
+  expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-discard')
+})
+
 test('the locks of a killed process are removed, those of a running one are respected', async () => {
   const repo = tempRepo({ a: 'a' })
   const lockFor = (owner: number | string) => {

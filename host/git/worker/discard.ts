@@ -50,7 +50,7 @@ export function finishInterruptedDiscard(repo: Repository): void {
       journal,
       (path) =>
         staysInside(workTreePath(repo, '.'), path) &&
-        staysInside(join(folder, RESTORED), path) &&
+        staysInside(repo.path(), posix.join(DISCARD_FOLDER, RESTORED, path)) &&
         (statInWorkTree(repo, path)?.mtimeMs ?? 0) <= started,
     )
   }

@@ -9,9 +9,9 @@ import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { checkout, deleteBranch, listBranches, readLog } from './branches'
 import { discard, finishInterruptedDiscard } from './discard'
-import { ownRepository, releaseRepository } from './interrupted-change'
+import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
 import { mergeState } from './merge-state'
-import { currentBranch } from './repository'
+import { currentBranch, hasOwnFiles } from './repository'
 import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
@@ -27,6 +27,7 @@ export const runGitMethod: CallGit = (method, args) => methods[method](args)
 async function open(top: string) {
   const repo = await openRepository(top, { noSearch: true })
   if (await releaseRepository(repo)) {
+    if (!hasOwnFiles(repo, top)) dropJournals(repo)
     undoInterruptedSwitch(repo)
     finishInterruptedDiscard(repo)
   }

@@ -59,6 +59,15 @@ export async function releaseRepository(repo: Repository): Promise<boolean> {
 }
 
 /**
+ * Removes the journals without repairing anything. Where the files are in another folder than the repository, a
+ * prepared journal could otherwise change any file of the user.
+ */
+export function dropJournals(repo: Repository): void {
+  for (const name of [SWITCH_FOLDER, DISCARD_FOLDER])
+    rmSync(join(repo.path(), name), { recursive: true, force: true, maxRetries: 3 })
+}
+
+/**
  * Whether a journal's path stays inside the folder. A repository can come from anywhere, with a prepared journal whose
  * paths lead out of it, also through links.
  */

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, type Stats } from 'node:fs'
+import { existsSync, lstatSync, realpathSync, type Stats } from 'node:fs'
 import { join, posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -54,6 +54,12 @@ export function entryFinder(repo: Repository, top: Tree): (path: string) => Tree
 /** Returns the path on disk of a repository-relative path. */
 export function workTreePath(repo: Repository, path: string): string {
   return join(repo.workdir() ?? repo.path(), path)
+}
+
+/** Whether the working tree is the folder `top`. The setting `core.worktree` can name any other folder. */
+export function hasOwnFiles(repo: Repository, top: string): boolean {
+  const workTree = workTreePath(repo, '.')
+  return existsSync(workTree) && realpathSync.native(workTree) === realpathSync.native(top)
 }
 
 /** Returns undefined if nothing is at the path. Links are not followed. */
