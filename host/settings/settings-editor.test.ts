@@ -76,6 +76,17 @@ test.each<[string, unknown, string]>([
   expect(stored).toEqual({})
 })
 
+test('a setting that cannot be written is refused with the reason', () => {
+  const update = () => {
+    throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  }
+  const editor = createSettingsEditor({ path: '', load: () => ({}), update })
+  expect(editor.set('autoSave', true)).toEqual({
+    ok: false,
+    reason: 'could not save "autoSave": the disk is full',
+  })
+})
+
 test('a number stays within its bounds', () => {
   const entry: SettingsSchemaEntry = {
     ...findSettingSchema('autoSave')!,

@@ -8,7 +8,7 @@ import type { SettingsFile } from './settings-file'
 /** The page's access to the settings: it can change only declared keys, and never reads secrets. */
 interface SettingsEditor {
   get(): SettingsEditorSnapshot
-  /** The value null removes the key. Throws when the file can't be written. */
+  /** The value null removes the key. */
   set(key: string, value: unknown): IpcResult<{ snapshot: SettingsEditorSnapshot }>
 }
 
@@ -61,10 +61,14 @@ export function createSettingsEditor(
         value === null || (entry.blankClears && typeof value === 'string' && value.trim() === '')
       const refusal = removes ? undefined : validationError(entry, value)
       if (refusal) return refuse(refusal)
-      file.update((settings) => {
-        if (removes) delete settings[key]
-        else settings[key] = value
-      })
+      try {
+        file.update((settings) => {
+          if (removes) delete settings[key]
+          else settings[key] = value
+        })
+      } catch (error) {
+        return refuse(`could not save "${key}": ${messageOf(error)}`)
+      }
       return { ok: true, snapshot: get() }
     },
   }

@@ -135,3 +135,14 @@ test('without a repository, the panel shows that of the metadata root, else a si
   await click('#git-init-button')
   await expect.poll(() => callsOf('git.init')).toEqual([['git.init', '/project']])
 })
+
+test('auto-fetch that cannot be switched stays as it is, with the reason', async () => {
+  await page.evaluate(() => {
+    answers['gitRemote.setAutoFetch'] = () => Promise.reject(new Error('the disk is full'))
+  })
+  await click('#git-remote-autofetch-box')
+  await expect.poll(() => textOf('#git-remote-error-text')).toBe('the disk is full')
+  expect(await page.$eval('#git-remote-autofetch-box', (box) => (box as HTMLInputElement).checked)).toBe(
+    false,
+  )
+})

@@ -1,3 +1,4 @@
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { RemoteCommit, RemoteFailureKind, RemoteOp, RemoteState } from '../../host/git-remote/channels'
@@ -44,7 +45,7 @@ export function createGitRemotePanel(): GitRemotePanel {
   )
   const autoFetch = createCheckboxField('Auto-fetch every 3 min', {
     id: 'git-remote-autofetch-box',
-    onchange: () => void gitRemote.setAutoFetch(autoFetch.control.checked).then(showPrefs, reportUnexpected),
+    onchange: () => void switchAutoFetch(),
   })
   autoFetch.element.id = 'git-remote-autofetch'
   autoFetch.element.title = 'Starts once you have fetched, pulled or pushed here yourself'
@@ -110,6 +111,16 @@ export function createGitRemotePanel(): GitRemotePanel {
 
   function showPrefs(prefs: { autoFetch: boolean }) {
     autoFetch.control.checked = prefs.autoFetch
+  }
+
+  async function switchAutoFetch() {
+    const enabled = autoFetch.control.checked
+    try {
+      showPrefs(await gitRemote.setAutoFetch(enabled))
+    } catch (error) {
+      showPrefs({ autoFetch: !enabled })
+      showError('Auto-fetch could not be switched', messageOf(error))
+    }
   }
 
   function showState(state: RemoteState) {
