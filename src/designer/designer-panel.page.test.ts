@@ -161,6 +161,7 @@ test('a new element is selected and ready for its name, and after Enter the next
 test('an issue leads to the property that it is about', async () => {
   const issue = { severity: 'warning', code: 'no-help', message: 'B has no help text' } as const
   await openPanel({ ...stateWith(['A', 'B']), issues: [{ ...issue, nodeId: 'B', propertyKey: 'Help' }] })
+  await page.click('.designer-inspector summary')
   await page.focus(ISSUES)
   await page.keyboard.press('Enter')
   await page.waitForSelector('[data-key=Help] input:focus')

@@ -63,6 +63,8 @@ export function createInspectorView(session: DesignerPanelSession) {
 
   function focusEditor(key: string) {
     const row = grid.element.querySelector(`[data-key="${CSS.escape(key)}"]`)
+    const section = row?.closest('details')
+    if (section) section.open = true
     const editor = row?.querySelector<HTMLElement>('input, select')
     editor?.focus()
     if (editor instanceof HTMLInputElement) editor.select()
