@@ -340,6 +340,14 @@ test.each<[string, Partial<BuildRequest>, unknown[], string]>([
   expect(build.deps.staleness.recordFullCompile).not.toHaveBeenCalled()
 })
 
+test('a package counts as partly compiled until a whole compile succeeds', async () => {
+  const build = setUp()
+  await build.buildRun({ modules: ['C'], elements: { projectName: 'P', refs: [TABLE] } })
+  expect(build.isPartlyCompiled('C')).toBe(true)
+  await build.buildRun({ modules: ['C'] })
+  expect(build.isPartlyCompiled('C')).toBe(false)
+})
+
 test('an incremental compile can succeed and still ask for a full one', async () => {
   const message = "Class 'K' has not been successfully compiled since it was last changed."
   const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...WARNING, message }] }) })

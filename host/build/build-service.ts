@@ -35,6 +35,8 @@ export interface BuildService {
   buildRun(request: BuildRequest): Promise<BuildState>
   /** Does nothing when idle. */
   cancel(): void
+  /** Whether the package's last compile was limited to a project's elements; other changes are not in its output. */
+  isPartlyCompiled(module: string): boolean
   /** Adds a tool's output to the build's output and to the log. */
   toolOutput(text: string): void
 }
@@ -77,6 +79,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     log: deps.log,
     registry: deps.operations,
   })
+  const partlyCompiled = new Set<string>()
   const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
   let state: BuildState = {
     building: false,
@@ -217,7 +220,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
           entry.status = 'active'
           update({ module: entry.module })
           if (queue.extended) emitState()
-          await buildPackage({ ...queue, entry, deadline, elementArgs: elementArgsOf(entry.module) })
+          const elementArgs = elementArgsOf(entry.module)
+          await buildPackage({ ...queue, entry, deadline, elementArgs })
+          if (elementArgs.length > 0) partlyCompiled.add(entry.module)
+          else if (entry.stages[0]?.status === 'succeeded') partlyCompiled.delete(entry.module)
           update({ diagnostics: queue.findings.diagnostics() })
           if (queue.extended) update({ tasks: queue.findings.tasks() })
         }
@@ -291,6 +297,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       output.loggedLine(`build cancelled by user (${module})`, `build cancelled by user: ${module}`)
       operation.cancel(module)
     },
+    isPartlyCompiled: (module) => partlyCompiled.has(module),
     toolOutput: output.tool,
   }
 }

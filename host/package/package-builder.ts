@@ -25,6 +25,8 @@ export interface PackageOptions {
   onProgress?(message: string): void
   /** Returns the error count of the model's last compile, if that is known. */
   buildOutcome?(model: string): { errors: number } | undefined
+  /** Whether the model's last compile was limited to a project's elements. */
+  isPartlyCompiled?(model: string): boolean
   /** Whether a build of the model has been running at any time since packaging began. */
   overlapsBuild?(model: string): boolean
   signal?: AbortSignal
@@ -51,6 +53,11 @@ export async function createDeployablePackage(
     const serviceFolder = await cloneTemplate(template, staging, warnings)
     for (const model of models) {
       const target = join(serviceFolder, 'Packages', model)
+      if (options.isPartlyCompiled?.(model)) {
+        warnings.push(
+          `model ${model}: the last build compiled only the elements of a project — build the whole model if others have changed`,
+        )
+      }
       const files = await stagePayload(folders, model, target, options)
       await stageDescriptor(folders.sources, model, target, warnings)
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)

@@ -50,7 +50,11 @@ function setUp(state: Partial<BuildState> = {}) {
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, temp)
   vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
   const changed = createEmitter<[BuildState]>()
-  const build = { getState: () => buildState(state), onStateChanged: changed.on }
+  const build = {
+    getState: () => buildState(state),
+    isPartlyCompiled: (model: string) => model === 'Suite',
+    onStateChanged: changed.on,
+  }
   registerPackageService(host, { findToolchain: () => detectToolchain({ root }), build })
   const outputPath = join(root, 'out.zip')
   const create = (fields: object = {}) =>
@@ -88,7 +92,10 @@ test('a zipped template with backslashes and an empty "files" folder gives a val
 test("a package whose models have other names gets the first one's descriptor", async () => {
   const { root, outputPath, create } = setUp()
   expect(await create({ models: ['Suite'] })).toMatchObject({
-    warnings: [expect.stringContaining('"Extra.xml"')],
+    warnings: [
+      expect.stringContaining('only the elements of a project'),
+      expect.stringContaining('"Extra.xml"'),
+    ],
     validation: { valid: true },
   })
   await extractZip(outputPath, join(root, 'out'))

@@ -4,6 +4,7 @@ import { includesName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
+import type { BuildService } from '../build/build-service'
 import type { BuildState } from '../build/channels'
 import { runSingleStep } from '../disk/file-operation'
 import { removeAbandonedRunFolders } from '../disk/run-folder'
@@ -15,7 +16,9 @@ import { STAGING_PREFIX } from './package-layout'
 
 interface Dependencies {
   findToolchain: FindToolchain
-  build: { getState(): BuildState; onStateChanged(listener: (state: BuildState) => void): () => void }
+  build: Pick<BuildService, 'getState' | 'isPartlyCompiled'> & {
+    onStateChanged(listener: (state: BuildState) => void): () => void
+  }
 }
 
 export function registerPackageService(
@@ -51,6 +54,7 @@ export function registerPackageService(
         createDeployablePackage(toolchain, request, {
           onProgress: (message) => router.push(from, 'package:progress', message),
           buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
+          isPartlyCompiled: build.isPartlyCompiled,
           overlapsBuild: (model) => includesName(built, model),
         }),
       )
