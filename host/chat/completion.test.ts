@@ -53,7 +53,7 @@ test.each<[object, Partial<CompletionRequest>, RegExp, object]>([
   ],
   [{ status: 401, message: 'bad key sk-secret' }, {}, /^bad key \[key\]$/, FINAL],
   [{ status: 502, body: '<html>' }, {}, /^Bad Gateway$/, RETRYABLE],
-  [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted/, RETRYABLE],
+  [{ toolCalls: [{ name: 'write' }], end: 'cut' }, {}, /^stream interrupted: the server closed/, RETRYABLE],
   [{ toolCalls: [{ name: 'write' }], end: 'early' }, {}, /^stream interrupted/, RETRYABLE],
   [{ end: 'hang' }, { silenceTimeoutMs: 100 }, /no data for 0.1 s/, RETRYABLE],
   [{}, { baseUrl: 'http://127.0.0.1:1' }, /^request failed/, RETRYABLE],

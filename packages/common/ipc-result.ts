@@ -70,6 +70,9 @@ const SYSTEM_ERRORS: Readonly<Record<string, (path: string) => string>> = {
 const NETWORK_ERRORS: Readonly<Record<string, (server: string) => string>> = {
   ECONNREFUSED: (server) => `no server responds${server && ` at ${server}`}`,
   ECONNRESET: () => 'the server closed the connection',
+  // The codes with this prefix are those of `fetch`.
+  UND_ERR_SOCKET: () => 'the server closed the connection',
+  UND_ERR_CONNECT_TIMEOUT: () => 'the server does not respond',
   ENOTFOUND: (server) => `the server${server && ` ${server}`} was not found`,
   EAI_AGAIN: (server) => `the server${server && ` ${server}`} was not found`,
   ETIMEDOUT: (server) => `the server${server && ` ${server}`} does not respond`,
