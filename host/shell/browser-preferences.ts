@@ -2,39 +2,23 @@ import { join } from 'node:path'
 import { isRecord } from '@tarn-forge/common/is-record'
 import { createStateFile } from '../disk/state-file'
 import { emptyPageUrl, INSTALLING_PAGE, PAGE_HOST } from './page-server'
-import type { Rectangle } from './placement'
+import { dotInside, type Rectangle } from './placement'
 import { manifestIdOf, OVERLAY_APP, UNFRAMED_APP, type WebApp, webAppId } from './web-app'
-
-/** The browser enlarges this to its smallest window. */
-const SMALL_SIZE = 10
 
 /**
  * Sets the bounds of the first window, and keeps the web apps out of the system's menus and off the desktop. Call it
- * while the browser isn't running. `app` is the web app that will be shown, if any. Its window is white until its page
- * has painted, so it opens as a dot in the middle of these bounds.
+ * while the browser isn't running. `app` is the web app that will be shown, if any.
  */
-export function writeBrowserPreferences(
-  profileFolder: string,
-  { left, top, width, height }: Rectangle,
-  app?: WebApp,
-): void {
+export function writeBrowserPreferences(profileFolder: string, bounds: Rectangle, app?: WebApp): void {
   const file = createStateFile(join(profileFolder, 'Default', 'Preferences'))
   const content = file.read()
   const preferences = content.kind === 'loaded' && isRecord(content.value) ? content.value : {}
 
-  const [centerX, centerY] = [left + Math.round(width / 2), top + Math.round(height / 2)]
-  const placement = { left, top, right: left + width, bottom: top + height, maximized: false }
-  const dot = {
-    left: centerX,
-    top: centerY,
-    right: centerX + SMALL_SIZE,
-    bottom: centerY + SMALL_SIZE,
-    maximized: false,
-  }
+  const dot = storedPlacement(dotInside(bounds))
   section(preferences, 'browser').app_window_placement = {
     [`_crx_${webAppId(UNFRAMED_APP)}`]: dot,
     [`_crx_${webAppId(OVERLAY_APP)}`]: dot,
-    [`${PAGE_HOST}_/empty`]: placement,
+    [`${PAGE_HOST}_/empty`]: storedPlacement(bounds),
     // Its title shows the address until the page has loaded.
     [`${PAGE_HOST}_/${INSTALLING_PAGE}`]: dot,
   }
@@ -50,6 +34,14 @@ export function writeBrowserPreferences(
   preferences.credentials_enable_service = false
   file.writeSync(preferences)
 }
+
+const storedPlacement = ({ left, top, width, height }: Rectangle) => ({
+  left,
+  top,
+  right: left + width,
+  bottom: top + height,
+  maximized: false,
+})
 
 /** Returns the object under `key`, creating it if needed. */
 function section(parent: Record<string, unknown>, key: string): Record<string, unknown> {

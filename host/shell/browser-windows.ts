@@ -7,7 +7,7 @@ import type { WindowOptions } from './desktop-shell'
 import type { DevtoolsSession } from './devtools'
 import { emptyPageUrl, SERVER_ORIGIN } from './page-server'
 import type { PageStorage } from './page-storage'
-import { placeWindow, readWorkArea } from './placement'
+import { dotInside, placeWindow, readWorkArea } from './placement'
 import { type BrowserWindow, createShellWindow } from './shell-window'
 import { openWebAppWindow, UNFRAMED_APP } from './web-app'
 import { createZoom } from './zoom'
@@ -64,8 +64,6 @@ interface RunningBrowser {
 
 /** Opening takes a fraction of a second, but 10 seconds on a machine that is building. */
 const OPEN_TIMEOUT_MS = 30_000
-/** A window of a web app is white until its page has painted, so it opens with this size. */
-const SMALL_SIZE = 10
 
 export function createBrowserWindows(
   first: FirstWindow,
@@ -215,12 +213,11 @@ export function createBrowserWindows(
     const opener = openers.get(openerId)!
     const border = geometryStore.border()
     const geometry = { workArea: await readWorkArea(opener), border }
-    const { left, top, width, height } = placeWindow(options, geometry, countSameWidth(options))
+    const bounds = placeWindow(options, geometry, countSameWidth(options))
     // `window.open` takes the size of the page, without the border.
-    const size = browser.webApp
-      ? `width=${SMALL_SIZE},height=${SMALL_SIZE}`
-      : `width=${width - border.width},height=${height - border.height}`
-    const features = `popup,noopener,left=${left},top=${top},${size}`
+    const page = { ...bounds, width: bounds.width - border.width, height: bounds.height - border.height }
+    const { left, top, width, height } = browser.webApp ? dotInside(bounds) : page
+    const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`
     const open = async () => {
       await opener.send('Runtime.evaluate', {
         expression: `void window.open(${JSON.stringify(emptyPageUrl(origin, options.background))}, '_blank', '${features}')`,

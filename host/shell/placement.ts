@@ -22,6 +22,7 @@ export const NO_BORDER: Size = { width: 0, height: 0 }
 
 /** The offset in pixels between cascaded windows of the same size. */
 const CASCADE_OFFSET = 28
+const DOT_SIZE = 10
 
 /** Returns the outer bounds that centre a page. `position` counts the open windows of the same size. */
 export function placeWindow(size: Size, { workArea, border }: Geometry, position = 0): Rectangle {
@@ -34,6 +35,17 @@ export function placeWindow(size: Size, { workArea, border }: Geometry, position
     top: workArea.top + Math.round((workArea.height - height) / 2) + position * CASCADE_OFFSET,
   }
 }
+
+/**
+ * A window of a web app is white until its page has painted, so it opens as a dot in the middle of its later bounds,
+ * where the splash hides it. The browser enlarges it to its smallest window.
+ */
+export const dotInside = ({ left, top, width, height }: Rectangle): Rectangle => ({
+  left: left + Math.round(width / 2),
+  top: top + Math.round(height / 2),
+  width: DOT_SIZE,
+  height: DOT_SIZE,
+})
 
 /** Returns the part of the page's screen that task bars leave free. */
 export async function readWorkArea(page: DevtoolsSession): Promise<Rectangle> {
