@@ -10,6 +10,8 @@ export interface ChatState {
   /** Whether an API key is available. The key itself never leaves the host. */
   configured: boolean
   keySource: 'env' | 'settings' | null
+  /** Whether a saved key is kept only until the application exits, for lack of a protected store. */
+  keyLastsForRunOnly: boolean
   model: string
   /** Whether a request is running, in any window. */
   streaming: boolean

@@ -1,6 +1,7 @@
 import { DEFAULT_MODEL } from '@tarn-forge/kimi-client'
 import { flagSetting, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
+import type { ProtectedStore } from '../shell/desktop-shell'
 import type { ChatState } from './channels'
 
 export const API_KEY_VARIABLE = 'RUD_URIV_UZA_ZER'
@@ -8,7 +9,11 @@ export const API_KEY_VARIABLE = 'RUD_URIV_UZA_ZER'
 export type ChatSettings = ReturnType<typeof createChatSettings>
 
 /** The chat's settings, read again at every use. The settings file keeps `kimiApiKey` in the protected store. */
-export function createChatSettings(settings: SettingsFile, env: NodeJS.ProcessEnv) {
+export function createChatSettings(
+  settings: SettingsFile,
+  { lastsForRunOnly }: Pick<ProtectedStore, 'lastsForRunOnly'>,
+  env: NodeJS.ProcessEnv,
+) {
   function setText(key: string, text: string) {
     settings.update((all) => {
       if (text.trim()) all[key] = text.trim()
@@ -28,6 +33,7 @@ export function createChatSettings(settings: SettingsFile, env: NodeJS.ProcessEn
       return {
         configured: keySource !== null,
         keySource,
+        keyLastsForRunOnly: lastsForRunOnly,
         model: textSetting(all, 'kimiModel')?.trim() || DEFAULT_MODEL,
         autoApprove: flagSetting(all, 'chatAutoApprove'),
         autoNoticeShown: flagSetting(all, 'chatAutoNoticeShown'),

@@ -35,7 +35,7 @@ export function startChatService(
   const logChat = (level: string, msg: string) => log.record({ level, channel: 'chat', msg })
   const warn = (msg: string) => logChat('warn', msg)
   const baseUrl = process.env.XPP_KIMI_BASE_URL || undefined
-  const settings = createChatSettings(host.settings, process.env)
+  const settings = createChatSettings(host.settings, shell.secrets, process.env)
   const gate = createApprovalGate((request) => router.broadcast('chat:approval', request))
 
   const sessions = createSessionRouter({

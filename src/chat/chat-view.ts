@@ -5,6 +5,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ChatApprovalRequest, ChatMessage, ChatSessionScope, ChatState } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { showToast } from '../toast/toast'
 import { toolButton } from '../widgets/buttons'
 import { createStatusLine } from '../widgets/status-line'
 import { createApprovalDock } from './approval-dock'
@@ -43,7 +44,10 @@ export function createChatView(host: ChatPanelHost) {
   status.element.id = 'chat-status-line'
   const setStatus = status.show
   const keyControls = createKeyControls(async (key) => {
-    if ((await requestState(bridge.chat.setApiKey(key))) && element.contains(document.activeElement)) focus()
+    if (!(await requestState(bridge.chat.setApiKey(key)))) return
+    if (element.contains(document.activeElement)) focus()
+    if (key && state?.keyLastsForRunOnly)
+      showToast('this system has no protected store — the key is kept until Tarnforge exits')
   })
   const keyBanner = h('div', { className: 'chat-key-banner' })
   const modelPicker = createModelPicker(setModel)

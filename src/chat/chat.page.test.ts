@@ -11,6 +11,7 @@ const host = fakeHost(page)
 const state: ChatState = {
   configured: true,
   keySource: 'settings',
+  keyLastsForRunOnly: true,
   model: 'm',
   streaming: false,
   autoApprove: false,
@@ -214,6 +215,7 @@ test('the key row stays reachable beside messages, and a saved key leads to the 
   await host.answer('chat.setApiKey', state)
   await page.keyboard.type('\nsk-a\n')
   await page.waitForSelector('#chat-input:focus')
+  await expect.poll(() => texts('.xpp-toast')).toEqual([expect.stringContaining('until Tarnforge exits')])
 
   await host.answer('chat.setApiKey', { ...state, configured: false, keySource: null })
   await page.click('#chat-key-clear')
