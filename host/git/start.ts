@@ -48,15 +48,21 @@ export function startGitService(
   router.handle('git:branch', (_from, request) => git.gitBranches(rootOf(request)))
   router.handle('git:log', (_from, request) => git.gitLog(rootOf(request)))
   router.handle('git:commit', (_from, request) =>
-    git.gitCommitStaged(text(fieldsOf(request).message), rootOf(request)),
+    shell.finishBeforeQuit(
+      'committing',
+      git.gitCommitStaged(text(fieldsOf(request).message), rootOf(request)),
+    ),
   )
   router.handle('git:stage', (_from, request) => {
     const { all, paths = [] } = fieldsOf(request)
-    return all === true ? git.gitStageAll(rootOf(request)) : git.gitStage(paths, rootOf(request))
+    const staged = all === true ? git.gitStageAll(rootOf(request)) : git.gitStage(paths, rootOf(request))
+    return shell.finishBeforeQuit('staging changes', staged)
   })
   router.handle('git:unstage', (_from, request) => {
     const { all, paths = [] } = fieldsOf(request)
-    return all === true ? git.gitUnstageAll(rootOf(request)) : git.gitUnstage(paths, rootOf(request))
+    const unstaged =
+      all === true ? git.gitUnstageAll(rootOf(request)) : git.gitUnstage(paths, rootOf(request))
+    return shell.finishBeforeQuit('unstaging changes', unstaged)
   })
   router.handle('git:discard', (_from, request) =>
     shell
@@ -74,7 +80,8 @@ export function startGitService(
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
     const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
-    return git.initRepo(text(root), options, getAotRoot()).finally(watchRepositories)
+    const created = git.initRepo(text(root), options, getAotRoot())
+    return shell.finishBeforeQuit('creating a repository', created).finally(watchRepositories)
   })
   router.handle('git:metadata-path', async (_from, path) => {
     const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))
