@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   type FileOperation,
   finishInterruptedOperations,
@@ -10,6 +10,9 @@ import {
   runSingleStep,
 } from './file-operation'
 import { recoveryFolder, setRecoveryFolder } from './recovery-folder'
+import { replaceFile } from './replace-file'
+
+vi.mock('./replace-file', { spy: true })
 
 const BEFORE = { 'AxClass/Foo.xml': 'Foo', 'A.rnrproj': 'a Foo', 'B.rnrproj': 'b Foo' }
 const AFTER = { 'AxClass/Bar.xml': 'Bar', 'A.rnrproj': 'a Bar', 'B.rnrproj': 'b Bar' }
@@ -67,6 +70,16 @@ test('a file that has changed since the interruption is left alone and named', a
   restore({ ...AFTER, 'B.rnrproj': 'edited' })
   expect(await finishInterruptedOperations()).toEqual([expect.stringContaining('except in B.rnrproj')])
   expect(readFiles(root)).toEqual({ ...AFTER, 'B.rnrproj': 'edited' })
+})
+
+test('the rest of a rename waits while the disk is full', async () => {
+  const root = tempFolder(BEFORE)
+  const restore = await interrupt(root, renameIn(root))
+  restore({ ...AFTER, 'B.rnrproj': 'b Foo' })
+  vi.mocked(replaceFile).mockRejectedValueOnce(Object.assign(new Error(), { code: 'ENOSPC' }))
+  expect(await finishInterruptedOperations()).toEqual([expect.stringContaining('once the disk has space')])
+  await finishInterruptedOperations()
+  expect(readFiles(root)).toEqual(AFTER)
 })
 
 test('new files are removed again if the operation can no longer be completed', async () => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, readdir, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -144,7 +145,11 @@ export async function finishInterruptedOperations(): Promise<string[]> {
         notices.push(`${journal.name} was interrupted; it is completed once ${journal.baseFolder} is there.`)
         continue
       }
-      notices.push(`${journal.name} was interrupted; ${await resume(journal)}.`)
+      const outcome = await resume(journal)
+      notices.push(
+        `${journal.name} was interrupted; ${outcome ?? 'it is completed once the disk has space'}.`,
+      )
+      if (!outcome) continue
       for (const changed of pathsOf(journal)) void removeAbandonedFiles(dirname(changed))
       await rm(path, { force: true })
     } catch (error) {
@@ -154,7 +159,13 @@ export async function finishInterruptedOperations(): Promise<string[]> {
   return notices
 }
 
-async function resume({ create = [], decisiveStep, updates = [], modified }: Journal): Promise<string> {
+/** Returns null if the rest has to wait, because the disk is full. */
+async function resume({
+  create = [],
+  decisiveStep,
+  updates = [],
+  modified,
+}: Journal): Promise<string | null> {
   if (!decisiveStep || !isDone(decisiveStep, modified)) {
     // These steps come without new files, so nothing has happened yet.
     if (decisiveStep && SINGLE_STEPS.includes(decisiveStep.kind)) return 'nothing was changed'
@@ -170,7 +181,12 @@ async function resume({ create = [], decisiveStep, updates = [], modified }: Jou
   const changed: string[] = []
   for (const update of updates) {
     if (isDone({ kind: 'update', ...update })) continue
-    await takeStep({ kind: 'update', ...update }).catch(() => changed.push(basename(update.path)))
+    try {
+      await takeStep({ kind: 'update', ...update })
+    } catch (error) {
+      if (errorCode(error) === 'ENOSPC') return null
+      changed.push(basename(update.path))
+    }
   }
   return changed.length === 0
     ? 'it is complete now'
