@@ -15,7 +15,7 @@ const STACK_LEVELS = 50
 
 /** Drives the host's debug session and shows it in the DEBUG panel, which the first session creates. */
 export function createDebugController(
-  { monaco, layout, opener }: Pick<Workbench, 'monaco' | 'layout' | 'opener'>,
+  { monaco, layout, opener, editorGroups }: Pick<Workbench, 'monaco' | 'layout' | 'opener' | 'editorGroups'>,
   breakpoints: BreakpointManager,
 ): DebugActions {
   const stopLine = createStopLine(monaco)
@@ -76,7 +76,10 @@ export function createDebugController(
   function setPhase(next: DebugPhase) {
     phase = next
     if (next !== 'paused') forgetStop()
+    const focused = document.activeElement
     panel?.showPhase(next)
+    // A disabled button loses the focus.
+    if (focused?.matches(':disabled')) editorGroups.activeEditor().focus()
   }
 
   function forgetStop() {

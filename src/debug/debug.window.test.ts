@@ -61,6 +61,9 @@ test('a moved breakpoint survives a restart and stops the program, which can be 
   await page.waitForSelector('.xpp-debug-stop-line', { hidden: true })
   await click('Pause')
   await page.waitForSelector('.xpp-debug-stop-line')
+  await click('Stop the debug session')
+  await page.waitForSelector('.debug-status[data-phase=terminated]')
+  await page.waitForSelector('.monaco-editor.focused')
 
   host.kill('SIGTERM')
   await expectProcessGone(adapter.calls()[0]!.pid)
