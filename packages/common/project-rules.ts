@@ -104,7 +104,14 @@ export function buildProjectTree<Ref extends ProjectElementRef>(refs: readonly R
   const sorted = refs.toSorted(
     (a, b) => compareProjectNames(a.axType, b.axType) || compareProjectNames(a.name, b.name),
   )
-  const inFolder = (path: string) => sorted.filter(({ folder }) => folder === path)
-  const paths = [...new Set(refs.map(({ folder }) => folder))].filter(Boolean).sort(compareProjectNames)
-  return { root: inFolder(''), folders: paths.map((path) => ({ path, elements: inFolder(path) })) }
+  const byFolder = new Map<string, Ref[]>()
+  for (const ref of sorted) {
+    const elements = byFolder.get(ref.folder)
+    if (elements) elements.push(ref)
+    else byFolder.set(ref.folder, [ref])
+  }
+  const root = byFolder.get('') ?? []
+  byFolder.delete('')
+  const folders = [...byFolder].map(([path, elements]) => ({ path, elements }))
+  return { root, folders: folders.sort((a, b) => compareProjectNames(a.path, b.path)) }
 }
