@@ -59,7 +59,9 @@ function lineDiff(current: string[], proposed: string[], maxLength: number): str
   const before = current.slice(head, current.length - tail)
   const after = proposed.slice(head, proposed.length - tail)
   if (Math.max(before.length, after.length) > DIFF_LINE_BUDGET) {
-    return `--- current (${before.length} lines)\n${before.join('\n')}\n+++ proposed (${after.length} lines)\n${after.join('\n')}`
+    // Joining hundreds of thousands of lines would block the host, and this many fill the preview.
+    const [removed, added] = [before, after].map((lines) => lines.slice(0, maxLength).join('\n'))
+    return `--- current (${before.length} lines)\n${removed}\n+++ proposed (${after.length} lines)\n${added}`
   }
 
   const runs: Run[] = [
@@ -69,9 +71,10 @@ function lineDiff(current: string[], proposed: string[], maxLength: number): str
     ),
     { mark: ' ', lines: current.slice(current.length - tail) },
   ]
-  const all = runs.flatMap(markLines)
-  const whole = DIFF_HEADER + all.join('\n')
-  if (all.length <= DIFF_OUTPUT_CAP && whole.length <= maxLength) return whole
+  if (runs.reduce((count, run) => count + run.lines.length, 0) <= DIFF_OUTPUT_CAP) {
+    const whole = DIFF_HEADER + runs.flatMap(markLines).join('\n')
+    if (whole.length <= maxLength) return whole
+  }
 
   const lines = runs.flatMap((run, index) => shrink(run, index === 0, index === runs.length - 1))
   const excess = lines.length - DIFF_OUTPUT_CAP
@@ -84,10 +87,13 @@ function markLines({ mark, lines }: Run): string[] {
 }
 
 function shrink(run: Run, isFirst: boolean, isLast: boolean): string[] {
-  const lines = markLines(run)
+  const { mark, lines } = run
   const leading = isFirst ? 0 : CONTEXT_LINES
   const hidden = lines.length - leading - (isLast ? 0 : CONTEXT_LINES)
-  return run.mark === ' ' && hidden > 0
-    ? lines.toSpliced(leading, hidden, `… (${hidden} unchanged lines)`)
-    : lines
+  if (mark !== ' ' || hidden <= 0) return markLines(run)
+  return [
+    ...markLines({ mark, lines: lines.slice(0, leading) }),
+    `… (${hidden} unchanged lines)`,
+    ...markLines({ mark, lines: lines.slice(leading + hidden) }),
+  ]
 }

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import type { ViewOptions } from '@tarn-forge/ai-tools'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
@@ -103,9 +104,9 @@ export function createMetadataFiles({
   return {
     prepareWrite,
     writeFile: async (path: string, fields: unknown) => (await prepareWrite(path, fields)).commit(),
-    async readFile(path: string) {
+    async viewFile(path: string, options: ViewOptions) {
       const target = await resolveTarget(getAotRoot(), path)
-      return runTextTask('readMetadata', await readTextFile(target.path))
+      return runTextTask('viewElement', await readTextFile(target.path), options)
     },
   }
 }

@@ -108,8 +108,10 @@ export function isDelegate({ modifiers }: TargetMethod): boolean {
 }
 
 function reasonNotToWrap({ modifiers, attributes }: TargetMethod): string | undefined {
-  const has = (name: string, value: boolean) =>
-    attributes.some((text) => new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i').test(text))
+  const has = (name: string, value: boolean) => {
+    const attribute = new RegExp(`^${name}(Attribute)?\\s*\\(\\s*${value}\\b`, 'i')
+    return attributes.some((text) => attribute.test(text))
+  }
   if (modifiers.includes('delegate')) return 'a delegate; use an event handler'
   if (modifiers.includes('private')) return 'private'
   if (has('Hookable', false)) return 'marked Hookable(false)'

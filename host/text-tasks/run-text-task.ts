@@ -22,8 +22,12 @@ export function createTextTaskRunner(
     onFailure: reportUnexpected,
   })
   return (task, ...args) => {
-    const length = args.reduce((sum: number, arg) => sum + (typeof arg === 'string' ? arg.length : 0), 0)
-    if (length <= MAX_LENGTH_IN_HOST) return runInThisThread(task, ...args)
+    if (args.every((arg) => lengthOf(arg) <= MAX_LENGTH_IN_HOST)) return runInThisThread(task, ...args)
     return worker.request('run', { task, args }) as ReturnType<TextTasks[typeof task]>
   }
+}
+
+/** Arguments of other types can contain long texts, too. */
+function lengthOf(arg: unknown): number {
+  return typeof arg === 'string' ? arg.length : (JSON.stringify(arg)?.length ?? 0)
 }

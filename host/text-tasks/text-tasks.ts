@@ -1,4 +1,5 @@
 // Each task loads its code with its first run, in the thread that runs it.
+import type { ViewOptions } from '@tarn-forge/ai-tools'
 import type { MenuItemKind } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { ProjectData } from '../projects/rnrproj'
@@ -25,6 +26,9 @@ export const textTasks = {
     (await import('@tarn-forge/xml-metadata/metadata-record')).readMetadata(xml),
   readElementCode: async (xml: string, type: string) =>
     (await import('../scaffold/element-code')).readElementCode(xml, type),
+  /** Returns an element as the chat's model sees it. */
+  viewElement: async (xml: string, options: ViewOptions) =>
+    (await import('@tarn-forge/ai-tools')).viewElement(xml, options),
   /** Returns the text of an element file with the chat's changes. */
   proposeText: async (current: string | null, fields: unknown) =>
     (await import('@tarn-forge/ai-tools')).proposeText(current, fields),

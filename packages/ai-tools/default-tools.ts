@@ -3,7 +3,7 @@ import { boundedRows } from './bounded'
 import { defineTool } from './dispatch'
 import { findElements, findMethods, listElements, searchSource } from './index-tools'
 import { RECORD_SCHEMA } from './propose-text'
-import { rawPage, recordView } from './record-view'
+import { recordView } from './record-view'
 import type { ChatToolSpec } from './types'
 
 export const WRITE_TOOL = 'metadata_write'
@@ -45,10 +45,7 @@ const read = defineTool({
     },
     required: ['path'],
   },
-  async run({ metadata }, { path, methods, rawOffset }) {
-    const record = await metadata.readFile(path)
-    return rawOffset === undefined ? JSON.stringify(recordView(record, methods)) : rawPage(record, rawOffset)
-  },
+  run: ({ metadata }, { path, ...options }) => metadata.viewFile(path, options),
 })
 
 const write = defineTool({

@@ -1,9 +1,27 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { truncate } from '@tarn-forge/common/truncate'
-import { enumContainer, type MetadataRecord, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
+import {
+  enumContainer,
+  type MetadataRecord,
+  nodesOf,
+  readMetadata,
+} from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { jsonLength, MAX_RESULT_LENGTH, NOTE_LENGTH, takeFitting } from './bounded'
 import { rootTagOf } from './propose-text'
+
+export interface ViewOptions {
+  /** Includes only the methods with these names. */
+  methods?: string[]
+  /** Returns only the JSON text of the tree, from this character on. */
+  rawOffset?: number
+}
+
+/** Returns the text that the model gets for an element's XML. */
+export function viewElement(xml: string, { methods, rawOffset }: ViewOptions): string {
+  const record = readMetadata(xml)
+  return rawOffset === undefined ? JSON.stringify(recordView(record, methods)) : rawPage(record, rawOffset)
+}
 
 /**
  * Returns a record as the model sees it: bounded, and with every text only once. Fields and methods are included
@@ -37,7 +55,7 @@ export function recordView(record: MetadataRecord, methodNames: string[] = []): 
 }
 
 /** Returns a part of the tree's JSON text, for elements whose tree doesn't fit into one result. */
-export function rawPage(record: MetadataRecord, offset: number): string {
+function rawPage(record: MetadataRecord, offset: number): string {
   const text = JSON.stringify(remainingTree(record) ?? {})
   const end = offset + MAX_RESULT_LENGTH
   return text.slice(offset, end) + (end < text.length ? `\n… (cut; continue with rawOffset ${end})` : '')

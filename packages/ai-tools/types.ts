@@ -8,7 +8,7 @@ import type {
   SourceSearchHit,
 } from '@tarn-forge/metadata-index/rows'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
-import type { MetadataRecord } from '@tarn-forge/xml-metadata'
+import type { ViewOptions } from './record-view'
 import type { ObjectSchema } from './schema'
 
 /** The tools' only access to the workspace. An operation fails with a message that is meant for the model. */
@@ -24,7 +24,8 @@ export interface ToolContext {
     ): Promise<{ hits: SourceSearchHit[]; partial: boolean }>
   }
   metadata: {
-    readFile(path: string): Promise<MetadataRecord>
+    /** Returns what `viewElement` makes of the file's text. */
+    viewFile(path: string, options: ViewOptions): Promise<string>
     /** Writes the text that `proposeText` makes of the fields. Returns false if the file already has that text. */
     writeFile(path: string, fields: unknown): Promise<boolean>
   }
