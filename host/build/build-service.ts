@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
@@ -157,8 +158,11 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const durationMs = await runQueue(queue, record.packages, (module) =>
       module === modules[0] ? elementArgs : [],
     )
+    // With thousands of findings, each of these steps takes a while. The host does other work in between.
+    await setImmediate()
     update({ diagnostics: await deps.locate(state.diagnostics) })
     if (state.tasks) update({ tasks: await deps.locate(state.tasks) })
+    await setImmediate()
     return endQueue(queue, record.packages, durationMs, unsaved)
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseTextLog } from './text-log'
+import { parseLogLines } from './text-log'
 import { extractTodoTasks } from './todo-tasks'
 import { parseXmlLog } from './xml-log'
 
@@ -69,13 +69,13 @@ test.each([
   ],
   ['Unspecified Fatal Error: file /Query/Q', { severity: 'error', message: 'file /Query/Q' }],
 ])('text log line %s', (line, diagnostic) => {
-  expect(parseTextLog(`====\r\n${line}\r\nErrors: 1\r\n`)).toEqual([diagnostic])
+  expect(parseLogLines(`====\r\n${line}\r\nErrors: 1\r\n`)).toEqual([diagnostic])
 })
 
 test('tasks come from the diagnostics and the output, once each', () => {
   const line = (at: number) =>
     `TaskListItem Information: Class dynamics://Class/A: [(${at},5),(${at},9)]: todo x\r\n`
-  const diagnostics = parseTextLog(`${line(3)}Compile Warning: TODO is not declared`)
+  const diagnostics = parseLogLines(`${line(3)}Compile Warning: TODO is not declared`)
   const task = { file: 'dynamics://Class/A', column: 5, message: 'todo x' }
   expect(extractTodoTasks(diagnostics, `Compiling TodoList\r\n${line(3)}${line(8)}`)).toEqual([
     { ...task, line: 3, source: 'diagnostics' },

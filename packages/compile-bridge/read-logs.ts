@@ -26,8 +26,8 @@ export async function readDiagnosticLogs(logFolder: string, output: string): Pro
 
   const textLog = await readLog(join(logFolder, TEXT_LOG))
   const fromText: Findings = textLog
-    ? { diagnostics: parseTextLog(textLog), diagnosticsSource: 'text-log' }
-    : { diagnostics: parseTextLog(output), diagnosticsSource: 'stdout' }
+    ? { diagnostics: await parseTextLog(textLog), diagnosticsSource: 'text-log' }
+    : { diagnostics: await parseTextLog(output), diagnosticsSource: 'stdout' }
   if (xml.state === 'empty') return fromText
 
   const fullest = fromText.diagnostics.length > fromXml.diagnostics.length ? fromText : fromXml

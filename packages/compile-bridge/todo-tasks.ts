@@ -1,5 +1,5 @@
 import { TASK_ITEM } from './log-item'
-import { parseTextLog } from './text-log'
+import { parseLogLines } from './text-log'
 import type { BuildTask, ToolDiagnostic } from './types'
 
 type Finding = Omit<ToolDiagnostic, 'severity' | 'scope'>
@@ -17,6 +17,6 @@ export function extractTodoTasks(diagnostics: readonly Finding[], output: string
     }
   }
   collect(diagnostics, 'diagnostics')
-  collect(parseTextLog(output.match(TASK_LINE)?.join('\n') ?? ''), 'output')
+  collect(parseLogLines(output.match(TASK_LINE)?.join('\n') ?? ''), 'output')
   return [...tasks.values()]
 }

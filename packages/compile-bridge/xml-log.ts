@@ -9,6 +9,8 @@ export interface XmlLog {
   state: 'complete' | 'damaged' | 'empty'
 }
 
+/** Far above any real item. Parsing a damaged one of megabytes would block the thread. */
+const MAX_ITEM_LENGTH = 100_000
 const ITEM_START = /<Diagnostic[\s>]/
 const ITEM_END = '</Diagnostic>'
 const LOG_END = /(<\/Diagnostics>|<Diagnostics\b[^<>]*\/>)\s*$/
@@ -38,7 +40,7 @@ export async function parseXmlLog(chunks: AsyncIterable<string> | Iterable<strin
 /** `part` is the text between two close tags. Returns undefined if it doesn't hold a well-formed item. */
 function parseItem(part: string): LogItem | undefined {
   const start = part.search(ITEM_START)
-  if (start < 0) return undefined
+  if (start < 0 || part.length - start > MAX_ITEM_LENGTH) return undefined
   const xml = part.slice(start) + ITEM_END
   try {
     const node = readElement(xml, scanXml(xml))
