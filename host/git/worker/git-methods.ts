@@ -83,9 +83,11 @@ const methods: {
     if (seedGitignore && !existsSync(gitignore))
       writeFileSync(gitignore, PROJECT_GITIGNORE_TEXT, { flag: 'wx' })
     if (!initialCommit) return {}
-    // What can't be staged stays untracked, and shows up as a change.
-    stageAll(repo)
-    return repo.index().isEmpty() ? {} : { commitOid: commitStaged(repo, 'chore: initial commit', author) }
+    return ownRepository(repo, () => {
+      // What can't be staged stays untracked, and shows up as a change.
+      stageAll(repo)
+      return repo.index().isEmpty() ? {} : { commitOid: commitStaged(repo, 'chore: initial commit', author) }
+    })
   },
 }
 

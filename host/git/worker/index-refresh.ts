@@ -7,8 +7,13 @@ import { commonDir, workTreePath } from './repository'
 /**
  * Lets `refresh` update the file sizes and timestamps that the index caches. libgit2 would overwrite whatever another
  * git staged during its scan, so `refresh` works on a copy, which replaces the index only if that is still unchanged.
+ * `runReplacement` is for callers that don't own the repository yet.
  */
-export async function refreshIndex(repo: Repository, refresh: (copy: Repository) => void): Promise<void> {
+export async function refreshIndex(
+  repo: Repository,
+  refresh: (copy: Repository) => void,
+  runReplacement: (replace: () => void) => unknown = (replace) => replace(),
+): Promise<void> {
   const indexPath = join(repo.path(), 'index')
   let gitDir: string | undefined
   try {
@@ -29,7 +34,8 @@ export async function refreshIndex(repo: Repository, refresh: (copy: Repository)
 
     refresh(await openRepository(gitDir, { noSearch: true }))
     const refreshed = readFileSync(join(gitDir, 'index'))
-    if (!refreshed.equals(original)) replaceIfUnchanged(indexPath, original, refreshed)
+    if (!refreshed.equals(original))
+      await runReplacement(() => replaceIfUnchanged(indexPath, original, refreshed))
   } catch {
     // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
   } finally {

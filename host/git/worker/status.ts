@@ -77,12 +77,12 @@ export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusR
   return rows
 }
 
-async function refreshTimestamps(repo: Repository) {
-  const refresh = () =>
-    refreshIndex(repo, (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }))
-  await ownRepository(repo, refresh).catch(() => {
-    // The repository is read-only, or another program is changing it.
-  })
+function refreshTimestamps(repo: Repository): Promise<void> {
+  return refreshIndex(
+    repo,
+    (copy) => copy.diffIndexToWorkdir(undefined, { updateIndex: true }),
+    (replace) => ownRepository(repo, replace),
+  )
 }
 
 function toRow(repo: Repository, path: string, flags: Status): StatusRow {
