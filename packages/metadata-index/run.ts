@@ -53,6 +53,7 @@ export const BATCH_MS = 50
 const MAX_WAITING_SOURCES = 50_000
 
 export function startRun(index: WritableIndex, root: string, priority: SourcePriority): Run {
+  index.sources.clearFailure()
   if (readMeta(index, 'startedRoot') !== resolve(root)) writeMeta(index, 'startedRoot', resolve(root))
   const columns = 'SELECT id, name, is_read, size, modified FROM files'
   // A sweep reads every row, and arrays are twice as fast to fetch as objects.

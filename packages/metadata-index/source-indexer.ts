@@ -22,6 +22,8 @@ export interface SourceIndexer {
   addNames(): void
   /** Continues with what is waiting. Throws if indexing has failed; the next call tries it again. */
   flush(): void
+  /** Forgets a failure that no call has thrown yet, because its cause may be gone. */
+  clearFailure(): void
   /** Blocks until all urgent files are indexed. */
   finishUrgent(): void
   /** How many files of at least this priority are waiting. */
@@ -54,6 +56,7 @@ export function createDirectIndexer(db: Database.Database, hasNames: boolean): S
     },
     isWaiting: () => false,
     flush() {},
+    clearFailure() {},
     finishUrgent() {},
     pending: () => 0,
     get indexed() {

@@ -92,6 +92,9 @@ export function createThreadIndexer(
       names = 'sent'
       post('addNames')
     },
+    clearFailure() {
+      failure = undefined
+    },
     finishUrgent() {
       while (queues.urgent.size > 0) send('urgent')
       block()
