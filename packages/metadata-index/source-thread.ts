@@ -43,7 +43,7 @@ const FILES_PER_BATCH = 200
 /** Enough to keep the thread busy until this one sends more, which it does between its own batches. */
 const MAX_SENT_BATCHES = 4
 /** Indexing a batch of the largest files takes several seconds. */
-const BLOCK_TIMEOUT_MS = 60_000
+const BLOCK_TIMEOUT_MS = 30_000
 
 export function createThreadIndexer(
   path: string,
@@ -60,6 +60,7 @@ export function createThreadIndexer(
   let messages = 0
   let indexed = 0
   let failure: Error | undefined
+  let blockTimeout = BLOCK_TIMEOUT_MS
 
   const thread = start({ path, port: port2, state })
   // A crash ends this thread as well, and whoever started it starts both again.
@@ -114,7 +115,11 @@ export function createThreadIndexer(
     takeUnreadable: () => unreadable.splice(0),
     close() {
       post('close')
-      block()
+      try {
+        block()
+      } catch {
+        // The thread closes its connection once it responds again.
+      }
       port.close()
       wake()
     },
@@ -143,10 +148,13 @@ export function createThreadIndexer(
     Atomics.store(state, IS_URGENT, 1)
     try {
       for (let count = Atomics.load(state, HANDLED); count < messages; count = Atomics.load(state, HANDLED)) {
-        if (Atomics.wait(state, HANDLED, count, BLOCK_TIMEOUT_MS) === 'timed-out') {
+        if (Atomics.wait(state, HANDLED, count, blockTimeout) === 'timed-out') {
+          // Other requests may be waiting already. If the thread has crashed, its "error" event follows them.
+          blockTimeout = 0
           throw new Error('the thread that indexes source code does not respond')
         }
       }
+      blockTimeout = BLOCK_TIMEOUT_MS
     } finally {
       Atomics.store(state, IS_URGENT, 0)
     }
