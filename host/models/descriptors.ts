@@ -8,6 +8,7 @@ import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { ModelDescriptor, ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { replaceFile } from '../disk/replace-file'
 import { decodeText } from '../disk/text-file'
+import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { ModelRecord } from './channels'
 
 export interface DescriptorFile {
@@ -99,15 +100,19 @@ export async function findModel(root: string, model: string): Promise<ModelRecor
 }
 
 /** Changes only the patched elements. Throws, and leaves the file untouched, if it is not a valid descriptor. */
-export async function writeDescriptor(root: string, descriptorPath: string, patch: ModelDescriptorPatch) {
-  const { updateModelDescriptor } = await loadDescriptorFormat()
+export async function writeDescriptor(
+  runTextTask: RunTextTask,
+  root: string,
+  descriptorPath: string,
+  patch: ModelDescriptorPatch,
+) {
   const path = join(root, descriptorPath)
   const bytes = await readFile(path)
   let text: string
   try {
     // This rejects other encodings, which a rewrite would corrupt. Its result lacks the byte-order mark.
     decodeText(bytes, path)
-    text = updateModelDescriptor(bytes.toString('utf8'), patch)
+    text = await runTextTask('updateModelDescriptor', bytes.toString('utf8'), patch)
   } catch (error) {
     throw new Error(`${damagedDescriptorMessage(descriptorPath)} (${messageOf(error)})`, { cause: error })
   }

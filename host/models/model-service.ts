@@ -6,6 +6,7 @@ import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descri
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
 import type { FileChanges, ReportFileChanges } from '../explorer/report-file-changes'
+import type { HostContext } from '../host-context'
 import type { DesktopShell } from '../shell/desktop-shell'
 import type {
   AddedReference,
@@ -25,7 +26,7 @@ import {
 import { planNewModel } from './new-model'
 import { indexReferences } from './reference-graph'
 
-interface ModelServiceDeps {
+interface ModelServiceDeps extends Pick<HostContext, 'runTextTask'> {
   /** The metadata root; "" while there is none. */
   aotRoot(): string
   /** Returns the reason while models must not be changed. */
@@ -79,7 +80,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
   }
 
   async function writeReferences(root: string, { descriptorPath }: ModelRecord, moduleReferences: string[]) {
-    await writeDescriptor(root, descriptorPath, { moduleReferences })
+    await writeDescriptor(deps.runTextTask, root, descriptorPath, { moduleReferences })
     publish('reference', { changed: [resolve(root, descriptorPath)] }, deps.reindexFiles([descriptorPath]))
     return { descriptorPath, moduleReferences }
   }
@@ -123,7 +124,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
           if (refusal) throw new Error(refusal)
         }
         const { descriptorPath } = model
-        await writeDescriptor(root, descriptorPath, patch)
+        await writeDescriptor(deps.runTextTask, root, descriptorPath, patch)
         publish('update', { changed: [resolve(root, descriptorPath)] }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath }
       }),

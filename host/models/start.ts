@@ -8,7 +8,7 @@ import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } fro
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
 
-type Host = Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'selfTest'>
+type Host = Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'runTextTask' | 'selfTest'>
 
 interface Dependencies {
   getAotRoot(): string
@@ -28,8 +28,9 @@ export function startModelsService(
   host: Host,
   { getAotRoot, reindexFiles, reindexAot, reportFileChanges }: Dependencies,
 ): ModelService {
-  const { shell, router, settings, status } = host
+  const { shell, router, settings, status, runTextTask } = host
   const service = createModelService({
+    runTextTask,
     aotRoot: getAotRoot,
     mutationUnavailable: () => (getActiveProfile(settings).kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined),
     confirm: (message, detail) => confirmDelete(host, message, detail),

@@ -1,6 +1,7 @@
 // Each task loads its code with its first run, in the thread that runs it.
 import type { ViewOptions } from '@tarn-forge/ai-tools'
 import type { MenuItemKind } from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { ProjectData } from '../projects/rnrproj'
 import type { TestCaseResult, TestRunRequest } from '../xpp-tests/channels'
@@ -24,6 +25,8 @@ export const textTasks = {
   hasContentReferences: async (text: string) => (await loadProjects()).contentReferences(text).length > 0,
   readMetadata: async (xml: string) =>
     (await import('@tarn-forge/xml-metadata/metadata-record')).readMetadata(xml),
+  updateModelDescriptor: async (text: string, patch: ModelDescriptorPatch) =>
+    (await import('@tarn-forge/xml-metadata/model-descriptor')).updateModelDescriptor(text, patch),
   readElementCode: async (xml: string, type: string) =>
     (await import('../scaffold/element-code')).readElementCode(xml, type),
   /** Returns an element as the chat's model sees it. */

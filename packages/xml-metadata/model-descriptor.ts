@@ -49,8 +49,12 @@ export function readModelDescriptor(path: string): ModelDescriptor | null {
   return text === null ? null : parseModelDescriptor(text, path)
 }
 
+/** Far above any real descriptor. Every scan of the models reads all descriptors, so a damaged one must not take long. */
+const MAX_LENGTH = 100_000
+
 /** As `readModelDescriptor`, for a file that the caller has read. */
 export function parseModelDescriptor(text: string, path: string): ModelDescriptor | null {
+  if (text.length > MAX_LENGTH) return null
   const root = parseDescriptor(text, () => {})?.AxModelInfo
   if (!root) return null
   const field = (key: string, tag: string) => (textOf(root[tag]) === '' ? {} : { [key]: textOf(root[tag]) })
