@@ -1,9 +1,11 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { truncate } from '@tarn-forge/common/truncate'
 import attachIcon from '@vscode/codicons/src/icons/attach.svg?raw'
 import type { ChatFailure } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { runInFrames } from '../dom/frame-steps'
 import { h } from '../dom/h'
+import { messageText } from '../dom/shown-text'
 import { toolButton } from '../widgets/buttons'
 import { createIcon } from '../widgets/icon'
 import { createMarkdownRenderer } from './markdown-renderer'
@@ -11,8 +13,11 @@ import type { MessageList } from './message-list'
 
 export type AssistantBubble = ReturnType<typeof createAssistantBubble>
 
+/** The rest of a longer prompt isn't shown; recalling the prompt returns all of it. */
+const MAX_PROMPT_LENGTH = 20_000
+
 export function createUserBubble(text: string, tag: string | null): HTMLElement {
-  const bubble = h('div', { className: 'chat-bubble chat-user' }, text)
+  const bubble = h('div', { className: 'chat-bubble chat-user' }, truncate(text, MAX_PROMPT_LENGTH))
   if (tag)
     bubble.append(h('div', { className: 'chat-bubble-attach-tag' }, createIcon({ svg: attachIcon }), tag))
   return bubble
@@ -83,7 +88,7 @@ export function createErrorBubble(
   const bubble = h(
     'div',
     { className: 'chat-bubble chat-error', role: 'alert' },
-    h('div', { className: 'chat-error-text text-error' }, message),
+    h('div', { className: 'chat-error-text text-error' }, messageText(message)),
   )
   if (retryAfterSeconds) {
     const hint = `rate limited — retry after ~${retryAfterSeconds}s`

@@ -1,6 +1,7 @@
 import './message-list.css'
 import { h } from '../dom/h'
 import { oncePerFrame } from '../dom/once-per-frame'
+import { messageText } from '../dom/shown-text'
 import { toolButton } from '../widgets/buttons'
 
 const STICK_TO_BOTTOM_PX = 24
@@ -38,7 +39,7 @@ export function createMessageList(hero: HTMLElement, onEmptyChanged: () => void)
     follow,
     scrollToBottom,
     addNotice(text: string) {
-      add(h('div', { className: 'chat-notice note' }, text))
+      add(h('div', { className: 'chat-notice note' }, messageText(text)))
       follow()
     },
     clear() {

@@ -1,4 +1,5 @@
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
+import { rowText } from '../dom/shown-text'
 
 /** Formats a hit as "Element › method — matching line", omitting missing parts. */
 export function searchHitLabel(hit: MetadataSearchHit): string {
@@ -12,5 +13,5 @@ export function searchHitLabelParts({
   snippet,
 }: MetadataSearchHit): [name: string, snippet: string] {
   const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
-  return [name, snippet ? ` — ${snippet.replace(/\s+/g, ' ')}` : '']
+  return [rowText(name), snippet ? ` — ${rowText(snippet).replace(/\s+/g, ' ')}` : '']
 }

@@ -5,6 +5,7 @@ import type { XppDiagnostic } from '../../host/language/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { onPageEvent } from '../dom/page-events'
+import { rowText } from '../dom/shown-text'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
 import { rowGroup, rowGroups } from '../widgets/row-groups'
@@ -210,7 +211,7 @@ function row([glyph, tone]: Icon, text: string, title: string, location: string,
   element.title = title
   iconPart.textContent = glyph
   iconPart.className = `problem-icon ${tone}`
-  textPart.textContent = text
+  textPart.textContent = rowText(text)
   locationPart.textContent = location
   if (open) element.onclick = open
   else element.ariaDisabled = 'true'

@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
 
 export function emptyRow(text: string): HTMLElement {
   return h('li', { className: 'empty-message git-empty' }, text)
@@ -16,6 +17,11 @@ export function disclosure(
 }
 
 export function commitRow(oid: string, text: string, tooltip: string): HTMLElement {
-  const content = h('span', { className: 'row-text' }, h('span', { className: 'git-oid' }, oid), ` ${text}`)
+  const content = h(
+    'span',
+    { className: 'row-text' },
+    h('span', { className: 'git-oid' }, oid),
+    ` ${rowText(text)}`,
+  )
   return h('li', { className: 'row', title: tooltip }, content)
 }

@@ -5,6 +5,7 @@ import type { IndexElementRow, MetadataSearchHit } from '@tarn-forge/metadata-in
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
 import { fileBaseName } from '../editor/file-uri'
 import { codeQueryFor } from '../explorer/code-query'
 import { eventsNode, isEventCapableType } from '../explorer/element-events'
@@ -171,7 +172,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
       { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
       createIcon(icon),
       h('span', { className: 'row-text' }, name, h('span', { className: 'search-view-snippet' }, snippet)),
-      h('span', { className: 'search-view-detail' }, `${word}${owner} · ${element.model}`),
+      h('span', { className: 'search-view-detail' }, rowText(`${word}${owner} · ${element.model}`)),
     )
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })
     return { element: row, item: () => open(filePath, line) }

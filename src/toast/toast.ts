@@ -1,6 +1,7 @@
 import './toast.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
+import { messageText } from '../dom/shown-text'
 
 export type ToastKind = 'info' | 'error'
 
@@ -24,7 +25,7 @@ export function showToast(text: string, kind: ToastKind = 'info'): void {
   const toast = h(
     'div',
     { className: `xpp-toast ${kind}`, role: kind === 'error' ? 'alert' : 'status' },
-    text,
+    messageText(text),
   )
   document.body.append(toast)
   shown = toast

@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { messageText } from '../dom/shown-text'
 import { type ButtonProps, formButton } from './buttons'
 import { type InputProps, textInput } from './fields'
 import { type DialogOptions, openModalDialog } from './modal-dialog'
@@ -15,7 +16,7 @@ export function confirmDialog({
   message,
   ...options
 }: QuestionOptions & { message?: string }): Promise<boolean> {
-  return ask(options, message ? [h('p', { className: 'dialog-message' }, message)] : [])
+  return ask(options, message ? [h('p', { className: 'dialog-message' }, messageText(message))] : [])
 }
 
 /** Asks for one line of text. Resolves to the trimmed text, which may be empty, or to null when cancelled. */

@@ -1,5 +1,6 @@
 import './fields.css'
 import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
 
 /** A control with its label. Callers add their own classes and data attributes to the three elements. */
 export interface Field<Control extends HTMLElement> {
@@ -133,7 +134,7 @@ export function tabStops(container: HTMLElement): HTMLElement[] {
 }
 
 function optionElement(option: SelectOption): HTMLOptionElement {
-  if (typeof option === 'string') return h('option', { value: option }, option)
+  if (typeof option === 'string') return h('option', { value: option }, rowText(option))
   const { value, label, text = label, disabled = false, tooltip = '' } = option
   const element = h('option', { value, disabled, title: tooltip }, text)
   if (text !== label) element.label = label

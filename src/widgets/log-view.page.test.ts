@@ -30,6 +30,17 @@ test.each([7, 1_000_000])(
   },
 )
 
+test('a very long line is divided between blocks', async () => {
+  const text = 'word '.repeat(20_000)
+  const shown = await page.evaluate((text) => {
+    const log = createLogView('Output')
+    log.append(`short\n${text}\nlast`)
+    return Array.from(log.element.firstElementChild!.children, ({ textContent }) => textContent!)
+  }, text)
+  expect(shown.join('')).toBe(`short\n${text}\nlast`)
+  expect(Math.max(...shown.map(({ length }) => length))).toBeLessThanOrEqual(40_000)
+})
+
 test('the last line is visible after appending while hidden, and after scrolling away', async () => {
   const visible = await page.evaluate(async () => {
     const log = createLogView('Output')

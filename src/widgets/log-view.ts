@@ -13,8 +13,12 @@ export interface LogView {
   clear(): void
 }
 
-/** The log is split into blocks of this many lines; the browser lays out only the blocks near the viewport. */
+/**
+ * The log is split into blocks of this many lines, or fewer if they are long; the browser lays out only the blocks near
+ * the viewport.
+ */
 const BLOCK_LINES = 100
+const BLOCK_LENGTH = 20_000
 
 /** Streamed output in a monospace font. The cost of appending does not depend on the length of the log. */
 export function createLogView(label: string): LogView {
@@ -28,6 +32,7 @@ export function createLogView(label: string): LogView {
   /** The last block, while it has room for more lines. */
   let openBlock: HTMLElement | undefined
   let freeLines = 0
+  let freeLength = 0
 
   // The style sheet reverses the scroll direction, so 0 is the end.
   const scrollToEnd = oncePerFrame(() => {
@@ -38,6 +43,7 @@ export function createLogView(label: string): LogView {
     if (!openBlock) {
       openBlock = blocks.appendChild(h('div'))
       freeLines = BLOCK_LINES
+      freeLength = BLOCK_LENGTH
     }
     return openBlock
   }
@@ -46,14 +52,19 @@ export function createLogView(label: string): LogView {
     for (let start = 0; start < text.length; ) {
       const block = currentBlock()
       let end = start
-      while (freeLines > 0 && end < text.length) {
-        const lineFeed = text.indexOf('\n', end)
-        end = lineFeed < 0 ? text.length : lineFeed + 1
-        if (lineFeed >= 0) freeLines--
+      let isFull = false
+      while (!isFull && end < text.length) {
+        const lineStart = end
+        const lineEnd = text.indexOf('\n', lineStart) + 1
+        // A line is divided only if it is much longer than a block.
+        end = Math.min(lineEnd || text.length, lineStart + freeLength + BLOCK_LENGTH)
+        freeLength -= end - lineStart
+        if (end === lineEnd) freeLines--
+        isFull = freeLength <= -BLOCK_LENGTH || (end === lineEnd && (freeLines === 0 || freeLength <= 0))
       }
       const part = text.slice(start, end)
       block.append(tone ? h('span', { className: `text-${tone}` }, part) : part)
-      if (freeLines === 0) openBlock = undefined
+      if (isFull) openBlock = undefined
       start = end
     }
     scrollToEnd()

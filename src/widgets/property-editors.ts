@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
 import { type SelectOption, selectInput, setOptions, textInput } from './fields'
 
 /** The value of a property and how it is edited. Typed text is committed by Enter or by leaving the field. */
@@ -9,6 +10,9 @@ export type PropertyValue =
   | { kind: 'number'; value: number | undefined; onChange(value: number | undefined): void }
   | { kind: 'checkbox'; value: boolean; onChange(value: boolean): void }
   | { kind: 'select'; value: string; options: readonly SelectOption[]; onChange(value: string): void }
+
+/** A field with a megabyte of text would block the page at every change. Only the start of it is shown. */
+const MAX_EDITABLE_LENGTH = 20_000
 
 export interface PropertyEditor {
   readonly control: HTMLElement
@@ -38,7 +42,8 @@ function readonlyEditor(current: () => PropertyValue): PropertyEditor {
   return {
     control,
     refresh() {
-      control.value = control.title = `${current().value}`
+      control.title = `${current().value}`
+      control.value = rowText(control.title)
     },
   }
 }
@@ -90,7 +95,9 @@ function inputEditor(current: () => PropertyValue): PropertyEditor {
     const isEditing = document.activeElement === control && control.value !== control.defaultValue
     if (isEditing) return
     // Assigning the text that is already there does not move the caret.
-    control.value = `${property.value ?? ''}`
+    const value = `${property.value ?? ''}`
+    control.readOnly = value.length > MAX_EDITABLE_LENGTH
+    control.value = control.readOnly ? rowText(value) : value
     control.defaultValue = control.value
   }
 

@@ -1,6 +1,7 @@
 import './property-grid.css'
 import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
+import { rowText } from '../dom/shown-text'
 import { iconButton } from './buttons'
 import { ensureId, type Field } from './fields'
 import { createIcon, type Icon } from './icon'
@@ -147,7 +148,7 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
 
   function update(next: PropertyRow) {
     row = next
-    label.replaceChildren(h('span', { className: 'row-text' }, row.label))
+    label.replaceChildren(h('span', { className: 'row-text' }, rowText(row.label)))
     if (row.badge) label.append(createIcon(row.badge))
     label.title = row.tooltip ?? row.label
     label.classList.toggle('text-dim', row.dimmed === true)

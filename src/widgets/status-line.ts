@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { messageText } from '../dom/shown-text'
 import { setInvalid } from './fields'
 
 /** The colour of a message; each has a class `text-<tone>`. */
@@ -20,7 +21,7 @@ export function createStatusLine(): StatusLine {
   let invalidControl: HTMLElement | undefined
 
   function update(text: string, tone: Tone, control?: HTMLElement) {
-    element.textContent = text
+    element.textContent = messageText(text)
     element.classList.remove(`text-${shownTone}`)
     element.classList.add(`text-${tone}`)
     shownTone = tone

@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
 import { iconButton } from './buttons'
 import { createIcon, type Icon, setGlyph } from './icon'
 
@@ -34,7 +35,8 @@ export const isDecorated = ({ icon, leadingAction, marker, detail, actions }: Ro
 
 /** Appends the content to a row that has none yet. */
 export function renderRowContent(row: HTMLElement, content: RowContent): void {
-  const { icon, leadingAction, label, marker, detail, actions } = content
+  const { icon, leadingAction, marker, detail, actions } = content
+  const label = rowText(content.label)
   if (icon) row.append(createIcon(icon))
   if (leadingAction) {
     const button = actionButton(leadingAction)
@@ -46,7 +48,7 @@ export function renderRowContent(row: HTMLElement, content: RowContent): void {
   else row.append(isDecorated(content) ? h('span', { className: 'row-text' }, label) : label)
   if (marker) row.append(createIcon(marker))
   // The space separates label and detail in the row's text; it is not rendered.
-  if (detail) row.append(h('span', { className: 'row-detail' }, ` ${detail}`))
+  if (detail) row.append(h('span', { className: 'row-detail' }, ` ${rowText(detail)}`))
   if (!actions?.length) return
   row.append(h('span', { className: 'row-actions' }, ...actions.map(actionButton)))
 }
