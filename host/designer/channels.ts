@@ -40,6 +40,8 @@ export interface DesignerHistoryState {
   canUndo: boolean
   canRedo: boolean
   dirty: boolean
+  /** Increases with every change and save, in any window. */
+  revision: number
 }
 
 export interface DesignerStructuredState extends DesignerHistoryState {
@@ -115,9 +117,12 @@ export interface DesignerRequests {
   'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
   /**
    * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, the
-   * session stays as it is and `conflict` says why.
+   * session stays as it is and `conflict` says why. `reloaded` is also present if another window has changed the
+   * session since the given revision.
    */
-  'designer:refresh': (request: SessionRequest) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>
+  'designer:refresh': (
+    request: SessionRequest & { revision: number },
+  ) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>
   'designer:inspector': (request: NodeRequest) => IpcResult<{ inspector: DesignerInspector }>
   'designer:command': (request: SessionRequest & { intent: DesignerIntent }) => IpcResult<DesignerSnapshot>
   'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>

@@ -31,6 +31,7 @@ interface HostedDesignerSession {
   designer: DesignerHandle
   /** The depth of the undo stack at the last save, or `UNREACHABLE`. */
   savedPoint: number
+  revision: number
   /** What the file held at open or after the last save, without its byte-order mark. */
   diskText: string
 }
@@ -89,6 +90,7 @@ export function createDesignerService(io: DesignerServiceIo) {
       absPath,
       designer: opened.value,
       savedPoint: 0,
+      revision: 0,
       diskText,
     }
     entries.set(entry.sessionId, entry)
@@ -97,20 +99,23 @@ export function createDesignerService(io: DesignerServiceIo) {
 
   async function refresh(
     entry: HostedDesignerSession,
+    seenRevision: unknown,
   ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
-    if (!hasChangedOnDisk(entry)) return { ok: true }
-    if (historyOf(entry).dirty) {
-      return {
-        ok: true,
-        conflict: `${entry.relPath} changed on disk — undo your edits to load the new version`,
+    let conflict: string | undefined
+    if (hasChangedOnDisk(entry)) {
+      if (historyOf(entry).dirty) {
+        conflict = `${entry.relPath} changed on disk — undo your edits to load the new version`
+      } else {
+        const diskText = await readTextFile(entry.absPath)
+        const opened = await io.openDesigner(entry.relPath, diskText)
+        if (!opened.ok) return opened
+        entry.designer.close()
+        const revision = entry.revision + 1
+        Object.assign(entry, { designer: opened.value, savedPoint: 0, revision, diskText })
       }
     }
-    const diskText = await readTextFile(entry.absPath)
-    const opened = await io.openDesigner(entry.relPath, diskText)
-    if (!opened.ok) return opened
-    entry.designer.close()
-    Object.assign(entry, { designer: opened.value, savedPoint: 0, diskText })
-    return { ok: true, reloaded: await describeSession(entry) }
+    const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
+    return { ok: true, reloaded, conflict }
   }
 
   async function write(entry: HostedDesignerSession) {
@@ -124,6 +129,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     io.log(`designer saved ${entry.absPath}`)
     entry.diskText = saved.xml
     entry.savedPoint = depthOf(entry)
+    entry.revision++
     return { ok: true as const, entry, issues: saved.issues }
   }
 
@@ -140,7 +146,8 @@ export function createDesignerService(io: DesignerServiceIo) {
   return {
     open: (relPath: string) => enqueue(() => open(relPath)),
 
-    refresh: (sessionId: string) => withEntry(sessionId, refresh),
+    refresh: (sessionId: string, seenRevision: unknown) =>
+      withEntry(sessionId, (entry) => refresh(entry, seenRevision)),
 
     inspector: (sessionId: string, nodeId: string) =>
       withEntry(sessionId, async ({ designer }) => {
@@ -210,7 +217,9 @@ async function editReply(
   entry: HostedDesignerSession,
   result: DesignerResult,
 ): Promise<IpcResult<DesignerSnapshot>> {
-  return result.ok ? { ok: true, ...(await entry.designer.call('snapshot', historyOf(entry))) } : result
+  if (!result.ok) return result
+  entry.revision++
+  return { ok: true, ...(await entry.designer.call('snapshot', historyOf(entry))) }
 }
 
 function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
@@ -219,6 +228,7 @@ function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
     canUndo: depth > 0,
     canRedo: entry.designer.depths().redo > 0,
     dirty: depth !== entry.savedPoint,
+    revision: entry.revision,
   }
 }
 

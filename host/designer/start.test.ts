@@ -231,16 +231,20 @@ test('a file has one session until it is closed, or changes on disk while the se
 test('a clean session follows its file, and edits keep a changed file from being loaded', async () => {
   const { open } = start()
   const { edit, call, path } = await open()
-  expect(await call('refresh')).toEqual({ ok: true })
+  expect(await call('refresh', { revision: 0 })).toEqual({ ok: true })
   await edit(set('f0', 'Label', 'mine'))
   writeFileSync(path, TABLE.replace('<Name>T<', '<Name>U<'))
-  expect(await call('refresh')).toEqual({
+  expect(await call('refresh', { revision: 1 })).toEqual({
     ok: true,
     conflict: expect.stringContaining('T.xml changed on disk'),
   })
   await call('undo')
-  expect(await call('refresh')).toMatchObject({ ok: true, reloaded: { sessionId: 'd1', name: 'U' } })
-  expect(await call('refresh')).toEqual({ ok: true })
+  // Each window that shows the session gets the new content.
+  for (let window = 0; window < 2; window++) {
+    const reloaded = { sessionId: 'd1', name: 'U', state: { revision: 3 } }
+    expect(await call('refresh', { revision: 2 })).toMatchObject({ ok: true, reloaded })
+  }
+  expect(await call('refresh', { revision: 3 })).toEqual({ ok: true })
 })
 
 test("closing a session doesn't drop the edits that another window has made since", async () => {

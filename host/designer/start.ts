@@ -143,9 +143,12 @@ export function startDesignerService(
     addViewer(result.sessionId, from)
     return result
   })
-  router.handle('designer:refresh', (_from, request) =>
-    call((service) => service.refresh(sessionIdOf(request))),
-  )
+  router.handle('designer:refresh', async (_from, request) => {
+    const sessionId = sessionIdOf(request)
+    const result = await call((service) => service.refresh(sessionId, fieldsOf(request).revision))
+    if (result.ok && result.reloaded) lastEditors.delete(sessionId)
+    return result
+  })
   router.handle('designer:command', (from, request) =>
     edit(from, request, (service, sessionId) => service.command(sessionId, fieldsOf(request).intent)),
   )

@@ -23,6 +23,7 @@ const stateWith = (names: string[], dirty = false): DesignerStructuredState => (
   canUndo: dirty,
   canRedo: false,
   dirty,
+  revision: 0,
 })
 
 const page = await openWorkbenchWith('designer/start')

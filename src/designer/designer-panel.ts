@@ -16,7 +16,7 @@ import type { View } from '../layout/view'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { isDesignablePath, relativeToRoot } from './designer-paths'
-import { createPanelSession, type DesignerPanelSession, type Outcome } from './panel-session'
+import { createPanelSession, type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
 import { createSessionView, type SessionView } from './session-view'
 
 export interface DesignerPanel extends View {
@@ -103,23 +103,30 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     }
   }
 
-  /** Loads the shown element again if another program has changed its file. */
+  /** Loads the shown element again if another program has changed its file, or another window the session. */
   async function followDisk() {
     if (!shown || shown.session.isBusy()) return
     const { uri, session, view } = shown
     const version = session.version()
-    const result = await bridge.designer.refresh({ sessionId: session.sessionId })
+    const result = await bridge.designer.refresh({
+      sessionId: session.sessionId,
+      revision: stateOf(session.snapshot()).revision,
+    })
     // An edit made meanwhile ends with a check of its own.
     if (!result.ok || shown?.session !== session || session.version() !== version) return
-    if (result.reloaded) {
+    const { reloaded, conflict } = result
+    if (reloaded) {
+      view.commit()
+      // The response to what was still being typed has the same changes.
+      if (session.isBusy()) return
       const hadFocus = view.element.contains(document.activeElement)
-      const reloaded = showSession(uri, result.reloaded, view.selectedNodeId())
-      if (hadFocus) reloaded.focus()
-    } else if (session.conflict !== result.conflict) {
-      session.conflict = result.conflict
-      view.draw()
-      if (result.conflict && !view.element.checkVisibility()) showToast(result.conflict, 'error')
+      const newView = showSession(uri, reloaded, view.selectedNodeId())
+      if (hadFocus) newView.focus()
     }
+    if (shown.session.conflict === conflict) return
+    shown.session.conflict = conflict
+    shown.view.draw()
+    if (conflict && !shown.view.element.checkVisibility()) showToast(conflict, 'error')
   }
 
   function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
