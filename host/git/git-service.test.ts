@@ -317,6 +317,16 @@ test('the locks of a killed process are removed, those of a running one are resp
   expect(readdirSync(join(repo.root, '.git'))).not.toContain('tarnforge-owner')
 })
 
+test('discarding hundreds of files of a folder leaves its other changes alone', async () => {
+  const paths = Array.from({ length: 301 }, (_, position) => `many/${position}`)
+  const filesWith = (text: string) =>
+    Object.fromEntries([...paths, 'many/kept', 'many/sub/kept'].map((path) => [path, text]))
+  const repo = tempRepo(filesWith('old'))
+  repo.write(filesWith('new'))
+  expect(await git.gitDiscard(paths, repo.root)).toEqual(OK)
+  expect(repo.git('status', '--porcelain')).toBe(' M many/kept\n M many/sub/kept\n')
+})
+
 test('a file that cannot be restored leaves all as they are', async () => {
   const repo = tempRepo({ a: 'a', b: 'b' })
   const id = repo.git('rev-parse', 'HEAD:b').trim()

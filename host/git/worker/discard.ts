@@ -18,6 +18,8 @@ interface Journal {
 }
 
 const RESTORED = 'restored'
+/** Each checkout scans the whole index, so above this number of files, that of their folder takes less time. */
+const MAX_SINGLE_FILES = 300
 
 /**
  * Restores tracked files and deletes untracked ones; a folder stands for the changes below it. Everything is checked
@@ -64,19 +66,32 @@ function replaceFiles(repo: Repository, rows: StatusRow[]) {
   const targetDir = join(folder, RESTORED)
   mkdirSync(targetDir, { recursive: true })
   try {
-    const journal: Journal = { restored: [], removed: [] }
-    for (const row of rows) {
-      const { path, inHead } = row
-      journal[isUntracked(row) ? 'removed' : 'restored'].push(path)
-      if (isUntracked(row)) continue
-      const options = { path, targetDir, force: true, disablePathspecMatch: true, updateIndex: false }
-      if (inHead) repo.checkoutHead(options)
-      else repo.checkoutIndex(undefined, options)
+    const tracked = rows.filter((row) => !isUntracked(row))
+    checkOut(repo, tracked, targetDir)
+    const journal: Journal = {
+      restored: tracked.map(({ path }) => path),
+      removed: rows.filter(isUntracked).map(({ path }) => path),
     }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
     applyJournal(repo, journal)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+/** Writes the committed or staged version of the files to `targetDir`, which may receive other files, too. */
+function checkOut(repo: Repository, rows: StatusRow[], targetDir: string) {
+  const options = { targetDir, force: true, disablePathspecMatch: true, updateIndex: false }
+  const counts = new Map<string, number>()
+  for (const { path, inHead } of rows) {
+    const folder = posix.dirname(path)
+    if (inHead && folder !== '.') counts.set(folder, (counts.get(folder) ?? 0) + 1)
+  }
+  const wholeFolders = new Set([...counts.keys()].filter((folder) => counts.get(folder)! > MAX_SINGLE_FILES))
+  for (const path of wholeFolders) repo.checkoutHead({ ...options, path })
+  for (const { path, inHead } of rows) {
+    if (!inHead) repo.checkoutIndex(undefined, { ...options, path })
+    else if (!wholeFolders.has(posix.dirname(path))) repo.checkoutHead({ ...options, path })
   }
 }
 
