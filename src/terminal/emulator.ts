@@ -28,7 +28,12 @@ const WORKBENCH_KEYS = [
   'menu:toggle-secondary',
 ].map(menuKey)
 
-export function createEmulator(host: HTMLElement, onInput: (data: string) => void): Emulator {
+/** While `hasShell` returns false, Tab moves the focus as in any other view. */
+export function createEmulator(
+  host: HTMLElement,
+  onInput: (data: string) => void,
+  hasShell: () => boolean,
+): Emulator {
   const terminal = new Terminal({
     fontFamily: 'Consolas, "Cascadia Mono", Menlo, monospace',
     fontSize: 13,
@@ -84,6 +89,7 @@ export function createEmulator(host: HTMLElement, onInput: (data: string) => voi
   }
 
   function isShellKey(event: KeyboardEvent) {
+    if (event.key === 'Tab' && !hasShell()) return false
     const isCopy = matchesChord(event, 'Ctrl+C') && terminal.hasSelection()
     if (!isCopy && !matchesChord(event, 'Ctrl+V'))
       return !WORKBENCH_KEYS.some((chord) => chord && matchesChord(event, chord))

@@ -61,6 +61,10 @@ test('a session shows only its own output, from the first prompt to its exit, re
   await expect.poll(text).toBe('prompt 1> [process exited with code 3]')
   await page.keyboard.type('b')
   expect(await host.called('term.write')).toEqual([['term-1', 'a']])
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Tab')
+  await page.keyboard.up('Shift')
+  expect(await page.$eval(':focus', (focused) => (focused as HTMLElement).title)).toBe('Kill Terminal')
 
   await page.select('select', 'cmd')
   await expect.poll(text).toBe('prompt 2>')

@@ -115,6 +115,7 @@ export async function createTerminalView(): Promise<View> {
     emulator ??= createEmulator(
       host,
       (data) => sessionId && term.write(sessionId, data).catch(reportUnexpected),
+      () => sessionId !== undefined,
     )
     emulator.reset()
     fit()
