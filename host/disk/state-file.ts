@@ -1,5 +1,6 @@
 import { copyFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { isNestedTooDeeply } from '@tarn-forge/common/parse-json'
 import { assertRegularFile, readTextIfExists } from './regular-file'
 import { replaceFile, replaceFileSync } from './replace-file'
 import { stripByteOrderMark } from './text-file'
@@ -55,6 +56,7 @@ export function createStateFile(path: string): StateFile {
       try {
         const text = readTextIfExists(path)
         if (text === null) return { kind: 'missing' }
+        if (isNestedTooDeeply(text)) throw new SyntaxError('the JSON is nested too deeply')
         return { kind: 'loaded', value: JSON.parse(stripByteOrderMark(text)) }
       } catch (error) {
         return { kind: 'unreadable', error, backupPath: backUp(tryToPreserve) }
