@@ -191,3 +191,13 @@ test("the second group's close button does not cover the close button of an over
   await page.click(`${tab('t11', 2)} .editor-tab-close`)
   expect(await page.evaluate(() => groups.groups()[1]?.tabs.activeUri())).toBe('file:///t10.xpp')
 })
+
+test('brackets are matched unless a document has a very long line', async () => {
+  const matching = await page.evaluate(() =>
+    ['a()', 'a()'.repeat(10_000), 'b()'].map((text, index) => {
+      groups.openInActiveGroup(`file:///${index}.xpp`, 'a', text, 'xpp')
+      return groups.activeGroup().editor.getOption(monaco.editor.EditorOption.matchBrackets)
+    }),
+  )
+  expect(matching).toEqual(['always', 'never', 'always'])
+})

@@ -62,6 +62,9 @@ export interface EditorGroups {
 
 const MIN_GROUP_WIDTH = 200
 
+/** Brackets are colored and matched only in documents without longer lines; a megabyte in one line takes seconds. */
+const MAX_LINE_WITH_BRACKETS = 20_000
+
 /** Throws if the page lacks the elements of the first group. */
 export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): EditorGroups {
   const tabsElement = document.getElementById('editor-tabs')
@@ -200,6 +203,10 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     if (!models.has(uri)) {
       const resource = monaco.Uri.parse(uri)
       const model = monaco.editor.getModel(resource) ?? monaco.editor.createModel(text, languageId, resource)
+      if (text.split('\n').some((line) => line.length > MAX_LINE_WITH_BRACKETS))
+        model.updateOptions({
+          bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false },
+        })
       models.set(uri, model)
       documentOpened.emit(model)
     }
@@ -259,6 +266,12 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
       glyphMargin: true,
       // Lets hovers and suggestions overflow a small editor.
       fixedOverflowWidgets: true,
+    })
+    editor.onDidChangeModel(() => {
+      // The guides and the matching scan the same brackets as the colors.
+      const enabled = editor.getModel()?.getOptions().bracketPairColorizationOptions.enabled ?? true
+      const guides = { ...baseEditorOptions.guides, bracketPairs: enabled }
+      editor.updateOptions({ guides, matchBrackets: enabled ? 'always' : 'never' })
     })
     // The editor keeps its automatic layout, but the previews in its reference lists don't inherit it: they are hidden
     // while the list loads and would be left with a size of 0.

@@ -9,6 +9,9 @@ const BRACKETS: [string, string][] = [
 const brackets = BRACKETS.map(([open, close]) => ({ open, close }))
 const quotes = [`"`, `'`].map((quote) => ({ open: quote, close: quote }))
 
+/** Monaco's own limit for other languages. */
+const MAX_COLORED_LINE = 20_000
+
 /** The characters that are closed automatically or around a selection. */
 export const xppPairs: Monaco.languages.LanguageConfiguration = {
   brackets: BRACKETS,
@@ -21,7 +24,10 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
   languages.register({ id: 'xpp', aliases: ['X++'], extensions: ['.xpp', '.xpo'] })
   languages.setTokensProvider('xpp', {
     getInitialState: () => new XppLineState(),
-    tokenize: (line, state) => tokenizeXppLine(line, state as XppLineState),
+    tokenize: (line, state) =>
+      line.length > MAX_COLORED_LINE
+        ? { tokens: [{ startIndex: 0, scopes: '' }], endState: state }
+        : tokenizeXppLine(line, state as XppLineState),
   })
 
   languages.setLanguageConfiguration('xpp', {
