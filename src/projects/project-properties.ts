@@ -19,6 +19,10 @@ export function createProjectProperties() {
   const syncDb = createCheckboxField('Synchronize database on build', {
     title: 'Synchronize database on build',
   })
+  const saveButton = projectButton('Save Properties', {
+    title: 'Validate and write the project properties',
+    onclick: save,
+  })
   const element = projectSection(
     'projects-props',
     'Properties',
@@ -30,8 +34,13 @@ export function createProjectProperties() {
     propertyRow('Company', company),
     propertyRow('Partition', partition),
     syncDb.element,
-    projectButton('Save Properties', { title: 'Validate and write the project properties', onclick: save }),
+    saveButton,
   )
+  for (const input of [startupObject, company, partition]) {
+    input.addEventListener('keydown', ({ key, isComposing }) => {
+      if (key === 'Enter' && !isComposing) saveButton.click()
+    })
+  }
   let shown: ActiveProjectDetail | null = null
   let shownId = ''
   /** The values last loaded or saved. A control that differs from them has an unsaved edit. */
