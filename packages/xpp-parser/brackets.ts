@@ -65,6 +65,9 @@ export class Brackets {
 /** How many enclosing open brackets are searched for the partner of a ")" or "]". */
 const MAX_MATCH_DISTANCE = 8
 
+/** How many tokens before a "{" are searched for its keyword. In damaged text, a statement may never end. */
+const MAX_HEADER_TOKENS = 200
+
 interface OpenBrace {
   indent: number
   isClass: boolean
@@ -116,7 +119,8 @@ export function repairBraces(tokens: Tokens, lines: LineStarts, text: string, br
     if (kind === K.brace_open) {
       const line = firstOnLine[at] ? at : statement
       const indent = indentation(text, lines, starts[line]!)
-      block = openBrace(indent, firstOnLine[at + 1] === 0, kinds.subarray(statement, at))
+      const header = kinds.subarray(Math.max(statement, at - MAX_HEADER_TOKENS), at)
+      block = openBrace(indent, firstOnLine[at + 1] === 0, header)
       open.push(block)
     } else if (kind === K.brace_close) {
       const indent = firstOnLine[at] ? indentation(text, lines, starts[at]!) : undefined

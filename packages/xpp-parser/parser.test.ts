@@ -296,6 +296,7 @@ describe('pathological input', () => {
     '/* /* */',
     '#macro.a endmacro ',
     '#a ) ',
+    '} ) ( { ; class ',
     '\0\u0001é',
   ])('%j repeated 100,000 times neither hangs nor overflows the stack', (fragment) => {
     const text = fragment.repeat(100_000)
