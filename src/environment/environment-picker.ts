@@ -24,6 +24,10 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
 
   const list = h('div', { id: 'env-picker-list', className: 'field-box' })
   addRowKeys(list)
+  const newButton = formButton('New profile…', {
+    id: 'env-picker-new',
+    onclick: () => openNewProfileDialog(load),
+  })
   const acquireButton = formButton('Acquire UDE metadata…', {
     id: 'env-picker-acquire',
     disabled: true,
@@ -38,11 +42,7 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
     ids: { box: 'env-picker' },
     title: 'Select Environment',
     content: [list],
-    buttons: [
-      formButton('New profile…', { id: 'env-picker-new', onclick: () => openNewProfileDialog(load) }),
-      acquireButton,
-      formButton('Close', { onclick: () => dialog.close() }),
-    ],
+    buttons: [newButton, acquireButton, formButton('Close', { onclick: () => dialog.close() })],
   })
   void load()
 
@@ -72,6 +72,9 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
         ...(rows.length > 0 ? rows : [h('p', { className: 'empty-message' }, NO_PROFILES)]),
       ),
     )
+    // The dialog opens with the focus on the list, which is still empty then.
+    if (document.activeElement === list)
+      (rows.find((row) => row.classList.contains('selected')) ?? rows[0] ?? newButton).focus()
   }
 
   async function switchTo(name: string) {

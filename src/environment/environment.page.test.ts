@@ -47,12 +47,14 @@ test('without valid profiles the picker explains why, and offers no download', a
     expect.stringMatching(/^No environment profiles configured/),
   )
   expect(await page.$('#env-picker-acquire:disabled')).not.toBeNull()
+  await expectText(':focus', 'New profile…')
 })
 
 test('a failed switch stays in the picker; a successful one closes it and updates the segment', async () => {
   await listWith('vm')
   await openPicker()
   await expectText('.env-picker-row', 'OneBoxvm  ✓(no URL)', 'UDEcloudhttps://org')
+  await expectText(':focus', 'OneBoxvm  ✓(no URL)')
   await host.answer('env.setActive', { ok: false, error: 'read-only' })
   await click('.env-picker-row:last-child')
   await expectText('#env-picker .status-line', 'read-only')
