@@ -68,7 +68,7 @@ export function startRun(index: WritableIndex, root: string, priority: SourcePri
   return {
     index,
     root: resolve(root),
-    writer: createIndexWriter(index),
+    writer: createIndexWriter(index, priority),
     unreadable: [],
     priority,
     foreignChanges: 0,

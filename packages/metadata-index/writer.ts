@@ -1,6 +1,7 @@
 import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
 import { type Descriptor, elementModelOfFile } from './models'
+import type { SourcePriority } from './source-indexer'
 import type { WritableIndex } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
 
@@ -23,7 +24,7 @@ export type IndexWriter = ReturnType<typeof createIndexWriter>
 /** So many names are remembered to skip those that were just written. */
 const MAX_WRITTEN_NAMES = 100_000
 
-export function createIndexWriter({ db, sources }: WritableIndex) {
+export function createIndexWriter({ db, sources }: WritableIndex, priority: SourcePriority) {
   const selectFolder = db.prepare<[string], IndexedFolder>(
     'SELECT id, path, model FROM folders WHERE path = ?',
   )
@@ -82,7 +83,7 @@ export function createIndexWriter({ db, sources }: WritableIndex) {
       for (const clear of clearContents) clear.run(id)
       deleteElement.run(id)
       deleteFile.run(id)
-      sources.update({ id, path: null, isEscaped: false }, 'normal')
+      sources.update({ id, path: null, isEscaped: false }, priority)
     },
 
     /** Deletes all rows derived from the file's content, except its source code. */
