@@ -184,8 +184,6 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 
   function showOutcome(text: string, isError = false) {
     statusLine.show(text, isError ? 'error' : 'dim')
-    // Below a long list of changes, an error would go unnoticed.
-    if (isError) statusLine.element.scrollIntoView({ block: 'nearest' })
   }
 
   async function report<T>(request: Promise<GitOpResult<T>>, success: (result: T) => string = () => '') {
