@@ -48,7 +48,10 @@ export async function releaseRepository(repo: Repository): Promise<boolean> {
   const isOwned = owner !== process.pid && isRunning(owner) && Date.now() - started < LONGEST_CHANGE_MS
   if (isOwned) return false
   const locks = LOCK_NAMES.map((name) => join(repo.path(), name))
-  for (const lock of [...locks, join(commonDir(repo), `${BRANCH_PREFIX}${currentBranch(repo)}.lock`)]) {
+  const branchLock = `${BRANCH_PREFIX}${currentBranch(repo)}.lock`
+  // A prepared HEAD can name a branch whose path leads to any file of the user, such as a yarn.lock.
+  if (staysInside(commonDir(repo), branchLock)) locks.push(join(commonDir(repo), branchLock))
+  for (const lock of locks) {
     const locked = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
     if (locked === undefined || locked < started) continue
     await delay(Math.max(0, locked + MIN_LOCK_AGE_MS - Date.now()))
@@ -68,8 +71,8 @@ export function dropJournals(repo: Repository): void {
 }
 
 /**
- * Whether a journal's path stays inside the folder. A repository can come from anywhere, with a prepared journal whose
- * paths lead out of it, also through links.
+ * Whether a path that the repository names stays inside the folder. A repository can come from anywhere, with a
+ * prepared journal whose paths lead out of it, also through links.
  */
 export function staysInside(folder: string, path: string): boolean {
   try {
