@@ -142,6 +142,7 @@ test('auto-fetch that cannot be switched stays as it is, with the reason', async
   })
   await click('#git-remote-autofetch-box')
   await expect.poll(() => textOf('#git-remote-error-text')).toBe('the disk is full')
+  expect(await page.$('#git-remote-error[open]')).not.toBeNull()
   expect(await page.$eval('#git-remote-autofetch-box', (box) => (box as HTMLInputElement).checked)).toBe(
     false,
   )

@@ -119,6 +119,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       showPrefs(await gitRemote.setAutoFetch(enabled))
     } catch (error) {
       showPrefs({ autoFetch: !enabled })
+      clearOutcome()
       showError('Auto-fetch could not be switched', messageOf(error))
     }
   }
@@ -147,6 +148,8 @@ export function createGitRemotePanel(): GitRemotePanel {
     errorSummary.textContent = summary
     errorText.textContent = text?.trim() || '(no output)'
     errorBlock.hidden = false
+    // Without a hint, only this text explains the failure.
+    errorBlock.open = progress.textContent === ''
     errorBlock.scrollIntoView({ block: 'nearest' })
   }
 

@@ -13,7 +13,11 @@ export function disclosure(
 ): HTMLDetailsElement {
   const chevron = h('span', { className: 'chevron' })
   const summary = h('summary', { className: 'row' }, chevron, h('span', { className: 'row-text' }, label))
-  return h('details', { id, className: 'git-disclosure' }, summary, content)
+  const element = h('details', { id, className: 'git-disclosure' }, summary, content)
+  element.ontoggle = () => {
+    if (element.open) element.scrollIntoView({ block: 'nearest' })
+  }
+  return element
 }
 
 export function commitRow(oid: string, text: string, tooltip: string): HTMLElement {
