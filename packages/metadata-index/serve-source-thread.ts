@@ -18,6 +18,13 @@ export function serveSourceThread({ path, port, state }: SourceThreadData): void
   let opened: { db: Database.Database; writer: SourceWriter } | undefined
   let isClosed = false
 
+  // Open the file before it is needed: it stays usable if somebody deletes it later.
+  try {
+    open()
+  } catch {
+    // The next message tries again and reports the error.
+  }
+
   port.on('message', (message: SourceThreadMessage) => {
     if (message === 'close') close()
     else if (message === 'addNames') void addNames().catch((error: unknown) => reply('names', 0, error))

@@ -1,7 +1,12 @@
-import { EventEmitter } from 'node:events'
-import { receiveMessageOnPort } from 'node:worker_threads'
+import { EventEmitter, once } from 'node:events'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { MessageChannel, receiveMessageOnPort } from 'node:worker_threads'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test } from 'vitest'
-import { createThreadIndexer, type SourceThreadData } from './source-thread'
+import { serveSourceThread } from './serve-source-thread'
+import { createThreadIndexer, type SourceThreadData, type SourceThreadMessage } from './source-thread'
+import { openIndex } from './store'
 
 const file = (id: number, isEscaped = false) => ({ id, path: `/${id}.xml`, isEscaped })
 
@@ -59,3 +64,24 @@ test('a failure is thrown once, or not at all if a new run has started', async (
   sources.clearFailure()
   expect(sentBatches()).toEqual([[file(1)]])
 })
+
+// Windows doesn't delete files that are open.
+test.skipIf(process.platform === 'win32')(
+  'the thread keeps its file if the database is deleted',
+  async () => {
+    const folder = tempFolder()
+    const index = openIndex(join(folder, 'x.db'))
+    const { port1, port2 } = new MessageChannel()
+    const send = (message: SourceThreadMessage) => port1.postMessage(message)
+    onTestFinished(() => {
+      send('close')
+      index.close()
+    })
+    serveSourceThread({ path: join(folder, 'x.source.db'), port: port2, state: new Int32Array(2) })
+    rmSync(folder, { recursive: true })
+    send({ files: [{ id: 1, path: null, isEscaped: false }], withNames: false, isUrgent: true })
+    expect(await once(port1, 'message')).toEqual([
+      { task: 'files', count: 1, unreadable: [], error: undefined },
+    ])
+  },
+)
