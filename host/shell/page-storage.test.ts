@@ -1,6 +1,9 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { runInNewContext } from 'node:vm'
+import { setUnexpectedReporter } from '@tarn-forge/common/report-unexpected'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { DevtoolsSession } from './devtools'
 import { createPageStorage } from './page-storage'
 
@@ -36,4 +39,15 @@ test('the layout follows the user to another origin and back', async () => {
     'http://tarnforge.localhost',
   )
   expect(plain).toEqual({ layout: 'narrow' })
+})
+
+test('quitting goes on if the copy cannot be written', async () => {
+  const folder = tempFolder()
+  const storage = createPageStorage(folder)
+  await storage.restore(pageOf('isolated-app://a', {}), 'isolated-app://a')
+  mkdirSync(join(folder, 'page-storage.json'))
+  const report = vi.fn()
+  setUnexpectedReporter(report)
+  expect(storage.flush).not.toThrow()
+  expect(report).toHaveBeenCalledOnce()
 })

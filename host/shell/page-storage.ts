@@ -18,7 +18,7 @@ export interface PageStorage {
   restore(page: DevtoolsSession, origin: string): Promise<void>
   /** Keeps the copy up to date with the changes that this page makes. */
   follow(page: DevtoolsSession): Promise<unknown>
-  /** Writes the latest changes; for use at quit. */
+  /** Writes the latest changes; for use at quit. Never throws: the application must also exit with a full disk. */
   flush(): void
 }
 
@@ -78,7 +78,11 @@ export function createPageStorage(folder: string): PageStorage {
     },
     flush() {
       writing.cancel()
-      if (copy) file.writeSync(copy)
+      try {
+        if (copy) file.writeSync(copy)
+      } catch (error) {
+        reportUnexpected(error)
+      }
     },
   }
 }
