@@ -14,6 +14,10 @@ test.each([
     "no such file or folder: C:\\It's.xml",
   ],
   ['EISDIR: illegal operation on a directory, read', 'the path is a folder, not a file'],
+  [
+    "libgit2 error: config value 'merge.conflictstyle' was not found",
+    'git gives no reason; the disk may be full',
+  ],
   ['EDT: Price, an extension', 'EDT: Price, an extension'],
   ['connect ECONNREFUSED 127.0.0.1:80', 'no server responds at 127.0.0.1:80'],
   ['getaddrinfo ENOTFOUND api.example.com', 'the server api.example.com was not found'],

@@ -87,7 +87,9 @@ export function messageOf(error: unknown): string {
   const [, networkCode = errorCode(error), server = ''] = /^[a-z]+ (E[A-Z_]+)(?: (\S+))?$/.exec(message) ?? []
   const networkText = NETWORK_ERRORS[networkCode]?.(server)
   if (networkText) return networkText
-  if (message === 'libgit2 error: no error') return 'git gives no reason; the disk may be full'
+  // libgit2 may report its last failed look-up of a setting in place of the error that it has no text for.
+  if (/^libgit2 error: (no error$|config value '.*' was not found)/.test(message))
+    return 'git gives no reason; the disk may be full'
   // Windows reports a folder with an open file in this way, too.
   if (message.startsWith('EPERM: operation not permitted, rename ')) {
     return 'another program has it open, or you may not change it'
