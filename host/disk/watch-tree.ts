@@ -15,6 +15,8 @@ interface TreeWatchOptions {
   includes(name: string): boolean
   /** Receives undefined if the system has lost track, or if too much has changed for a list. */
   onChanged(changes: DiskChange[] | undefined): void
+  /** Called once all folders are watched. Changes before that may have gone unreported. */
+  onReady?(): void
 }
 
 /** Changes are reported once they pause, but not later than MAX_DELAY_MS after the first. */
@@ -33,7 +35,7 @@ const LINK_DEPTH = 2
  * Watches everything below a folder, linked folders included, until the returned function is called. It doesn't keep
  * the process alive. Where the system refuses to watch, changes go unreported.
  */
-export function watchTree(root: string, { includes, onChanged }: TreeWatchOptions): () => void {
+export function watchTree(root: string, { includes, onChanged, onReady }: TreeWatchOptions): () => void {
   /** By real path, so that a link can't lead in circles. */
   const watchers = new Map<string, FSWatcher | undefined>()
   let isClosed = false
@@ -43,6 +45,7 @@ export function watchTree(root: string, { includes, onChanged }: TreeWatchOption
   void addFolder(root, 0, true)
     .then(() => {
       if (refused > 0) console.warn(`changes in ${refused} folders below ${root} will not be noticed`)
+      if (watchers.size > 0) onReady?.()
     })
     .catch(reportUnexpected)
 

@@ -36,13 +36,11 @@ test('changes by other programs are indexed and reported', async () => {
   const car = join(folder, 'aot', 'Fleet', 'Fleet', 'AxClass', 'Car.xml')
   const van = join(folder, 'aot', 'Fleet', 'Van')
   const project = join(folder, 'project', 'Fleet.rnrproj')
-  // The watches are opened in the background, so the first change is repeated until it is noticed.
-  await vi.waitFor(
-    () => {
-      writeFileSync(car, 'written by a script')
-      expect(events).toContainEqual(['index', ['Fleet/Fleet/AxClass/Car.xml']])
-    },
-    { ...TIMEOUT, interval: 500 },
+  // The watches are opened in the background. A rescan then finds what has changed before.
+  await vi.waitFor(() => expect(events).toEqual([['rescan', undefined]]), TIMEOUT)
+  await expectAfter(
+    () => writeFileSync(car, 'written by a script'),
+    ['index', ['Fleet/Fleet/AxClass/Car.xml']],
   )
   await expectAfter(() => rmSync(car), ['report', { changed: [], removed: [car] }])
   await expectAfter(

@@ -52,7 +52,11 @@ export function followDisk(
     for (const folder of folders) {
       if (watches.has(folder)) continue
       const onChanged = (changes?: DiskChange[]) => void accept(changes).catch(reportUnexpected)
-      watches.set(folder, watchTree(folder, { includes, onChanged }))
+      // Listing the folders of a large root takes seconds, and the index may have passed those that changed meanwhile.
+      const onReady = () => {
+        if (aotRoot && isInside(folder, aotRoot, true)) void deps.reindexAot().catch(reportUnexpected)
+      }
+      watches.set(folder, watchTree(folder, { includes, onChanged, onReady }))
     }
   }
 
