@@ -10,7 +10,7 @@ import { repoAt, tempRepo } from '../testing/git-repo'
 import { testHost } from '../testing/test-host'
 import { AUTO_FETCH_INTERVAL_MS, startAutoFetch } from './auto-fetch'
 import { createRedactingStream, withoutUserInfo } from './git-output'
-import { resolveGitExe, runGit } from './git-process'
+import { type GitRunResult, resolveGitExe, runGit } from './git-process'
 import { createRemoteOps } from './remote-ops'
 import { startGitRemoteService } from './start'
 import { createUsedRemotes } from './used-remotes'
@@ -52,6 +52,17 @@ test('two clones exchange commits, and a divergence changes nothing', async () =
     push: null,
     state: { incoming: [{ message: 'theirs', author: 'Tester' }], outgoing: [{ message: 'ours' }] },
   })
+})
+
+test('quitting waits for the files of a pull, but not for its server', async () => {
+  const { repo } = repoWithRemote()
+  await ops.publish(repo.root)
+  const changeFiles = vi.fn((work: () => Promise<GitRunResult>) => work())
+  const { pull } = createRemoteOps(resolveGitExe(), { changeFiles })
+  expect(await pull(repo.root)).toMatchObject({ ok: true })
+  repo.git('remote', 'set-url', 'origin', tempFolder())
+  expect(await pull(repo.root)).toMatchObject({ ok: false })
+  expect(changeFiles).toHaveBeenCalledOnce()
 })
 
 test('a branch is published under its own name, whatever that is', async () => {

@@ -1,7 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
-import { runGit, runGitQuery } from './git-process'
+import { type GitRunResult, runGit, runGitQuery } from './git-process'
 import type { UsedRemotes } from './used-remotes'
 
 export type RemoteOps = ReturnType<typeof createRemoteOps>
@@ -11,17 +11,29 @@ interface Dependencies {
   onProgress?(op: RemoteOp | 'git', text: string): void
   /** Learns which remotes an operation has reached. */
   usedRemotes?: UsedRemotes
+  /** Runs the part of a pull that changes files, which must not be interrupted. */
+  changeFiles?(work: () => Promise<GitRunResult>): Promise<GitRunResult>
 }
 
 const STATE_TIMEOUT_MS = 15_000
 const NETWORK_TIMEOUT_MS = 5 * 60_000
+/** Only for a hook or filter that hangs: killing git here leaves the files half changed. */
+const CHANGE_TIMEOUT_MS = 60 * 60_000
 const LOG_CAP = 50
 const UNAVAILABLE_REASON =
   'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
 
 /** Remote operations through the system's git. None of them rejects: every failure is a result. */
-export function createRemoteOps(gitExe: string | null, { onProgress, usedRemotes }: Dependencies = {}) {
-  const pull = (folder: string) => run('pull', folder, async () => ['pull', '--ff-only'])
+export function createRemoteOps(
+  gitExe: string | null,
+  { onProgress, usedRemotes, changeFiles = (work) => work() }: Dependencies = {},
+) {
+  /** Downloads first, so that quitting needs to wait only for the files, not for a server that doesn't respond. */
+  const pull = (folder: string) =>
+    run('pull', folder, async (root) => {
+      const { upstream, remoteName } = await stateOfRoot(root)
+      return upstream && remoteName ? ['fetch', '--', remoteName] : ['pull', '--ff-only']
+    })
   const push = (folder: string) => run('push', folder, async () => ['push'])
   const fetch = (folder: string) =>
     run('fetch', folder, async (root) => {
@@ -77,9 +89,12 @@ export function createRemoteOps(gitExe: string | null, { onProgress, usedRemotes
     if (!root) return refusal(op, 'not-repo', `${folder} is not inside a git repository`, emptyState(folder))
     const command = await prepare(root)
     if (!Array.isArray(command)) return command
-    const result = await runGit(gitExe, ['-C', root, ...command], NETWORK_TIMEOUT_MS, (text) =>
-      onProgress?.(op, text),
-    )
+    const runCommand = (args: string[], timeoutMs: number) =>
+      runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text))
+    const contactServer = () => runCommand(command, NETWORK_TIMEOUT_MS)
+    let result = await (command[0] === 'pull' ? changeFiles(contactServer) : contactServer())
+    if (op === 'pull' && command[0] === 'fetch' && result.code === 0)
+      result = await changeFiles(() => runCommand(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
     const ok = result.code === 0
     const state = await stateOfRoot(root)
     if (ok && usedRemotes)

@@ -20,6 +20,10 @@ export function startGitRemoteService(
   { defaultRoot, getCurrentWorkspace, onWorkTreeChanged }: Dependencies,
 ): void {
   let gitExe: string | null | undefined
+  let isQuitting = false
+  shell.onWillQuit(() => {
+    isQuitting = true
+  })
   const emit = (event: GitRemoteEvent) => router.broadcast('gitremote:event', event)
   const usedRemotes = createUsedRemotes(shell.dataFolder)
   const autoFetch = startAutoFetch(shell.dataFolder, async () => {
@@ -29,12 +33,12 @@ export function startGitRemoteService(
 
   router.handle('gitremote:state', () => createRemoteOps(locateGit()).remoteState(defaultRoot()))
   router.handle('gitremote:fetch', () => withEvents('fetched', (ops) => ops.fetch(defaultRoot())))
-  router.handle('gitremote:pull', () => withEvents('pulled', (ops) => changeFiles(ops.pull(defaultRoot()))))
+  router.handle('gitremote:pull', () => withEvents('pulled', (ops) => ops.pull(defaultRoot())))
   router.handle('gitremote:push', () => withEvents('pushed', (ops) => ops.push(defaultRoot())))
   router.handle('gitremote:publish', (_from, request) =>
     withEvents('published', (ops) => publish(ops, fieldsOf(request).root)),
   )
-  router.handle('gitremote:sync', () => withEvents('synced', (ops) => changeFiles(ops.sync(defaultRoot()))))
+  router.handle('gitremote:sync', () => withEvents('synced', (ops) => ops.sync(defaultRoot())))
   router.handle('gitremote:prefs', autoFetch.load)
   router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
 
@@ -44,8 +48,10 @@ export function startGitRemoteService(
   }
 
   /** Git changes the files one by one, so it must not be killed meanwhile. */
-  function changeFiles<T>(pull: Promise<T>) {
-    return shell.finishBeforeQuit('pulling', pull).finally(onWorkTreeChanged)
+  function changeFiles<T>(pull: () => Promise<T>): Promise<T> {
+    // The process exits before the result matters.
+    if (isQuitting) return new Promise(() => {})
+    return shell.finishBeforeQuit('pulling', pull()).finally(onWorkTreeChanged)
   }
 
   async function withEvents<T extends { ok: boolean }>(
@@ -55,6 +61,7 @@ export function startGitRemoteService(
     const ops = createRemoteOps(locateGit(), {
       onProgress: (op, text) => emit({ type: 'progress', op, text }),
       usedRemotes,
+      changeFiles,
     })
     const result = await work(ops)
     emit({ type, ok: result.ok })
