@@ -403,6 +403,13 @@ test('init seeds and commits once, and refuses the metadata root and nested fold
   expect(await git.initRepo(join(root, 'sub'))).toMatchObject({ ok: false, existingRepoRoot: root })
 })
 
+test('a repository that cannot be set up is removed, so that it can be created again', async () => {
+  const root = tempFolder({ a: '' })
+  symlinkSync(join(root, 'missing'), join(root, '.gitignore'), 'junction')
+  expect(await git.initRepo(root)).toMatchObject({ ok: false })
+  expect(readdirSync(root).sort()).toEqual(['.gitignore', 'a'])
+})
+
 test('a repository without commits can be staged and unstaged', async () => {
   const root = tempFolder({ a: '' })
   expect(await git.initRepo(root, { seedGitignore: false, initialCommit: false })).toEqual({ ok: true })

@@ -99,7 +99,7 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     try {
       return { ok: true, ...(await call('init', { top, seedGitignore, initialCommit, author: getAuthor() })) }
     } catch (error) {
-      return refuse(messageOf(error))
+      return refuse(gitErrorText(error))
     }
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
@@ -77,18 +77,32 @@ const methods: {
   },
   deleteBranch: ({ top, name }) => change(top, (repo) => deleteBranch(repo, name)),
   log: async ({ top }) => readLog(await open(top)),
-  async init({ top, seedGitignore, initialCommit, author }) {
-    const repo = await initRepository(top, { initialHead: 'main' })
-    const gitignore = join(top, '.gitignore')
-    if (seedGitignore && !existsSync(gitignore))
-      writeFileSync(gitignore, PROJECT_GITIGNORE_TEXT, { flag: 'wx' })
-    if (!initialCommit) return {}
-    return ownRepository(repo, () => {
-      // What can't be staged stays untracked, and shows up as a change.
-      stageAll(repo)
-      return repo.index().isEmpty() ? {} : { commitOid: commitStaged(repo, 'chore: initial commit', author) }
-    })
+  async init(args) {
+    const { top } = args
+    const created = ['.git', '.gitignore']
+      .map((name) => join(top, name))
+      .filter((path) => !lstatSync(path, { throwIfNoEntry: false }))
+    try {
+      return await init(args)
+    } catch (error) {
+      // What is left would count as a repository, and a second attempt would do nothing.
+      for (const path of created) rmSync(path, { recursive: true, force: true, maxRetries: 3 })
+      throw error
+    }
   },
+}
+
+async function init({ top, seedGitignore, initialCommit, author }: RepositoryMethods['init']['args']) {
+  const repo = await initRepository(top, { initialHead: 'main' })
+  const gitignore = join(top, '.gitignore')
+  if (seedGitignore && !existsSync(gitignore))
+    writeFileSync(gitignore, PROJECT_GITIGNORE_TEXT, { flag: 'wx' })
+  if (!initialCommit) return {}
+  return ownRepository(repo, () => {
+    // What can't be staged stays untracked, and shows up as a change.
+    stageAll(repo)
+    return repo.index().isEmpty() ? {} : { commitOid: commitStaged(repo, 'chore: initial commit', author) }
+  })
 }
 
 async function readStatus(top: string): Promise<GitStatusResult> {
