@@ -284,6 +284,20 @@ test('a killed discard is completed, except for later edits and outside the work
   expect(readdirSync(outside, { recursive: true }).sort()).toEqual(['kept', 'linked', join('linked', 'kept')])
 })
 
+test('a file that cannot be replaced keeps no other from being discarded, and is named', async () => {
+  const repo = tempRepo({ a: 'a', 'folder/b': 'b' })
+  const discarding = '.git/tarnforge-discard'
+  repo.write({
+    a: 'changed',
+    [`${discarding}/restored/folder`]: '',
+    [`${discarding}/restored/a`]: 'a',
+    [`${discarding}/journal.json`]: JSON.stringify({ restored: ['folder', 'a'], removed: [] }),
+  })
+  const { error } = await git.gitStatus(repo.root)
+  expect(error).toContain("could not discard 'folder'")
+  expect(read(repo, 'a')).toBe('a')
+})
+
 test('a prepared journal changes nothing outside the repository folder', async () => {
   const outside = tempFolder({ kept: '', 'linked/kept': '' })
   const repo = tempRepo({ a: 'a' })

@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
+import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import type { Repository } from 'es-git'
 import { refreshIndex } from './index-refresh'
@@ -95,19 +96,34 @@ function checkOut(repo: Repository, rows: StatusRow[], targetDir: string) {
   }
 }
 
+/** A file that another program has open doesn't keep the others from being discarded. The error names it. */
 function applyJournal(
   repo: Repository,
   { restored, removed }: Journal,
   mayChange: (path: string) => boolean = () => true,
 ) {
-  for (const path of restored) {
+  const failures: { path: string; error: unknown }[] = []
+  const discardEach = (paths: string[], discardFile: (path: string) => void) => {
+    for (const path of paths) {
+      try {
+        if (mayChange(path)) discardFile(path)
+      } catch (error) {
+        failures.push({ path, error })
+      }
+    }
+  }
+  discardEach(restored, (path) => {
     const file = join(repo.path(), DISCARD_FOLDER, RESTORED, path)
     // If the process was killed, some files have already been moved.
-    if (mayChange(path) && lstatSync(file, { throwIfNoEntry: false }))
-      moveFile(file, workTreePath(repo, path))
-  }
-  for (const path of removed)
-    if (mayChange(path)) rmSync(workTreePath(repo, path), { recursive: true, force: true })
+    if (lstatSync(file, { throwIfNoEntry: false })) moveFile(file, workTreePath(repo, path))
+  })
+  discardEach(removed, (path) => rmSync(workTreePath(repo, path), { recursive: true, force: true }))
+  const [first] = failures
+  if (!first) return
+  const others = failures.length > 1 ? ` and ${failures.length - 1} more` : ''
+  throw new Error(`could not discard '${first.path}'${others}: ${messageOf(first.error)}`, {
+    cause: first.error,
+  })
 }
 
 /** A restored file may have other line endings than before. Git reports it as modified until the index has its size. */
