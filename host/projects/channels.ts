@@ -139,6 +139,8 @@ export type ElementOpResult = Result<
     refsUpdated: number
     /** The names of the project files in which Visual Studio's own reference keeps the old name. */
     unchangedIn?: string[]
+    /** The names of the project files that could not be written, and still have the old reference. */
+    notWritten?: string[]
   },
   { unsupported?: true }
 >

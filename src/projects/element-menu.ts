@@ -92,11 +92,16 @@ async function deleteProjectElement(relPath: string, { name, axType }: ProjectEl
   )
 }
 
-/** The message also names the projects in which Visual Studio's own reference to the element remains. */
+/** The message also names the projects that still list the element. */
 async function reportElementOp(name: string, request: Promise<ElementOpResult>, successText: string) {
   const result = await request
-  const files = (result.ok && result.unchangedIn) || []
-  const where = files.length > MAX_NAMED_PROJECTS ? `${files.length} projects` : files.join(', ')
-  const text = where ? `${successText}; Visual Studio still lists ${name} in ${where}` : successText
-  await reportProjectResult(Promise.resolve(result), text)
+  const { unchangedIn = [], notWritten = [] } = result.ok ? result : {}
+  const texts = [successText]
+  if (unchangedIn.length > 0) texts.push(`Visual Studio still lists ${name} in ${projectNames(unchangedIn)}`)
+  if (notWritten.length > 0)
+    texts.push(`${name} is still listed in ${projectNames(notWritten)}, which can't be written`)
+  await reportProjectResult(Promise.resolve(result), texts.join('; '))
 }
+
+const projectNames = (files: string[]) =>
+  files.length > MAX_NAMED_PROJECTS ? `${files.length} projects` : files.join(', ')

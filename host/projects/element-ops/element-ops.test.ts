@@ -143,7 +143,12 @@ test('a delete recycles the file and skips projects that cannot be rewritten', a
   for (const [name, bytes] of Object.entries(skipped)) writeFileSync(join(workspace, name), bytes)
   chmodSync(join(workspace, '2-locked.rnrproj'), 0o444)
 
-  expect(await ops.deleteElement(FOO)).toEqual({ ok: true, trashed: true, refsUpdated: 2 })
+  expect(await ops.deleteElement(FOO)).toEqual({
+    ok: true,
+    trashed: true,
+    refsUpdated: 2,
+    notWritten: ['2-locked.rnrproj'],
+  })
   expect(read(bin, 'trashed')).toBe(classXml('Foo'))
   expect(read(workspace, 'A.rnrproj')).toBe(
     projectText(null, { startupObjectType: 'Class', startupObject: 'foo' }),

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { posix, resolve } from 'node:path'
+import { basename, posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
@@ -25,7 +25,10 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   broadcast: Router['broadcast']
 }
 
-type ChangedProjects = Pick<Extract<ElementOpResult, { ok: true }>, 'refsUpdated' | 'unchangedIn'>
+type ChangedProjects = Pick<
+  Extract<ElementOpResult, { ok: true }>,
+  'refsUpdated' | 'unchangedIn' | 'notWritten'
+>
 
 /** Neither operation rejects: every failure is a result. */
 export interface ElementOps {
@@ -148,7 +151,12 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       for (const { path, error } of skipped) logSkippedProject(deps, element.name, path, error)
       const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
       const refsUpdated = written.reduce((total, { references }) => total + references, 0)
-      return { refsUpdated, ...(unchangedIn.length > 0 && { unchangedIn }) }
+      const notWritten = skipped.map(({ path }) => basename(path))
+      return {
+        refsUpdated,
+        ...(unchangedIn.length > 0 && { unchangedIn }),
+        ...(notWritten.length > 0 && { notWritten }),
+      }
     })
   }
 
