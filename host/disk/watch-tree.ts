@@ -1,6 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir, realpath, stat } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { basename, join, sep } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 
@@ -15,7 +16,10 @@ interface TreeWatchOptions {
   includes(name: string): boolean
   /** Receives undefined if the system has lost track, or if too much has changed for a list. */
   onChanged(changes: DiskChange[] | undefined): void
-  /** Called once all folders are watched. Changes before that may have gone unreported. */
+  /**
+   * Called once all folders are watched, and again if the root has been replaced. Changes before that may have gone
+   * unreported.
+   */
   onReady?(): void
 }
 
@@ -28,6 +32,8 @@ const MAX_PATHS = 500
 const IS_RECURSIVE = process.platform === 'win32' || process.platform === 'darwin'
 /** Spares a look at each file when thousands are written at once. */
 const FILE_NAME = /\.(xml|txt|tmp)$/i
+/** How often a deleted root is looked for. */
+const ROOT_RETRY_MS = 2000
 /** Packages and models, the levels at which developers link folders of their repositories into the metadata. */
 const LINK_DEPTH = 2
 
@@ -40,19 +46,34 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
   const watchers = new Map<string, FSWatcher | undefined>()
   let isClosed = false
   let refused = 0
+  let rootId: string | undefined
+  let isReopening = false
   const changes = collectChanges(onChanged)
-
-  void addFolder(root, 0, true)
-    .then(() => {
-      if (refused > 0) console.warn(`changes in ${refused} folders below ${root} will not be noticed`)
-      if (watchers.size > 0) onReady?.()
-    })
-    .catch(reportUnexpected)
+  void openRoot().catch(reportUnexpected)
 
   return () => {
     isClosed = true
     changes.cancel()
     forget('')
+  }
+
+  async function openRoot() {
+    rootId = await folderId(root)
+    await addFolder(root, 0, true)
+    if (refused > 0) console.warn(`changes in ${refused} folders below ${root} will not be noticed`)
+    if (watchers.size > 0) onReady?.()
+  }
+
+  /** Deleting the root ends its watches. A new download may replace it, or a drive may be mounted again. */
+  async function reopenReplacedRoot() {
+    if (isReopening) return
+    isReopening = true
+    if ((await folderId(root)) !== rootId) {
+      forget('')
+      while (!isClosed && !(await folderId(root))) await delay(ROOT_RETRY_MS, undefined, { ref: false })
+      if (!isClosed) await openRoot()
+    }
+    isReopening = false
   }
 
   async function addFolder(folder: string, depth: number, isTop: boolean): Promise<void> {
@@ -80,6 +101,8 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
         const names = name.split(sep)
         if (!names.every(includes)) return
         changes.add(join(folder, name), event === 'rename')
+        // Linux reports the deletion of a watched folder under the folder's own name.
+        if (folder === root && name === basename(root)) void reopenReplacedRoot().catch(reportUnexpected)
         const entryDepth = depth + names.length
         const mayNeedWatch = !IS_RECURSIVE || entryDepth <= LINK_DEPTH
         if (event === 'rename' && mayNeedWatch && !FILE_NAME.test(name)) {
@@ -89,7 +112,10 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
         }
       })
       // The folder may be deleted while it is watched.
-      watcher.on('error', () => forget(real))
+      watcher.on('error', () => {
+        forget(real)
+        if (folder === root) void reopenReplacedRoot().catch(reportUnexpected)
+      })
       return watcher
     } catch (error) {
       if (refused++ === 0) console.warn(`cannot watch ${folder}: ${messageOf(error)}`)
@@ -114,6 +140,12 @@ async function realFolder(path: string): Promise<string | undefined> {
   } catch {
     return undefined
   }
+}
+
+/** Differs between two folders that have had the same path. Undefined if there is none. */
+async function folderId(path: string): Promise<string | undefined> {
+  const stats = await stat(path).catch(() => undefined)
+  return stats && `${stats.dev}:${stats.ino}:${stats.birthtimeMs}`
 }
 
 function collectChanges(report: TreeWatchOptions['onChanged']) {
