@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -17,7 +17,10 @@ async function remove(path: string) {
     retryIfLocked(() => renameSync(path, aside.path))
     await rm(aside.path, { recursive: true, force: true, maxRetries: 5 })
   } catch (error) {
-    if (!isMissing(error)) throw aside.explain(error)
+    if (isMissing(error)) return
+    // What can't be deleted must not stay behind under a hidden name.
+    if (existsSync(aside.path)) renameSync(aside.path, path)
+    throw aside.explain(error)
   } finally {
     aside.dispose()
   }
