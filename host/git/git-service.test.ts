@@ -296,6 +296,7 @@ test('a file that cannot be replaced keeps no other from being discarded, and is
   const { error } = await git.gitStatus(repo.root)
   expect(error).toContain("could not discard 'folder'")
   expect(read(repo, 'a')).toBe('a')
+  expect((await git.gitStatus(repo.root)).error).toBeUndefined()
 })
 
 test('a prepared journal changes nothing outside the repository folder', async () => {

@@ -46,7 +46,8 @@ export function finishInterruptedDiscard(repo: Repository): void {
   const folder = join(repo.path(), DISCARD_FOLDER)
   if (!existsSync(folder)) return
   const journal = parseJson(readGitFile(folder, JOURNAL)) as Journal | undefined
-  if (journal) {
+  try {
+    if (!journal) return
     const started = statSync(join(folder, JOURNAL)).mtimeMs
     applyJournal(
       repo,
@@ -56,8 +57,10 @@ export function finishInterruptedDiscard(repo: Repository): void {
         staysInside(repo.path(), posix.join(DISCARD_FOLDER, RESTORED, path)) &&
         (statInWorkTree(repo, path)?.mtimeMs ?? 0) <= started,
     )
+  } finally {
+    // A file that can't be replaced would otherwise make every later request fail.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 }
 
 /** libgit2 truncates a file before it writes it, so all files are written to another folder and then moved. */
