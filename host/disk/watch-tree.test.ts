@@ -12,7 +12,8 @@ test('a root that was deleted and created again is watched again', async () => {
   onTestFinished(watchTree(root, { includes: () => true, onChanged, onReady }))
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
   rmSync(root, { recursive: true })
-  mkdirSync(root)
+  // Windows keeps the name until the watch has ended.
+  await vi.waitFor(() => mkdirSync(root))
   await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2))
   const path = join(root, 'Van.xml')
   writeFileSync(path, '')
