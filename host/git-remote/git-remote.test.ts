@@ -65,6 +65,16 @@ test('quitting waits for the files of a pull, but not for its server', async () 
   expect(changeFiles).toHaveBeenCalledOnce()
 })
 
+test('a pull fails if the server has deleted the branch', async () => {
+  const { repo, remote } = repoWithRemote()
+  await ops.publish(repo.root)
+  remote.git('branch', '-m', 'renamed')
+  expect(await ops.pull(repo.root)).toMatchObject({
+    ok: false,
+    stderr: expect.stringContaining('no such ref was fetched'),
+  })
+})
+
 test('a branch is published under its own name, whatever that is', async () => {
   const { repo, remote } = repoWithRemote()
   repo.git('checkout', '-b', '+main')

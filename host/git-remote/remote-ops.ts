@@ -20,6 +20,7 @@ const NETWORK_TIMEOUT_MS = 5 * 60_000
 /** Only for a hook or filter that hangs: killing git here leaves the files half changed. */
 const CHANGE_TIMEOUT_MS = 60 * 60_000
 const LOG_CAP = 50
+const PULL_COMMAND = ['pull', '--ff-only']
 const UNAVAILABLE_REASON =
   'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
 
@@ -32,7 +33,7 @@ export function createRemoteOps(
   const pull = (folder: string) =>
     run('pull', folder, async (root) => {
       const { upstream, remoteName } = await stateOfRoot(root)
-      return upstream && remoteName ? ['fetch', '--', remoteName] : ['pull', '--ff-only']
+      return upstream && remoteName ? ['fetch', '--prune', '--', remoteName] : PULL_COMMAND
     })
   const push = (folder: string) => run('push', folder, async () => ['push'])
   const fetch = (folder: string) =>
@@ -93,8 +94,13 @@ export function createRemoteOps(
       runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text))
     const contactServer = () => runCommand(command, NETWORK_TIMEOUT_MS)
     let result = await (command[0] === 'pull' ? changeFiles(contactServer) : contactServer())
-    if (op === 'pull' && command[0] === 'fetch' && result.code === 0)
-      result = await changeFiles(() => runCommand(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
+    if (op === 'pull' && command[0] === 'fetch' && result.code === 0) {
+      // If the server has deleted the branch, only git's own pull reports it.
+      const hasUpstream = await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])
+      result = await (hasUpstream
+        ? changeFiles(() => runCommand(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
+        : runCommand(PULL_COMMAND, NETWORK_TIMEOUT_MS))
+    }
     const ok = result.code === 0
     const state = await stateOfRoot(root)
     if (ok && usedRemotes)
