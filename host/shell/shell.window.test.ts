@@ -150,6 +150,7 @@ test('message boxes can be open in several windows, survive a reload and work by
 
   await first.window.reload()
   await dialogShows(first.page, 'Test', '?', 'first', 'Yes', 'No', 'Cancel')
+  await first.page.mouse.click(5, 5) // beside the box; this must not take the focus from the buttons
   await first.page.keyboard.press('ArrowRight')
   await first.page.keyboard.press('Enter')
   await dialogShows(second.page, 'third')

@@ -19,6 +19,10 @@ export function openLayer(label: string, content: HTMLElement, dismiss: () => vo
     event.preventDefault()
     dismiss()
   })
+  // A click on a text or beside the box focuses the dialog itself, where Enter and the arrow keys do nothing.
+  layer.addEventListener('focus', ({ relatedTarget }) => {
+    if (relatedTarget instanceof HTMLElement && layer.contains(relatedTarget)) relatedTarget.focus()
+  })
   // The browser force-closes a dialog when Escape is pressed repeatedly.
   layer.addEventListener('close', dismiss)
 
