@@ -177,7 +177,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       const { kind, stderr, state } = await gitRemote[op]()
       progress.textContent = kind ? (HINTS[kind] ?? '') : `${op} ok`
       if (kind) showError(`${op} failed (${kind})`, stderr)
-      hasDiverged = kind === 'diverged'
+      hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
     })
   }
