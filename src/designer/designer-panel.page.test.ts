@@ -196,4 +196,8 @@ test('a file changed by another program is loaded again with the same node selec
   await answer('designer.refresh', { ok: true, conflict: 'changed on disk' })
   await push('fsops.onChanged', { parent: 'AxEnum' })
   await expect.poll(() => texts(ISSUES)).toEqual(['⚠ changed on disk'])
+
+  await answer('designer.save', { ok: false, reason: 'not saved' })
+  await page.click(SAVE)
+  await expect.poll(() => texts(ISSUES)).toEqual(['× not saved', '⚠ changed on disk'])
 })

@@ -121,6 +121,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       if (session.isBusy()) return
       const hadFocus = view.element.contains(document.activeElement)
       const newView = showSession(uri, reloaded, view.selectedNodeId())
+      newView.revealSelected()
       if (hadFocus) newView.focus()
     }
     if (shown.session.conflict === conflict) return

@@ -40,6 +40,10 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   await pressWithControl(page, 'z')
   await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['IsOpen'])
 
+  await page.locator('.designer-search').fill('Grid')
+  await page.keyboard.press('ArrowDown')
+  expect(await texts('.designer-nodes :focus .row-text')).toEqual(['MainGrid'])
+
   // The search hides the selected check box, so Delete must remove the match that has the focus.
   await page.locator('.designer-search').fill('MainActionPane')
   for (const key of ['ArrowDown', 'Delete'] as const) await page.keyboard.press(key)

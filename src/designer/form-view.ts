@@ -46,7 +46,8 @@ export function createFormView(
     onkeydown(event) {
       if (event.key !== 'ArrowDown') return
       event.preventDefault()
-      tree.focus()
+      if (search.value.trim()) tree.focusFirst()
+      else tree.focus()
     },
   })
   const column = h('div', { className: 'designer-column' }, search, tree.element, palette.element)

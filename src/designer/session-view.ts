@@ -20,6 +20,7 @@ export interface SessionView {
   /** Sends the value that is still being typed. */
   commit(): void
   focus(): void
+  revealSelected(): void
   selectedNodeId(): string | undefined
 }
 
@@ -65,6 +66,7 @@ export function createSessionView(
     draw: (outcome) => keepFocusIn(element, () => draw(outcome)),
     commit: inspector.commit,
     focus: body.focus,
+    revealSelected: body.revealSelected,
     selectedNodeId: () => selectedNodeId,
   }
 
@@ -143,8 +145,12 @@ export function createSessionView(
     inspector.show(selectedNodeId)
     toolbar.draw()
     const { conflict } = session
-    const conflicts = conflict ? [{ severity: 'warning' as const, message: conflict }] : []
-    issueList.show([...conflicts, ...issues.map(withControlName)].slice(0, MAX_ISSUES))
+    const conflicts: DesignerIssue[] = conflict
+      ? [{ severity: 'warning', code: 'conflict', message: conflict }]
+      : []
+    // Few lines are visible, and a failure is what the user waits for.
+    const messages = issues.map(withControlName).toSpliced(failure ? 1 : 0, 0, ...conflicts)
+    issueList.show(messages.slice(0, MAX_ISSUES))
     if (failure) issueList.element.scrollTop = 0
     body.draw(selectedNodeId)
     if (addedNodeId !== undefined || restoredNodeId !== undefined) body.revealSelected()

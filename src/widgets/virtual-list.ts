@@ -33,6 +33,7 @@ export interface VirtualList<Item> {
   /** Scrolls the first row of the selected item into view. */
   revealSelected(): void
   focus(): void
+  focusFirst(): void
 }
 
 /** Items within this distance of the viewport are rendered, so that scrolling doesn't show gaps. */
@@ -71,10 +72,18 @@ export function createVirtualList<Item extends VirtualItem>(
     },
     revealSelected: () => reveal(selected),
     focus,
+    focusFirst: () => focusItem(items.find(({ selectable }) => selectable)),
   }
 
   function focus() {
     if (current) rendered.get(current.key)?.element.focus({ preventScroll: true })
+  }
+
+  function focusItem(item: Item | undefined) {
+    current = item
+    draw({ updateAll: true })
+    reveal(current)
+    focus()
   }
 
   function reveal(item: Item | undefined) {
@@ -161,9 +170,6 @@ export function createVirtualList<Item extends VirtualItem>(
     const target = selectable[targetIndex]!
     options.activate(target)
     // Activating may have replaced the items, or selected another one.
-    current = items.find(({ key }) => key === target.key) ?? current
-    draw({ updateAll: true })
-    reveal(current)
-    focus()
+    focusItem(items.find(({ key }) => key === target.key) ?? current)
   }
 }
