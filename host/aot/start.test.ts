@@ -128,10 +128,10 @@ test('after a restart the index is loaded from its database, and changes on disk
   await first.aot.setAotRoot(at(root))
   expect(first.log()).toEqual([
     `indexing started: ${root}`,
-    'tier 1/4: models and element names',
-    'tier 2/4: methods, fields and other parts',
-    'tier 3/4: names of all parts',
-    'tier 4/4: words of the sources',
+    'tier 1/4: elements',
+    'tier 2/4: methods',
+    'tier 3/4: names',
+    'tier 4/4: sources',
     expect.stringMatching(/^index persisted to .* \(\d+\.\d MB\)$/),
     'indexed 2 elements (0 methods)',
     expect.stringMatching(/^not indexed, since unreadable: too many.*Loop\.xml$/),

@@ -29,10 +29,10 @@ export interface TieredIndexOptions extends Omit<AsyncOptions, 'onBatch'> {
 }
 
 const TIER_LABELS: Record<Tier, string> = {
-  1: 'models and element names',
-  2: 'methods, fields and other parts',
-  3: 'names of all parts',
-  4: 'words of the sources',
+  1: 'elements',
+  2: 'methods',
+  3: 'names',
+  4: 'sources',
 }
 
 const PROGRESS_INTERVAL_MS = 200
