@@ -173,7 +173,9 @@ export function createComposer(options: ComposerOptions) {
 
   function submitComposer() {
     const prompt = input.value.trim()
-    if (!prompt || !configured || streaming) return
+    if (!configured || streaming) return
+    // A click on "Stop" that comes too late presses "Send", which must not keep the focus.
+    if (!prompt) return focus()
     fill('')
     const command = parseSlashCommand(prompt)
     if (command) return options.runSlashCommand(command)
