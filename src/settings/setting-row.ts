@@ -12,7 +12,7 @@ export type SettingRowView = ReturnType<typeof createSettingRow>
 export function createSettingRow(entry: SettingsSchemaEntry, submit: SubmitSetting) {
   const { input, button, show } = createSettingControl(entry, submit)
   const reset = entry.writeOnly
-    ? formButton('Clear', { title: 'Remove the stored key from protected storage' })
+    ? formButton('Clear', { title: 'Remove the stored key' })
     : iconButton({ glyph: '↺' }, 'Reset to default (removes the key from settings.json)')
   reset.onclick = () => {
     // The button is about to be hidden, which would drop the focus out of the dialog.
