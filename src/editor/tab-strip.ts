@@ -13,6 +13,8 @@ export interface TabStrip {
   activate(uri: string): void
   /** Closes without confirmation. If the tab was active, its right neighbour (or else its left) is activated. */
   close(uri: string): void
+  /** Closes the tab like its close button, which may ask about unsaved text. */
+  closeWithConfirmation(uri: string): Promise<void>
   setDirty(uri: string, dirty: boolean): void
   /** Marks the tab to show that its file was deleted. */
   setDeleted(uri: string, deleted: boolean): void
@@ -105,6 +107,8 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
       }
       closed.emit(uri)
     },
+
+    closeWithConfirmation: (uri) => closeEach([uri]),
 
     setDirty(uri, dirty) {
       const tab = find(uri)

@@ -206,12 +206,11 @@ test('the close button asks too, and a document that can not be saved stays open
   expect([await tabs(), (await called('files.confirm')).length]).toEqual([['ann cid*'], 1])
 })
 
-test('a discarded document that another group still shows stays unsaved', async () => {
+test('Close Editor does not ask while another group shows the document, which stays unsaved', async () => {
   await type('1', 'cid')
   await page.evaluate(() => groups.splitRight())
-  await answer('files.confirm', DISCARD)
   await choose('files.onMenuCloseEditor')
-  expect(await tabs()).toEqual(['ann bob cid*', ''])
+  expect([await tabs(), await called('files.confirm')]).toEqual([['ann bob cid*', ''], []])
 })
 
 test.each([

@@ -183,7 +183,7 @@ export function initFileCommands(host: FileCommandsHost): void {
   async function closeEditor() {
     const { tabs } = editorGroups.activeGroup()
     const uri = tabs.activeUri()
-    if (uri && (await saving.mayClose(uri))) tabs.close(uri)
+    if (uri) await tabs.closeWithConfirmation(uri)
   }
 
   /** The build waits for this reply, so it is sent even if saving fails. */

@@ -73,7 +73,7 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
       if (!model || !documents.isUriDirty(uri)) return true
       const answer = await askAboutChanges(editorGroups.labelOf(uri))
       if (answer !== 'save') return answer === 'discard'
-      if (!hasFile(model)) return saveAs(model, { closing: tabStripsOf(uri).length < 2 })
+      if (!hasFile(model)) return saveAs(model, { closing: true })
       do {
         if (!(await saveFile(model))) return false
       } while (documents.isUriDirty(uri))
