@@ -104,7 +104,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     let conflict: string | undefined
     if (hasChangedOnDisk(entry)) {
       if (historyOf(entry).dirty) {
-        conflict = `${entry.relPath} changed on disk — undo your edits to load the new version`
+        conflict = conflictMessage(entry, 'undo your edits to load the new version')
       } else {
         const diskText = await readTextFile(entry.absPath)
         const opened = await io.openDesigner(entry.relPath, diskText)
@@ -123,7 +123,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     if (!saved.ok) return saved
     // The check and the write are synchronous, so that no other save of this host can come between them.
     if (hasChangedOnDisk(entry)) {
-      return refuse(`${entry.relPath} changed on disk — close the designer and open it again`)
+      return refuse(conflictMessage(entry, 'close the designer and open it again'))
     }
     saveText(entry.absPath, saved.xml)
     io.log(`designer saved ${entry.absPath}`)
@@ -234,6 +234,12 @@ function historyOf(entry: HostedDesignerSession): DesignerHistoryState {
 
 function depthOf({ designer }: HostedDesignerSession): number {
   return designer.depths().undo
+}
+
+function conflictMessage({ absPath, relPath }: HostedDesignerSession, remedy: string): string {
+  return readTextIfExists(absPath) === null
+    ? `${relPath} was renamed or deleted — restore it under this name to save your edits`
+    : `${relPath} changed on disk — ${remedy}`
 }
 
 function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {

@@ -173,7 +173,7 @@ test('a session is clean only in the state that was saved', async () => {
 
 test.each<[string, (path: string) => void, RegExp]>([
   ['changed', (path) => writeFileSync(path, `${TABLE} `), /T\.xml changed on disk/],
-  ['deleted', (path) => rmSync(path), /T\.xml changed on disk/],
+  ['deleted', (path) => rmSync(path), /T\.xml was renamed or deleted/],
   ['read-only', (path) => chmodSync(path, 0o444), /T\.xml is read-only/],
 ])('a file that is %s is not written, and the edits stay', async (_case, disturb, reason) => {
   const { open } = start()

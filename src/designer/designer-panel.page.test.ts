@@ -184,6 +184,23 @@ test('the keyboard reaches rows that are not rendered yet, and their actions', a
   expect(await page.$('.selected[data-key=E499] [title="Move up"]:focus')).not.toBeNull()
 })
 
+test('a renamed file stays open under its new name, unless it has unsaved edits', async () => {
+  const { answer, called, push, texts } = await openPanel()
+  const rename = (from: string, to: string) =>
+    push('fsops.onChanged', { parent: '/aot/AxEnum', renamed: { from, to } })
+  const state = stateWith(['A', 'B'])
+  const relPath = 'AxEnum/Gas.xml'
+  await answer('designer.open', { ok: true, sessionId: 'Gas', kind: 'enum', name: 'Gas', relPath, state })
+  await rename('/aot/AxEnum/Fuel.xml', '/aot/AxEnum/Gas.xml')
+  await expect.poll(() => texts('.designer-name')).toEqual(['Gas'])
+
+  await answer('designer.command', { ok: true, state: stateWith(['A', 'B'], true) })
+  await page.type(LABEL, 'typed')
+  await rename('/aot/AxEnum/Gas.xml', '/aot/AxEnum/Oil.xml')
+  await expect.poll(() => called('designer.command')).toHaveLength(1)
+  expect(await called('designer.open')).toEqual([[{ relPath: 'AxEnum/Fuel.xml' }], [{ relPath }]])
+})
+
 test('a file changed by another program is loaded again with the same node selected, or reported', async () => {
   const { answer, push, texts } = await openPanel()
   await page.click('.designer-nodes .row:nth-child(3)')

@@ -38,7 +38,10 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   let shown: { uri: string; session: DesignerPanelSession; view: SessionView } | undefined
 
   const diskCheck = createDebounce(() => void followDisk().catch(reportUnexpected), DISK_CHECK_DELAY_MS)
-  bridge.fsops.onChanged(diskCheck.schedule)
+  bridge.fsops.onChanged(({ renamed }) => {
+    if (renamed) void followRename(renamed).catch(reportUnexpected)
+    diskCheck.schedule()
+  })
   listen(window, 'focus', diskCheck.schedule)
 
   showDesignerMessage('Open a table, enum, EDT or form and choose “Open Designer”.')
@@ -119,15 +122,37 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       view.commit()
       // The response to what was still being typed has the same changes.
       if (session.isBusy()) return
-      const hadFocus = view.element.contains(document.activeElement)
-      const newView = showSession(uri, reloaded, view.selectedNodeId())
-      newView.revealSelected()
-      if (hadFocus) newView.focus()
+      replaceView(view, uri, reloaded)
     }
     if (shown.session.conflict === conflict) return
     shown.session.conflict = conflict
     shown.view.draw()
     if (conflict && !shown.view.element.checkVisibility()) showToast(conflict, 'error')
+  }
+
+  /** Opens the shown element under its new name. With unsaved edits, it stays open under the old one. */
+  async function followRename({ from, to }: { from: string; to: string }) {
+    if (!shown) return
+    const { uri, session, view } = shown
+    const oldUri = canonicalFileUriKey(pathToFileUri(from))
+    if (uri !== oldUri && !uri.startsWith(`${oldUri}/`)) return
+    view.commit()
+    if (session.isUnsaved()) return
+    const newUri = canonicalFileUriKey(pathToFileUri(to)) + uri.slice(oldUri.length)
+    const relPath = relativeToRoot(await bridge.aot.root(), fileUriToPath(newUri) ?? '')
+    if (!relPath || !isDesignablePath(relPath)) return
+    const opened = await bridge.designer.open({ relPath })
+    if (!opened.ok || shown?.session !== session || session.isUnsaved()) return
+    sessions.delete(uri)
+    replaceView(view, newUri, opened)
+  }
+
+  /** Keeps the selection and the focus. */
+  function replaceView(view: SessionView, uri: string, opened: OpenedDesigner) {
+    const hadFocus = view.element.contains(document.activeElement)
+    const newView = showSession(uri, opened, view.selectedNodeId())
+    newView.revealSelected()
+    if (hadFocus) newView.focus()
   }
 
   function showSession(uri: string, opened: OpenedDesigner, nodeId?: string) {
