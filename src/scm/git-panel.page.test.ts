@@ -104,7 +104,20 @@ test('the remote block names its repository, and syncs only after confirmation',
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
 
-  // A merge in the terminal ends the divergence.
+  // A merge in the terminal makes the failure obsolete.
+  await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
+  await page.waitForSelector('#git-remote-error', { hidden: true })
+
+  // So does a switch to another branch.
+  await page.evaluate(
+    (state) => {
+      const failure = { ok: false, kind: 'error' as const, code: 1, stdout: '', stderr: 'no such ref' }
+      answers['gitRemote.pull'] = { ...failure, op: 'pull', state }
+    },
+    { ...emptyState('/metadata'), isRepo: true, branch: 'old' },
+  )
+  await click('#git-remote-pull')
+  await page.waitForSelector('#git-remote-error', { visible: true })
   await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
   await page.waitForSelector('#git-remote-error', { hidden: true })
 })

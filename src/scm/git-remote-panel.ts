@@ -1,5 +1,4 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { RemoteCommit, RemoteFailureKind, RemoteOp, RemoteState } from '../../host/git-remote/channels'
 import { bridge } from '../bridge'
@@ -27,7 +26,9 @@ const HINTS: Partial<Record<RemoteFailureKind, string>> = {
 /** Fetch, pull, push and publish, always for the repository of the metadata root. */
 export function createGitRemotePanel(): GitRemotePanel {
   const { gitRemote } = bridge
-  const latest = createLatest()
+  let newestRefresh = 0
+  let shownRefresh = 0
+  let shownBranch: string | null = null
   let workspaceRoot: string | undefined
   let isOtherRepository = false
   let isBusy = false
@@ -95,16 +96,17 @@ export function createGitRemotePanel(): GitRemotePanel {
   }
 
   function refresh() {
-    const isCurrent = latest.begin()
-    Promise.all([
-      gitRemote.state(),
-      workspaceRoot === undefined || bridge.git.sharesMetadataRepo(workspaceRoot),
-    ])
+    const ticket = ++newestRefresh
+    const root = workspaceRoot
+    Promise.all([gitRemote.state(), root === undefined || bridge.git.sharesMetadataRepo(root)])
       .then(([state, isSame]) => {
-        if (!isCurrent()) return
+        // A branch switch causes several refreshes. The first already shows the new branch, so don't wait for the last.
+        if (ticket < shownRefresh || root !== workspaceRoot) return
+        shownRefresh = ticket
         isOtherRepository = !isSame
+        const isOutdated = state.branch !== shownBranch || (hasDiverged && state.behind === 0)
         showState(state)
-        if (hasDiverged && !isBusy && state.behind === 0) clearOutcome()
+        if (isOutdated && !isBusy) clearOutcome()
       })
       .catch(reportUnexpected)
   }
@@ -126,6 +128,7 @@ export function createGitRemotePanel(): GitRemotePanel {
 
   function showState(state: RemoteState) {
     const { available, isRepo, upstream } = state
+    shownBranch = state.branch
     stateLine.textContent = (isOtherRepository ? 'Metadata root: ' : '') + stateText(state)
     stateLine.title = [isOtherRepository && state.root, state.remoteUrl ?? upstream]
       .filter(Boolean)
@@ -167,6 +170,8 @@ export function createGitRemotePanel(): GitRemotePanel {
     progress.textContent = text
     try {
       showState(await work())
+      // Refreshes that are still running may have read an older state.
+      shownRefresh = ++newestRefresh
     } finally {
       isBusy = false
     }
