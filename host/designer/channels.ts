@@ -116,9 +116,9 @@ export interface DesignerRequests {
   /** Opening a file that already has a session returns that session, with its edits and history. */
   'designer:open': (request: { relPath: string }) => IpcResult<OpenedDesigner>
   /**
-   * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, the
-   * session stays as it is and `conflict` says why. `reloaded` is also present if another window has changed the
-   * session since the given revision.
+   * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, or if the
+   * file is gone, the session stays as it is and `conflict` says why. `reloaded` is also present if another window has
+   * changed the session since the given revision.
    */
   'designer:refresh': (
     request: SessionRequest & { revision: number },

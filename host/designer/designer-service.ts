@@ -103,7 +103,7 @@ export function createDesignerService(io: DesignerServiceIo) {
   ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
     let conflict: string | undefined
     if (hasChangedOnDisk(entry)) {
-      if (historyOf(entry).dirty) {
+      if (historyOf(entry).dirty || isGone(entry)) {
         conflict = conflictMessage(entry, 'undo your edits to load the new version')
       } else {
         const diskText = await readTextFile(entry.absPath)
@@ -236,10 +236,14 @@ function depthOf({ designer }: HostedDesignerSession): number {
   return designer.depths().undo
 }
 
-function conflictMessage({ absPath, relPath }: HostedDesignerSession, remedy: string): string {
+function conflictMessage(entry: HostedDesignerSession, remedy: string): string {
+  return isGone(entry)
+    ? `${entry.relPath} was renamed or deleted — restore it under this name to save your edits`
+    : `${entry.relPath} changed on disk — ${remedy}`
+}
+
+function isGone({ absPath }: HostedDesignerSession): boolean {
   return readTextIfExists(absPath) === null
-    ? `${relPath} was renamed or deleted — restore it under this name to save your edits`
-    : `${relPath} changed on disk — ${remedy}`
 }
 
 function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {

@@ -245,6 +245,11 @@ test('a clean session follows its file, and edits keep a changed file from being
     expect(await call('refresh', { revision: 2 })).toMatchObject({ ok: true, reloaded })
   }
   expect(await call('refresh', { revision: 3 })).toEqual({ ok: true })
+  rmSync(path)
+  expect(await call('refresh', { revision: 3 })).toEqual({
+    ok: true,
+    conflict: expect.stringContaining('T.xml was renamed or deleted'),
+  })
 })
 
 test("closing a session doesn't drop the edits that another window has made since", async () => {

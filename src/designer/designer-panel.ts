@@ -127,7 +127,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     if (shown.session.conflict === conflict) return
     shown.session.conflict = conflict
     shown.view.draw()
-    if (conflict && !shown.view.element.checkVisibility()) showToast(conflict, 'error')
+    if (conflict && shown.session.isUnsaved() && !shown.view.element.checkVisibility())
+      showToast(conflict, 'error')
   }
 
   /** Opens the shown element under its new name. With unsaved edits, it stays open under the old one. */
