@@ -40,6 +40,8 @@ test.each([
   tool.setOptions(tool === xppc ? { packages: { Middle: { hang: true } } } : { hang: true })
   const running = build({ modules: ['Top', 'Middle', 'Base'], options: { syncDatabase: true } })
   const pids = await tool.waitUntilHanging()
+  const module = tool === xppc ? 'Middle' : 'Base'
+  await page.waitForFunction((text) => document.body.textContent.includes(text), {}, `building ${module}...`)
   await page.evaluate(() => window.tarnForge.menuRelay('menu:run-cancel-build'))
   const packages = (await running).run?.packages ?? []
   tool.setOptions({})

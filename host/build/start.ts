@@ -51,6 +51,13 @@ export function startBuildService(
   reportToolchain()
   rootSwitch.addStep(reportToolchain)
 
+  function reportProgress({ building, module }: BuildState) {
+    const reported = status.snapshot().compile.building
+    if (building && module && module !== reported) status.compileBuilding(module)
+    // Without a compiler, a build ends without calling `onFinished`.
+    else if (!building && reported) status.compileFinished(null)
+  }
+
   // The build has a sync service of its own, so that it and a standalone sync don't refuse each other.
   const sync = createSyncService({
     log,
@@ -86,6 +93,7 @@ export function startBuildService(
     onState(state) {
       router.broadcast('build:state', state)
       updateRunMenuState(state)
+      reportProgress(state)
       stateChanged.emit(state)
     },
     onOutput: (chunk) => router.broadcast('build:output', chunk),
