@@ -15,12 +15,15 @@ interface Dependencies {
   changeFiles?(work: () => Promise<GitRunResult>): Promise<GitRunResult>
 }
 
+type RunGit = (args: string[], timeoutMs?: number) => Promise<GitRunResult>
+
 const STATE_TIMEOUT_MS = 15_000
 const NETWORK_TIMEOUT_MS = 5 * 60_000
 /** Only for a hook or filter that hangs: killing git here leaves the files half changed. */
 const CHANGE_TIMEOUT_MS = 60 * 60_000
 const LOG_CAP = 50
 const PULL_COMMAND = ['pull', '--ff-only']
+const fetchCommand = (remoteName: string) => ['fetch', '--prune', '--', remoteName]
 const UNAVAILABLE_REASON =
   'git.exe not found — install Git for Windows (or put git.exe on PATH) to enable fetch/pull/push. Local source control is unaffected.'
 
@@ -29,17 +32,12 @@ export function createRemoteOps(
   gitExe: string | null,
   { onProgress, usedRemotes, changeFiles = (work) => work() }: Dependencies = {},
 ) {
-  /** Downloads first, so that quitting needs to wait only for the files, not for a server that doesn't respond. */
-  const pull = (folder: string) =>
-    run('pull', folder, async (root) => {
-      const { upstream, remoteName } = await stateOfRoot(root)
-      return upstream && remoteName ? ['fetch', '--prune', '--', remoteName] : PULL_COMMAND
-    })
-  const push = (folder: string) => run('push', folder, async () => ['push'])
+  const pull = (folder: string) => run('pull', folder, pullInSteps)
+  const push = (folder: string) => run('push', folder, async (_root, git) => git(['push']))
   const fetch = (folder: string) =>
-    run('fetch', folder, async (root) => {
+    run('fetch', folder, async (root, git) => {
       const { remoteName } = await stateOfRoot(root)
-      return remoteName ? ['fetch', '--prune', '--', remoteName] : ['fetch', '--all', '--prune']
+      return git(remoteName ? fetchCommand(remoteName) : ['fetch', '--all', '--prune'])
     })
 
   return {
@@ -47,7 +45,7 @@ export function createRemoteOps(
     pull,
     push,
     fetch,
-    publish: (folder: string) => run('publish', folder, publishCommand),
+    publish: (folder: string) => run('publish', folder, publishBranch),
 
     /**
      * Fetches without having been asked to. That may run programs which the repository's settings name, so it returns
@@ -79,33 +77,36 @@ export function createRemoteOps(
     },
   }
 
-  /** `prepare` returns the arguments of the network command, or a refusal. */
+  /** `work` runs git, or returns a refusal. */
   async function run(
     op: RemoteOp,
     folder: string,
-    prepare: (root: string) => Promise<string[] | RemoteOpResult>,
+    work: (root: string, git: RunGit) => Promise<GitRunResult | RemoteOpResult>,
   ): Promise<RemoteOpResult> {
     if (!gitExe) return refusal(op, 'unavailable', UNAVAILABLE_REASON, unavailableState(folder))
     const root = await repoRoot(folder)
     if (!root) return refusal(op, 'not-repo', `${folder} is not inside a git repository`, emptyState(folder))
-    const command = await prepare(root)
-    if (!Array.isArray(command)) return command
-    const runCommand = (args: string[], timeoutMs: number) =>
-      runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text))
-    const contactServer = () => runCommand(command, NETWORK_TIMEOUT_MS)
-    let result = await (command[0] === 'pull' ? changeFiles(contactServer) : contactServer())
-    if (op === 'pull' && command[0] === 'fetch' && result.code === 0) {
-      // If the server has deleted the branch, only git's own pull reports it.
-      const hasUpstream = await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])
-      result = await (hasUpstream
-        ? changeFiles(() => runCommand(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
-        : runCommand(PULL_COMMAND, NETWORK_TIMEOUT_MS))
-    }
+    const result = await work(root, (args, timeoutMs = NETWORK_TIMEOUT_MS) =>
+      runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text)),
+    )
+    if ('op' in result) return result
     const ok = result.code === 0
     const state = await stateOfRoot(root)
     if (ok && usedRemotes)
       await usedRemotes.add(root, await remoteAddresses(root, state, op)).catch(reportUnexpected)
     return { ok, op, kind: ok ? null : classify(op, result.stderr), ...result, state }
+  }
+
+  /** Downloads first, so that quitting needs to wait only for the files, not for a server that doesn't respond. */
+  async function pullInSteps(root: string, git: RunGit): Promise<GitRunResult> {
+    const { upstream, remoteName } = await stateOfRoot(root)
+    if (!upstream || !remoteName) return changeFiles(() => git(PULL_COMMAND))
+    const fetched = await git(fetchCommand(remoteName))
+    if (fetched.code !== 0) return fetched
+    // If the server has deleted the branch, only git's own pull reports it.
+    const hasUpstream = await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])
+    if (!hasUpstream) return git(PULL_COMMAND)
+    return changeFiles(() => git(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
   }
 
   /** Returns the addresses of the remotes that the operation contacts, without user names and passwords. */
@@ -123,7 +124,7 @@ export function createRemoteOps(
     return nonEmptyLines((await query(root, ['remote'])) ?? '')
   }
 
-  async function publishCommand(root: string) {
+  async function publishBranch(root: string, git: RunGit) {
     const state = await stateOfRoot(root)
     if (!state.branch)
       return refusal(
@@ -139,7 +140,7 @@ export function createRemoteOps(
       return refusal('publish', 'no-remote', reason, state)
     }
     // The full name keeps a branch such as "+main" from being read as a forced push.
-    return ['push', '-u', '--', remote, `refs/heads/${state.branch}`]
+    return git(['push', '-u', '--', remote, `refs/heads/${state.branch}`])
   }
 
   async function remoteState(folder: string): Promise<RemoteState> {
