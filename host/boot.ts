@@ -9,7 +9,7 @@ import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
 import { startBuildService } from './build/start'
 import { startChatService } from './chat/start'
-import { hasD365ToolsReal, isElevatedReal } from './db-sync/probes'
+import { hasD365Tools, isElevated } from './db-sync/probes'
 import { startDebugService } from './debug/start'
 import { startDeployService } from './deploy/start'
 import { startDeployLedgerService } from './deploy-ledger/start'
@@ -108,8 +108,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startFirstRunService(host, {
     detectToolchain: findToolchain,
     detectUdeAssets: detectUdeAssetsRoot,
-    isElevated: isElevatedReal,
-    hasD365Tools: hasD365ToolsReal,
+    isElevated,
+    hasD365Tools,
   })
   const chooseAotRoot = createAotRootChooser(host)
   const workspace = startWorkspaceService(host)

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { chosenTheme } from '@tarn-forge/common/theme'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { appVersion, builtFile } from './app-folder'
 import { readTextIfExists } from './disk/regular-file'
 import type { DesktopShell } from './shell/desktop-shell'

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { IndexCancelledError } from '@tarn-forge/metadata-index'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import {

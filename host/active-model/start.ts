@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { optionalString } from '../bridge/arguments'
+import { optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { ActiveModelAnchor } from './channels'

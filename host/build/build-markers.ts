@@ -3,11 +3,10 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 

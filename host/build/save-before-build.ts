@@ -1,5 +1,6 @@
 import { createCleanup } from '@tarn-forge/common/cleanup'
-import { isStringArray, optionalCount } from '../bridge/arguments'
+import { isStringArray } from '@tarn-forge/common/type-guards'
+import { optionalCount } from '../bridge/arguments'
 import type { Router } from '../bridge/router'
 import type { ShellWindow } from '../shell/desktop-shell'
 

@@ -1,5 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
-import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import type { BuildElementScope, BuildOptions, BuildRequest } from './channels'
 
 const FLAGS: readonly (keyof BuildOptions)[] = [

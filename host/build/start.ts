@@ -2,7 +2,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
 import type { AotService } from '../aot/aot-service'
-import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
+import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
@@ -64,8 +64,8 @@ export function startBuildService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind,
-    isElevated: isElevatedReal,
-    hasD365Tools: hasD365ToolsReal,
+    isElevated,
+    hasD365Tools,
     onOutput: (text) => toolOutput(text),
   })
 

@@ -7,8 +7,8 @@ import {
   WRITE_TOOL,
 } from '@tarn-forge/ai-tools'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { ChatToolCall } from '@tarn-forge/kimi-client'
-import { fieldsOf } from '../bridge/arguments'
 import { argumentsPreview, refusedWritePreview, writePreview } from './approval-preview'
 import type { ChatApprovalRequest } from './channels'
 import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf, isStringArray } from '../bridge/arguments'
+import { fieldsOf, isStringArray } from '@tarn-forge/common/type-guards'
 import { replaceFileSync } from '../disk/replace-file'
 import type { ChatMessage, ChatSession, ChatSessionMeta } from './channels'
 

@@ -4,7 +4,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
-import { hasD365ToolsReal, isElevatedReal } from './probes'
+import { hasD365Tools, isElevated } from './probes'
 import { buildPartialSyncCommand } from './sync-command'
 import { createSyncService, type SyncServiceDeps } from './sync-service'
 import type { ProjectSyncScope, SyncRequest } from './sync-types'
@@ -26,7 +26,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
     packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
     isElevated: async () => true,
-    hasD365Tools: hasD365ToolsReal,
+    hasD365Tools,
     onOutput() {},
     ...deps,
   })
@@ -100,9 +100,9 @@ test('checks the scope, elevation, the binaries and d365fo.tools, in this order'
 
 test.skipIf(process.platform === 'win32')('the elevation probe reads the integrity level', async () => {
   const { whoami } = setUp()
-  expect(await isElevatedReal()).toBe(true)
+  expect(await isElevated()).toBe(true)
   whoami.setOptions({ elevated: false })
-  expect(await isElevatedReal()).toBe(false)
+  expect(await isElevated()).toBe(false)
 })
 
 test('a cancel prevents the sync or kills its process tree, and a second sync is refused meanwhile', async () => {

@@ -1,7 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { decodeOutput, type ProcessExit, startProcess } from '@tarn-forge/process-runner'
 import type { DebugProtocol } from '@vscode/debugprotocol'
-import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { ResolvedAdapter } from './adapter-spec'
 import type { DebugAdapterEvent, DebugRequestResult } from './channels'
 import { createDapTransport } from './dap-transport'

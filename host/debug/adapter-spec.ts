@@ -1,6 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString, isRecord, optionalString } from '@tarn-forge/common/type-guards'
 import type { DebugAdapterSpec } from './channels'
 
 export type ResolvedAdapter = DebugAdapterSpec & { args: string[] }

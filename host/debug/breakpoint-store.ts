@@ -1,8 +1,7 @@
 import { basename } from 'node:path'
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
-import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import type { BreakpointsSnapshot, StoredBreakpoint } from './channels'
 

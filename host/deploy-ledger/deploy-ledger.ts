@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile, type StateFile } from '../disk/state-file'
 import type { DeployHistoryPage, DeployHistoryQuery, LastDeployAnchor } from './channels'
 import { historyPage } from './history-page'

@@ -1,4 +1,5 @@
-import { isStringArray, optionalCount, optionalString } from '../bridge/arguments'
+import { isStringArray, optionalString } from '@tarn-forge/common/type-guards'
+import { optionalCount } from '../bridge/arguments'
 import type { DeployHistoryPage, DeployHistoryQuery, DeployHistoryRun } from './channels'
 import {
   type DeployHistoryRecord,

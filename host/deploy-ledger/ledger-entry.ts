@@ -1,5 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
-import { isNonEmptyString } from '../bridge/arguments'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import type { DeployOutcome, DeployPipelineType, DeployStageRecord, LastDeployAnchor } from './channels'
 
 const DEPLOY_LEDGER_HISTORY_CAP = 20

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import { type DeployLedger, initDeployLedger, type LedgerResolvers } from './deploy-ledger'
 import { finiteNumber } from './ledger-entry'

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { SyncResult } from '../db-sync/sync-types'
 import type { DbSyncMode, DeployOptions, DeploySyncReply, DeployUnavailableResult } from './channels'
 

@@ -1,8 +1,8 @@
 import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import { createBuildOutput } from '../build/build-output'
 import type { BuildRequest, BuildState } from '../build/channels'
-import { hasD365ToolsReal, isElevatedReal } from '../db-sync/probes'
+import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
@@ -56,8 +56,8 @@ export function startDeployService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
-    isElevated: isElevatedReal,
-    hasD365Tools: hasD365ToolsReal,
+    isElevated,
+    hasD365Tools,
     onOutput: output.tool,
     ude: createUdeSyncHooks(toolOutput, activeProfile),
   })
@@ -86,7 +86,7 @@ export function startDeployService(
   }
   const onebox = createDeployPipeline({
     ...context,
-    isElevated: isElevatedReal,
+    isElevated,
     isUdeProfile,
     sync,
     envUrl: oneboxEnvUrl,

@@ -1,7 +1,7 @@
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'

@@ -1,5 +1,6 @@
 // Turns the page's intents into the commands of a form session.
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import {
   BOUNDS_KEYS,
@@ -26,7 +27,6 @@ import {
 import { containerAccepts } from '@tarn-forge/xml-metadata/designer/form/widget-registry'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
 import { isNode } from '@tarn-forge/xml-metadata/object-tree'
-import { fieldsOf, isNonEmptyString, optionalString } from '../bridge/arguments'
 import {
   optionalIndex,
   optionalValue,

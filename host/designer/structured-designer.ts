@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { optionalString } from '@tarn-forge/common/type-guards'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
@@ -20,7 +21,6 @@ import {
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { missingEdtNames } from '@tarn-forge/xml-metadata/designer/structured/table-document'
-import { optionalString } from '../bridge/arguments'
 import type { DesignerHistoryState } from './channels'
 import type { ElementDesigner } from './element-designer'
 import {

@@ -1,6 +1,6 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
+import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
-import { optionalString } from '../bridge/arguments'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import { activateEntry, type EnvironmentHost } from './activate-entry'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'

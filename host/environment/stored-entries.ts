@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import {
   resolveEnvironmentProfile,
   resolveMetadataConfig,

@@ -1,7 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { delegateHandlerStub, frameworkEventHandlerStub } from '@tarn-forge/scaffolding'
-import { isNonEmptyString } from '../bridge/arguments'
 
 /** Generates the handler method for a `HandlerSignatureRequest`, or refuses an invalid request with the reason. */
 export function buildHandlerSignature(request: unknown): IpcResult<{ signature: string }> {

@@ -1,7 +1,7 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { TABLE_EVENTS } from '@tarn-forge/scaffolding'
 import type { AotService } from '../aot/aot-service'
-import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import type { EventsList } from './channels'
 import { buildHandlerSignature } from './handler-signature'

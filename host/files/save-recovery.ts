@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { fieldsOf, optionalString, requireString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
+import { requireString } from '../bridge/arguments'
 import { finishInterruptedOperations } from '../disk/file-operation'
 import { setRecoveryFolder } from '../disk/recovery-folder'
 import { findInterruptedWrites } from '../disk/write-in-place'

@@ -1,5 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import type { SettingsEnvelope } from '../settings/envelope'
 import type { SetupSnapshot, SetupStepRecord, TourStatus } from './channels'
 

@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { replaceFileSync } from '../disk/replace-file'
 import type { RemotePrefs } from './channels'
 

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import { isRealPathInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { startAutoFetch } from './auto-fetch'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isStringArray } from '../bridge/arguments'
+import { isStringArray } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 
 /** Remembers which remotes the user has fetched from or pushed to, for each repository. */

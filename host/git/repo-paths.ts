@@ -1,5 +1,5 @@
 import { posix, sep, win32 } from 'node:path'
-import { isStringArray } from '../bridge/arguments'
+import { isStringArray } from '@tarn-forge/common/type-guards'
 
 /** Returns the paths as git spells them. Throws if one is not below the top folder, or is inside `.git`. */
 export function checkRepoPaths(paths: unknown): string[] {

@@ -1,5 +1,5 @@
 import { createInterface } from 'node:readline'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { type RunningProcess, startProcess } from '@tarn-forge/process-runner'
 import {
   createMessageConnection,
@@ -9,7 +9,6 @@ import {
 } from 'vscode-jsonrpc/node'
 import type { MetadataRoot } from '../aot/root-switch'
 import { indexDbPath } from '../aot/roots'
-import { fieldsOf } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import type { PublishedDiagnostics } from './channels'
 import { buildInitializeParams } from './initialize-params'

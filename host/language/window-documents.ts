@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { TextDocument, type TextDocumentContentChangeEvent } from 'vscode-languageserver-textdocument'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { whenPageIsGone } from '../shell/when-page-is-gone'

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, isStringArray, optionalString, requireString } from '../bridge/arguments'
+import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
+import { requireString } from '../bridge/arguments'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'

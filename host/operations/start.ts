@@ -1,5 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { isNonEmptyString } from '../bridge/arguments'
+import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 
 /** Lets the task center list, watch and cancel long-running operations. */

@@ -2,8 +2,8 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type IpcResult, refuseOnError } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 import { stripByteOrderMark } from '../disk/text-file'
@@ -45,6 +45,5 @@ function resolveUiStateFile(deps: ProjectServiceDeps, requestedPath: string | un
 }
 
 function readUiState(file: string): ProjectUiState {
-  const state = parseJson(stripByteOrderMark(readTextIfExists(file) ?? ''))
-  return isRecord(state) ? state : {}
+  return fieldsOf(parseJson(stripByteOrderMark(readTextIfExists(file) ?? '')))
 }

@@ -1,4 +1,4 @@
-import { fieldsOf, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import type { ReportRenderRequest } from './channels'
 import type { ReportHttpLayer } from './http-layer'

@@ -1,4 +1,5 @@
 import { sameName } from '@tarn-forge/common/model-rules'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import {
   type ExtensionTargetKind,
@@ -7,7 +8,7 @@ import {
   type ScaffoldKind,
 } from '@tarn-forge/scaffolding'
 import { IDENTIFIER_PATTERN } from '@tarn-forge/xml-metadata/designer/names'
-import { fieldsOf, optionalCount, optionalString } from '../bridge/arguments'
+import { optionalCount } from '../bridge/arguments'
 import type { ScaffoldRequest } from './channels'
 
 const KINDS: readonly ScaffoldKind[] = ['tableExtension', 'classExtension', 'cocWrapper', 'eventHandler']

@@ -47,7 +47,7 @@ export function runProjectExperienceSelfTest({ window, router }: SelfTestContext
 }
 
 /** The class extension that this generates is removed at the end of the sequence. */
-export function runProjectsPaneV2SelfTest({ window }: SelfTestContext): Promise<void> {
+export function runProjectsPaneSelfTest({ window }: SelfTestContext): Promise<void> {
   return reportingErrors('projects-pane-v2', () =>
     withTempFolder('panev2', async (folder) => {
       const record = await probeRunner<ProjectProbes>(window)('projectsPaneProbe', folder)

@@ -12,7 +12,7 @@ import { runProjectAiSelfTest } from './project-ai'
 import {
   runAotExtensionFlowSelfTest,
   runProjectExperienceSelfTest,
-  runProjectsPaneV2SelfTest,
+  runProjectsPaneSelfTest,
   runWizardEnumSelfTest,
 } from './projects'
 import { runSaveBeforeBuildSelfTest, runSaveSelfTest } from './save'
@@ -41,7 +41,7 @@ export async function runSelfTest(context: SelfTestContext): Promise<void> {
   await runUxV4MenuSelfTest(context)
   await runProjectExperienceSelfTest(context)
   await runModelMenuSelfTest(context)
-  await runProjectsPaneV2SelfTest(context)
+  await runProjectsPaneSelfTest(context)
   await runAotExtensionFlowSelfTest(context)
   await runWizardEnumSelfTest(context)
   await runUxV4TerminalSelfTest(context)

@@ -1,3 +1,6 @@
+// Codes in brackets, such as "(G4.6)" or "(S2)", number the groups of checks. Tools that read the output find a check
+// by its code, so a text keeps it.
+
 /** The outcome of one check. Judges are pure functions from what a probe saw to verdicts. */
 export interface Verdict {
   outcome: 'PASS' | 'FAIL' | 'SKIP'

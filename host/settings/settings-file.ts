@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import { watchFile } from '../disk/watch-file'
 import type { ProtectedStore } from '../shell/desktop-shell'
@@ -76,8 +76,8 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     const stored = secrets.values()
     couldReadSecrets = stored !== null
     for (const key of PROTECTED_KEYS) {
-      if (isSecret(settings[key])) continue // A plain-text secret; the next save moves it to the protected store.
-      if (stored && isSecret(stored[key])) settings[key] = stored[key]
+      if (isNonEmptyString(settings[key])) continue // A plain-text secret; the next save moves it to the protected store.
+      if (stored && isNonEmptyString(stored[key])) settings[key] = stored[key]
       else delete settings[key]
     }
     return settings
@@ -89,12 +89,12 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
     const stored = secrets.values()
     for (const key of PROTECTED_KEYS) {
       const value = settings[key]
-      if (isSecret(value) && value !== stored?.[key]) secrets.set(key, value)
+      if (isNonEmptyString(value) && value !== stored?.[key]) secrets.set(key, value)
       delete document[key]
     }
     file.writeSync(document)
     for (const key of PROTECTED_KEYS) {
-      if (couldReadSecrets && stored && key in stored && !isSecret(settings[key])) secrets.remove(key)
+      if (couldReadSecrets && stored && key in stored && !isNonEmptyString(settings[key])) secrets.remove(key)
     }
   }
 
@@ -125,8 +125,4 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
 function versionOf({ settingsVersion }: SettingsEnvelope): number {
   const hasVersion = typeof settingsVersion === 'number' && settingsVersion >= 0
   return hasVersion ? settingsVersion : CURRENT_SETTINGS_VERSION
-}
-
-function isSecret(value: unknown): value is string {
-  return typeof value === 'string' && value !== ''
 }

@@ -2,9 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { isStringArray } from '../bridge/arguments'
+import { isRecord, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { writeBrowserPreferences } from './browser-preferences'
@@ -89,7 +88,7 @@ export function createBrowserLauncher({
       geometry: isGeometry(geometry) ? geometry : undefined,
       installed: isStringArray(installed) ? installed : undefined,
       failed: isFailure(failed) ? failed : undefined,
-      checkedVersion: typeof checkedVersion === 'string' ? checkedVersion : undefined,
+      checkedVersion: optionalString(checkedVersion),
     }
   }
 

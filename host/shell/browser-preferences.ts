@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import { emptyPageUrl, INSTALLING_PAGE, PAGE_HOST } from './page-server'
 import { dotInside, type Rectangle } from './placement'
@@ -45,8 +45,7 @@ const storedPlacement = ({ left, top, width, height }: Rectangle) => ({
 
 /** Returns the object under `key`, creating it if needed. */
 function section(parent: Record<string, unknown>, key: string): Record<string, unknown> {
-  const existing = parent[key]
-  const child = isRecord(existing) ? existing : {}
+  const child = fieldsOf(parent[key])
   parent[key] = child
   return child
 }

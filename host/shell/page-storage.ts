@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createDebounce } from '@tarn-forge/common/debounce'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
 import type { DevtoolsSession } from './devtools'
 import { SERVER_ORIGIN } from './page-server'

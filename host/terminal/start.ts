@@ -1,5 +1,5 @@
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import { findProgram } from '@tarn-forge/process-runner'
-import { fieldsOf, optionalString } from '../bridge/arguments'
 import type { HostContext } from '../host-context'
 import { whenPageIsGone } from '../shell/when-page-is-gone'
 import { loadPty } from './load-pty'

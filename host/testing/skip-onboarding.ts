@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { appVersion } from '../app-folder'
 import { markTourDone } from '../first-run/setup-state'
 

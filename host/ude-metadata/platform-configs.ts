@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf, isNonEmptyString, isStringArray } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString, isStringArray } from '@tarn-forge/common/type-guards'
 import { defaultUdeAssetsBaseDir } from './assets-folder'
 
 /**

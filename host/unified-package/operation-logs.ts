@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 
 export interface OperationLogDeps<Profile> {
   /** Returns an access token for the profile's Dataverse endpoint. */

@@ -1,7 +1,7 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 
 /** Appends one event to the proof log as a JSON line. */
 export type ProofLog = (event: string, details?: object) => void

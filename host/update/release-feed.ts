@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { parseJson } from '@tarn-forge/common/parse-json'
-import { fieldsOf, isNonEmptyString } from '../bridge/arguments'
+import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 
 export interface UpdaterConfig {
   feedUrl: URL

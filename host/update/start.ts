@@ -1,4 +1,4 @@
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import { detectInstallKind, findUpdaterConfig } from './installation'
 import { openProofLog } from './proof-mode'

@@ -1,5 +1,5 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
-import { fieldsOf } from '../bridge/arguments'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import { isAllowedWebLink, resolveWebClientBaseUrl } from './web-client-base'

@@ -1,6 +1,6 @@
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { fieldsOf, optionalString } from '../bridge/arguments'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { MetadataAccess } from '../designer/related-elements'
 import { findModelFolder, findPackageFolder, type UnknownFolderCode } from '../models/destination'
 import { findNamesake, takenNameMessage } from '../scaffold/taken-names'

@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
+import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { fieldTypeFor } from '@tarn-forge/scaffolding/builders/table-tree'
-import { fieldsOf, isStringArray, optionalString } from '../bridge/arguments'
 import type { MetadataAccess } from '../designer/related-elements'
 import type { FoundName, NameReference } from './channels'
 import { findEdtOrEnum, readFieldNames } from './resolve-types'

@@ -1,11 +1,10 @@
 import { join } from 'node:path'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { GeneratedFile } from '@tarn-forge/scaffolding'
-import { V55_MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import { MENU_ITEM_KINDS } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { oneOf, type Params, usableText } from '@tarn-forge/scaffolding/builders/params'
-import { V55_BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
-import { isNonEmptyString } from '../bridge/arguments'
+import { BUILDERS } from '@tarn-forge/scaffolding/builders/registry'
 import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { findModelFolder } from '../models/destination'
@@ -39,9 +38,9 @@ export async function planWizard(
 ): Promise<WizardPlan> {
   const request = readRequest(value)
   const { wizardId, params } = request
-  const builder = V55_BUILDERS.find((entry) => entry.wizardId === wizardId)
+  const builder = BUILDERS.find((entry) => entry.wizardId === wizardId)
   if (!builder) {
-    const known = V55_BUILDERS.map((entry) => entry.wizardId).join(', ')
+    const known = BUILDERS.map((entry) => entry.wizardId).join(', ')
     throw new Refusal(`unknown wizardId "${wizardId}" — registered builders: ${known}`)
   }
   if (!root) throw new Refusal('there is no metadata folder to write into')
@@ -150,7 +149,7 @@ async function planMenuMerge(
   return attempt('menu placement merge refused', async () => {
     const oldXml = await readTextFileVerbatim(menu.fullPath)
     const submenuPath = usableText(placement.submenuPath)
-    const itemKind = oneOf(V55_MENU_ITEM_KINDS, kind)
+    const itemKind = oneOf(MENU_ITEM_KINDS, kind)
     const xml = await runTextTask('mergeMenuItem', oldXml, String(name), submenuPath, itemKind)
     return { ...menu, oldXml, xml }
   })

@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import type { RecentItem } from '@tarn-forge/common/menus'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { listSetting, type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { WorkspaceInfo } from './channels'
 

@@ -1,6 +1,6 @@
 import { failedWith } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { checkValue, type ObjectSchema, type ValueOf } from './schema'
 import type { ChatToolSpec, ToolContext, ToolDispatchResult } from './types'
 

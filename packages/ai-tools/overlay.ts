@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { isNode, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 
 /** The tags of list items. A list with one item is stored as that item, so only its tag shows that it is a list. */

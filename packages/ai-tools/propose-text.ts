@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { findXmlError, XMLNS_I } from '@tarn-forge/xml-metadata/object-tree'
 import { rootOf } from '@tarn-forge/xml-metadata/write-xml'
@@ -113,7 +113,7 @@ function newDocument({ type, name, raw = {} }: SentFields): string {
 
 function checkFieldsKnown(fields: unknown) {
   const known = Object.keys(RECORD_SCHEMA.properties)
-  const unknown = Object.keys(isRecord(fields) ? fields : {}).find(
+  const unknown = Object.keys(fieldsOf(fields)).find(
     (key) => !known.includes(key) && !IGNORED_FIELDS.includes(key),
   )
   if (unknown) throw new Error(`a record has no "${unknown}"; its fields are ${known.join(', ')}`)

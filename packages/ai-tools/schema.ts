@@ -1,5 +1,5 @@
 // The subset of JSON Schema that the chat API accepts. One schema describes, checks and types a tool's arguments.
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 export interface ObjectSchema {
   type: 'object'

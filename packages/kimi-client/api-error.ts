@@ -1,6 +1,6 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { truncate } from '@tarn-forge/common/truncate'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 const MAX_MESSAGE_LENGTH = 500
 

@@ -1,7 +1,7 @@
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { KimiApiError, RateLimitError } from './api-error'
 import { readCompletion } from './read-completion'
 import { CANCELLED, request } from './request'

@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { createParser } from 'eventsource-parser'
 import { connectionError, readError } from './api-error'
 import type { ChatToolCall, CompletionEvent } from './types'

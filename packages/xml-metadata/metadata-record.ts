@@ -46,6 +46,7 @@ export const EDT_TYPES: Record<string, string> = {
   AxEdtGuid: 'guid',
   AxEdtContainer: 'container',
 }
+export const EDT_BASE_TYPES: readonly string[] = Object.values(EDT_TYPES)
 
 /** Returns the tags of an enum's value list and of its items. Older files use different tags. */
 export function enumContainer(root: XmlNode): readonly [container: string, item: string] {

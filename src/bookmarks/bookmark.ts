@@ -1,6 +1,6 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { truncate } from '@tarn-forge/common/truncate'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 
 /** A bookmarked line, optionally with a number from 0 to 9. */
 export interface Bookmark {
@@ -80,12 +80,11 @@ function newBookmark(marked: MarkedLine, number: number | null): Bookmark {
 function isBookmark(value: unknown): value is Bookmark {
   if (!isRecord(value)) return false
   const { id, uri, line, number, preview } = value
-  const isText = (text: unknown) => typeof text === 'string' && text !== ''
   const isWithin = (count: unknown, min: number, max: number) =>
     Number.isInteger(count) && Number(count) >= min && Number(count) <= max
   return (
-    isText(id) &&
-    isText(uri) &&
+    isNonEmptyString(id) &&
+    isNonEmptyString(uri) &&
     isWithin(line, 1, Number.MAX_SAFE_INTEGER) &&
     (number === null || isWithin(number, 0, 9)) &&
     typeof preview === 'string'

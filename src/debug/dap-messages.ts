@@ -1,5 +1,5 @@
 // Reads the bodies of the debug adapter's messages, which are unchecked.
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 
 export interface CallFrame {
   name: string
@@ -42,7 +42,7 @@ function fieldOf(record: unknown, key: string): unknown {
 
 function textIn(record: unknown, key: string) {
   const value = fieldOf(record, key)
-  return typeof value === 'string' && value !== '' ? value : undefined
+  return isNonEmptyString(value) ? value : undefined
 }
 
 function numberIn(record: unknown, key: string) {

@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 /** Which docks of the workbench are shown and how large they are; kept across restarts. */
 export interface LayoutState {

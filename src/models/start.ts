@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { onPageEvent } from '../dom/page-events'
 
 type Dialogs = typeof import('./dialogs')

@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 /** A symbol of a document; its lines and characters count from 0. */
 export interface DocumentSymbol {

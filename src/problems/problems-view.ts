@@ -1,5 +1,5 @@
 import './problems-view.css'
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import type { BuildDiagnostic, BuildTask } from '../../host/build/channels'
 import type { XppDiagnostic } from '../../host/language/channels'
 import { bridge } from '../bridge'

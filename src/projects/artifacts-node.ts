@@ -1,6 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { isRecord } from '@tarn-forge/common/is-record'
 import { createLatest } from '@tarn-forge/common/latest'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import type { ActiveProjectDetail, ProjectArtifact } from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'

@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { truncate } from '@tarn-forge/common/truncate'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 const PROGRESS_TEXT_MAX = 120
 

@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { parseJson } from '@tarn-forge/common/parse-json'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 const STORAGE_KEY = 'tarn-forge.welcome.v1'
 

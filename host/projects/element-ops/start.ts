@@ -1,6 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
-import { fieldsOf, optionalString } from '../../bridge/arguments'
 import { getActiveProfile } from '../../environment/metadata-root'
 import type { HostContext } from '../../host-context'
 import type { ElementOpResult } from '../channels'

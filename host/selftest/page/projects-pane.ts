@@ -11,7 +11,7 @@ import {
 } from './project-access'
 import { cancelDialog } from './workbench-access'
 
-const PROJECT = 'PaneV2'
+const PROJECT = 'PaneTest'
 const PREFERRED_MODEL = 'ApplicationSuite'
 const EXTENSION_NAME = 'PaneHook_Extension'
 const EXTENSION_FOLDER = 'SelfTest'

@@ -5,7 +5,7 @@ import { writeMetadata } from '@tarn-forge/xml-metadata/writers'
 import type { GeneratedFile } from '../generators'
 import type { Params } from './params'
 
-/** The type of a field or EDT. `baseType` is one of `V55_EDT_BASE_TYPES`; a yes/no value is the enum "NoYes". */
+/** The type of a field or EDT. `baseType` is one of `EDT_BASE_TYPES`; a yes/no value is the enum "NoYes". */
 export interface DataType extends EdtInfo {
   /** Set for a name that was looked up as an EDT, but is an enum. */
   isEnum?: true

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { ResolvedTypes } from './builder'
 import { mergeMenuItemIntoMenu } from './menu-builder'
 import type { Params } from './params'
-import { V55_BUILDERS } from './registry'
+import { BUILDERS } from './registry'
 
 const types: ResolvedTypes = {
   edt: (name) => {
@@ -13,7 +13,7 @@ const types: ResolvedTypes = {
   field: () => undefined,
 }
 const build = (wizardId: string, params: Params) =>
-  V55_BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
+  BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
 
 test.each<[string, Params, string]>([
   ['class', { name: ' ' }, 'classBuilder: params.name is required'],

@@ -4,18 +4,18 @@ import { elementFile } from './builder'
 import { assertKnownArrayEntryParams, assertKnownParams } from './param-checks'
 import { oneOf, type Params, recordsOf, requiredText, usableText, usableTexts } from './params'
 
-export const V55_CLASS_FLAVORS = ['plain', 'runnable', 'abstract', 'final'] as const
+export const CLASS_FLAVORS = ['plain', 'runnable', 'abstract', 'final'] as const
 
 const BUILDER = 'classBuilder'
-const V55_CLASS_PARAM_KEYS = ['name', 'methods', 'flavor', 'attribute']
-const V55_CLASS_METHOD_KEYS = ['source']
+const CLASS_PARAM_KEYS = ['name', 'methods', 'flavor', 'attribute']
+const CLASS_METHOD_KEYS = ['source']
 const MAIN_METHOD = 'public static void main(Args _args)\n{\n}'
 
-export function buildV55Class(params: Params): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_CLASS_PARAM_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.methods', params.methods, V55_CLASS_METHOD_KEYS)
+export function buildClass(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, CLASS_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.methods', params.methods, CLASS_METHOD_KEYS)
   const name = requiredText(BUILDER, params, 'name')
-  const flavor = oneOf(V55_CLASS_FLAVORS, params.flavor)
+  const flavor = oneOf(CLASS_FLAVORS, params.flavor)
   const attribute = usableText(params.attribute)
   const methodSources = usableTexts(recordsOf(params.methods).map(({ source }) => source))
 

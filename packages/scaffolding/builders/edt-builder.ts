@@ -1,14 +1,12 @@
-import { isRecord } from '@tarn-forge/common/is-record'
-import { EDT_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
+import { EDT_BASE_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
 import type { GeneratedFile } from '../generators'
 import { elementFile, elementModel, type ResolvedTypes } from './builder'
 import { assertKnownParams } from './param-checks'
 import { fail, numberOrText, oneOf, type Params, requiredText, usableText } from './params'
 
-export const V55_EDT_BASE_TYPES = Object.values(EDT_TYPES)
-
 const BUILDER = 'edtBuilder'
-const V55_EDT_PARAM_KEYS = [
+const EDT_PARAM_KEYS = [
   'name',
   'baseType',
   'stringSize',
@@ -19,8 +17,8 @@ const V55_EDT_PARAM_KEYS = [
   'extraProperties',
 ]
 
-export function buildV55Edt(params: Params, types: ResolvedTypes): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_EDT_PARAM_KEYS)
+export function buildEdt(params: Params, types: ResolvedTypes): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, EDT_PARAM_KEYS)
   const name = requiredText(BUILDER, params, 'name')
   const extraProperties = isRecord(params.extraProperties) ? params.extraProperties : {}
   const parentName = usableText(params.extends)
@@ -28,7 +26,7 @@ export function buildV55Edt(params: Params, types: ResolvedTypes): GeneratedFile
   if (parent?.isEnum) fail(BUILDER, `"${parentName}" is an enum, and an EDT can only extend another EDT`)
   // An EDT has the type and size of the EDT that it extends.
   const baseType =
-    oneOf(V55_EDT_BASE_TYPES, parent?.baseType) ?? oneOf(V55_EDT_BASE_TYPES, params.baseType) ?? 'string'
+    oneOf(EDT_BASE_TYPES, parent?.baseType) ?? oneOf(EDT_BASE_TYPES, params.baseType) ?? 'string'
   const enumType = usableText(extraProperties.EnumType) ?? parent?.enumType
   if (baseType === 'enum' && !enumType)
     fail(BUILDER, 'an EDT of the type enum needs extraProperties.EnumType')

@@ -4,12 +4,12 @@ import { assertKnownArrayEntryParams, assertKnownParams } from './param-checks'
 import { fail, optionalFlag, type Params, recordsOf, requiredText, usableText } from './params'
 
 const BUILDER = 'enumBuilder'
-const V55_ENUM_PARAM_KEYS = ['name', 'label', 'configurationKey', 'isExtensible', 'useEnumValue', 'elements']
-const V55_ENUM_ELEMENT_KEYS = ['name', 'label', 'value']
+const ENUM_PARAM_KEYS = ['name', 'label', 'configurationKey', 'isExtensible', 'useEnumValue', 'elements']
+const ENUM_ELEMENT_KEYS = ['name', 'label', 'value']
 
-export function buildV55Enum(params: Params): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_ENUM_PARAM_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.elements', params.elements, V55_ENUM_ELEMENT_KEYS)
+export function buildEnum(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, ENUM_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.elements', params.elements, ENUM_ELEMENT_KEYS)
   const name = requiredText(BUILDER, params, 'name')
   const values = recordsOf(params.elements).map((element, index) => {
     const value = usableText(element.value) ?? String(index)

@@ -32,13 +32,13 @@ const PATTERN_IDS: Record<FormPatternKey, string | undefined> = {
 /** The patterns whose design is bound to the first data source. */
 const BOUND_PATTERNS: FormPatternKey[] = ['listPage', 'simpleList', 'detailsMaster', 'lookupForm']
 
-export function buildV55Form(params: Params): GeneratedFile[] {
+export function buildForm(params: Params): GeneratedFile[] {
   assertFormParams(FORM_BUILDER, params)
   return assembleFormFiles(coerceFormParams(params))
 }
 
 /** Returns the controls that the form would have, for a wireframe. Unknown keys are ignored. */
-export function buildV55FormStructure(params: Params): FormStructureNode {
+export function buildFormStructure(params: Params): FormStructureNode {
   return structureOf(buildFormModel(coerceFormParams(params)))
 }
 

@@ -3,8 +3,8 @@ import { parseXml } from '@tarn-forge/xml-metadata/object-tree'
 import { expect, test } from 'vitest'
 import type { GeneratedFile } from '../generators'
 import type { Builder, DataType, ResolvedTypes } from './builder'
-import { buildV55Form } from './form-builder'
-import { buildV55Details, buildV55Dialog, buildV55ListPage } from './form-family-builders'
+import { buildForm } from './form-builder'
+import { buildDetailsForm, buildDialog, buildListPage } from './form-family-builders'
 import type { Params } from './params'
 
 const DATA_TYPES: Record<string, DataType> = {
@@ -37,12 +37,12 @@ test.each<[string, Params, string]>([
   ['workspace', {}, 'WorkspaceSections(OverviewSection)'],
   ['none', {}, ''],
 ])('the scaffold of %s with %j', (pattern, options, expected) => {
-  expect(outline(designOf(buildV55Form({ name: 'F', pattern, options })))).toBe(expected)
+  expect(outline(designOf(buildForm({ name: 'F', pattern, options })))).toBe(expected)
 })
 
 test('the label stands in for caption and menu item label, and the first data source is the primary one', () => {
   const dataSources = [SALES, { name: 'Lines', table: 'SalesLine' }]
-  const files = buildV55Form({
+  const files = buildForm({
     name: 'F',
     label: 'A & B',
     pattern: 'listPage',
@@ -64,7 +64,7 @@ test('the label stands in for caption and menu item label, and the first data so
 
 test('a column has the control type of its field', () => {
   const gridFields = ['Due', 'Count', 'Open', 'Status', 'Unknown']
-  const grid = designOf(buildV55ListPage({ name: 'F', dataSources: [SALES], gridFields }, TYPES)).children[2]!
+  const grid = designOf(buildListPage({ name: 'F', dataSources: [SALES], gridFields }, TYPES)).children[2]!
   expect(grid.children.map(({ properties }) => properties.Type)).toEqual([
     'Date',
     'Integer',
@@ -77,14 +77,14 @@ test('a column has the control type of its field', () => {
 
 test('the New and Delete boxes of a list page hide the platform buttons', () => {
   const propertiesWith = (actionPane: Params) =>
-    designOf(buildV55ListPage({ name: 'F', actionPane }, TYPES)).properties
+    designOf(buildListPage({ name: 'F', actionPane }, TYPES)).properties
   expect(propertiesWith({ new: false, delete: true })).toMatchObject({ ShowNewButton: 'No' })
   expect(propertiesWith({ new: true, delete: true })).not.toHaveProperty('ShowNewButton')
 })
 
 test('a dialog has a control per complete field, and its controller comes last', () => {
   const fields = [{ name: 'A', edt: 'Status' }, { name: 'B' }, { name: 'C', edt: 'Open' }]
-  const files = buildV55Dialog(
+  const files = buildDialog(
     { name: 'F', fields, menuItem: { name: 'M' }, controller: { name: 'Run' } },
     TYPES,
   )
@@ -100,34 +100,34 @@ test('a detail section has a grid only if its table is a data source', () => {
     { name: 'S', table: 'salestable' },
     { name: 'Notes', table: 'Other' },
   ]
-  const tab = designOf(buildV55Details({ name: 'F', dataSources: [SALES], detailSections }, TYPES))
+  const tab = designOf(buildDetailsForm({ name: 'F', dataSources: [SALES], detailSections }, TYPES))
     .children[2]!
   expect(outline(tab)).toMatch(/\) S\(SFilterGroup\(SQuickFilter\) SGrid SMainGridDefaultAction\) Notes$/)
   expect(tab.children[1]?.children[1]?.properties.DataSource).toBe('Sales')
 })
 
 test.each<[string, Builder, Params]>([
-  ['invalid pattern "ListPage"', buildV55Form, { pattern: 'ListPage' }],
-  ['unknown params.options key "grids"', buildV55Form, { options: { grids: true } }],
-  ['invalid buttonSet "ok"', buildV55Dialog, { options: { buttonSet: 'ok' } }],
-  ['must be an array of { name, table }', buildV55ListPage, { dataSources: null }],
+  ['invalid pattern "ListPage"', buildForm, { pattern: 'ListPage' }],
+  ['unknown params.options key "grids"', buildForm, { options: { grids: true } }],
+  ['invalid buttonSet "ok"', buildDialog, { options: { buttonSet: 'ok' } }],
+  ['must be an array of { name, table }', buildListPage, { dataSources: null }],
   [
     'data source #1 needs BOTH a name and a table (got name=A, table=undefined)',
-    buildV55ListPage,
+    buildListPage,
     { dataSources: [{ name: 'A' }] },
   ],
   [
     'duplicate data source name "sales"',
-    buildV55ListPage,
+    buildListPage,
     { dataSources: [SALES, { name: 'sales', table: 'T' }] },
   ],
-  ['at least one detail section', buildV55Details, { detailSections: [{ table: 'T' }] }],
+  ['at least one detail section', buildDetailsForm, { detailSections: [{ table: 'T' }] }],
   [
     'two controls named "details"',
-    buildV55Details,
+    buildDetailsForm,
     { options: { detailsTabName: 'Details' }, detailSections: [{ name: 'details' }] },
   ],
-  ['two controls named "Buttons"', buildV55Dialog, { fields: [{ name: 'Buttons', edt: 'Name' }] }],
+  ['two controls named "Buttons"', buildDialog, { fields: [{ name: 'Buttons', edt: 'Name' }] }],
 ])('refuses with: %s', (message, build, params) => {
   expect(() => build({ name: 'F', ...params }, TYPES)).toThrow(message)
 })

@@ -1,17 +1,17 @@
 // Dialogs, list pages and details forms: forms of a fixed pattern, filled with the user's fields.
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { controlHasChild } from '@tarn-forge/xml-metadata/designer/form/form-order'
 import type { GeneratedFile } from '../generators'
 import type { DataType, ResolvedTypes } from './builder'
-import { buildV55Class } from './class-builder'
+import { buildClass } from './class-builder'
 import { assembleFormFiles } from './form-builder'
 import { type ControlScaffold, control, detailSectionPage } from './form-controls'
 import { assertFormParams, type CoercedFormParams, coerceFormParams } from './form-params'
 import { assertKnownArrayEntryParams } from './param-checks'
 import { fail, type Params, recordsOf, usableText, usableTexts } from './params'
 
-const V55_DIALOG_FIELD_KEYS = ['name', 'edt', 'label']
-const V55_DETAIL_SECTION_KEYS = ['name', 'table']
+const DIALOG_FIELD_KEYS = ['name', 'edt', 'label']
+const DETAIL_SECTION_KEYS = ['name', 'table']
 const CONTROL_TYPES = new Map([
   ['int', 'Integer'],
   ['int64', 'Int64'],
@@ -25,20 +25,20 @@ const CONTROL_TYPES = new Map([
 const NO_SECTIONS =
   "the details wizard needs at least one detail section (detailSections is empty) — the 'Details Master' pattern requires a details panel grid section below the master list and xppc rejects the form without one. Add a section (tab name, optionally a related table) or pick the Simple List pattern instead."
 
-export function buildV55Dialog(params: Params, types: ResolvedTypes): GeneratedFile[] {
+export function buildDialog(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams('dialogBuilder', params, ['fields', 'controller'])
-  assertKnownArrayEntryParams('dialogBuilder', 'params.fields', params.fields, V55_DIALOG_FIELD_KEYS)
+  assertKnownArrayEntryParams('dialogBuilder', 'params.fields', params.fields, DIALOG_FIELD_KEYS)
   const form = coerceFormParams({ ...params, pattern: 'dialog' })
   const dialogFields = recordsOf(params.fields).flatMap((field) => dialogField(field, types) ?? [])
   // A list is treated as an empty record, so that the class builder reports it.
   const controller = Array.isArray(params.controller) ? {} : params.controller
   return [
     ...assembleFormFiles(form, { dialogFields }),
-    ...(isRecord(controller) ? buildV55Class(controller) : []),
+    ...(isRecord(controller) ? buildClass(controller) : []),
   ]
 }
 
-export function buildV55ListPage(params: Params, types: ResolvedTypes): GeneratedFile[] {
+export function buildListPage(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams('listPageBuilder', params, ['gridFields', 'actionPane'])
   const buttons = isRecord(params.actionPane) ? params.actionPane : {}
   const form = {
@@ -52,13 +52,13 @@ export function buildV55ListPage(params: Params, types: ResolvedTypes): Generate
   return assembleFormFiles(form, { columns: gridColumns(form, params.gridFields, types) })
 }
 
-export function buildV55Details(params: Params, types: ResolvedTypes): GeneratedFile[] {
+export function buildDetailsForm(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams('detailsBuilder', params, ['gridFields', 'detailSections'])
   assertKnownArrayEntryParams(
     'detailsBuilder',
     'params.detailSections',
     params.detailSections,
-    V55_DETAIL_SECTION_KEYS,
+    DETAIL_SECTION_KEYS,
   )
   const form = coerceFormParams({ ...params, pattern: 'detailsMaster' })
   const detailPages = recordsOf(params.detailSections).flatMap((section) => {

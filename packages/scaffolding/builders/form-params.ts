@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import {
   describeValue,
@@ -11,7 +11,7 @@ import {
   usableText,
 } from './params'
 
-export const V55_FORM_PATTERNS = [
+export const WIZARD_FORM_PATTERNS = [
   'dialog',
   'listPage',
   'simpleList',
@@ -20,13 +20,13 @@ export const V55_FORM_PATTERNS = [
   'workspace',
   'none',
 ] as const
-export const V55_FORM_BUTTON_SETS = ['okCancel', 'yesNo'] as const
-export const V55_FORM_DEFAULT_CLASS_DECLARATION = 'extends FormRun'
+export const FORM_BUTTON_SETS = ['okCancel', 'yesNo'] as const
+export const FORM_DEFAULT_CLASS_DECLARATION = 'extends FormRun'
 export const DEFAULT_DETAILS_TAB_NAME = 'DetailsTab'
 export const FORM_BUILDER = 'formBuilder'
 
-export type FormPatternKey = (typeof V55_FORM_PATTERNS)[number]
-export type FormButtonSet = (typeof V55_FORM_BUTTON_SETS)[number]
+export type FormPatternKey = (typeof WIZARD_FORM_PATTERNS)[number]
+export type FormButtonSet = (typeof FORM_BUTTON_SETS)[number]
 
 export interface FormDataSourceParam {
   name: string
@@ -47,7 +47,7 @@ export interface CoercedFormParams {
   design?: Record<string, string | undefined>
 }
 
-const V55_FORM_PARAM_KEYS = [
+const FORM_PARAM_KEYS = [
   'name',
   'label',
   'pattern',
@@ -57,15 +57,15 @@ const V55_FORM_PARAM_KEYS = [
   'menuItem',
   'classDeclaration',
 ]
-const V55_FORM_OPTION_KEYS = ['grid', 'quickFilter', 'detailsTabName', 'buttonSet']
-const V55_FORM_MENU_ITEM_KEYS = ['name', 'label']
-const V55_FORM_DATA_SOURCE_KEYS = ['name', 'table']
+const FORM_OPTION_KEYS = ['grid', 'quickFilter', 'detailsTabName', 'buttonSet']
+const FORM_MENU_ITEM_KEYS = ['name', 'label']
+const FORM_DATA_SOURCE_KEYS = ['name', 'table']
 
 export function assertFormParams(builder: string, params: Params, extraKeys: string[] = []): void {
-  assertKnownParams(builder, 'params', params, [...V55_FORM_PARAM_KEYS, ...extraKeys])
-  assertKnownObjectParams(builder, 'params.options', params.options, V55_FORM_OPTION_KEYS)
-  assertKnownObjectParams(builder, 'params.menuItem', params.menuItem, V55_FORM_MENU_ITEM_KEYS)
-  assertKnownArrayEntryParams(builder, 'params.dataSources', params.dataSources, V55_FORM_DATA_SOURCE_KEYS)
+  assertKnownParams(builder, 'params', params, [...FORM_PARAM_KEYS, ...extraKeys])
+  assertKnownObjectParams(builder, 'params.options', params.options, FORM_OPTION_KEYS)
+  assertKnownObjectParams(builder, 'params.menuItem', params.menuItem, FORM_MENU_ITEM_KEYS)
+  assertKnownArrayEntryParams(builder, 'params.dataSources', params.dataSources, FORM_DATA_SOURCE_KEYS)
 }
 
 export function coerceFormParams(params: Params): CoercedFormParams {
@@ -74,21 +74,21 @@ export function coerceFormParams(params: Params): CoercedFormParams {
   const { menuItem } = params
   return {
     name,
-    pattern: readChoice('pattern', V55_FORM_PATTERNS, params.pattern),
+    pattern: readChoice('pattern', WIZARD_FORM_PATTERNS, params.pattern),
     dataSources: readDataSources(params.dataSources),
     caption: usableText(params.caption) ?? label,
     options: readOptions(isRecord(params.options) ? params.options : {}),
     menuItem: isRecord(menuItem)
       ? { name: usableText(menuItem.name) ?? name, label: usableText(menuItem.label) ?? label }
       : undefined,
-    classDeclaration: usableText(params.classDeclaration)?.trim() ?? V55_FORM_DEFAULT_CLASS_DECLARATION,
+    classDeclaration: usableText(params.classDeclaration)?.trim() ?? FORM_DEFAULT_CLASS_DECLARATION,
   }
 }
 
 function readDataSources(value: unknown = []): FormDataSourceParam[] {
   if (!Array.isArray(value)) fail(FORM_BUILDER, 'params.dataSources must be an array of { name, table }')
   const dataSources = value.map((item, index) => {
-    const entry = isRecord(item) ? item : {}
+    const entry = fieldsOf(item)
     const [name, table] = [usableText(entry.name), usableText(entry.table)]
     if (name && table) return { name, table }
     const given = `name=${describeValue(entry.name)}, table=${describeValue(entry.table)}`
@@ -104,7 +104,7 @@ function readOptions(options: Params): CoercedFormParams['options'] {
     grid: optionalFlag(options.grid) ?? false,
     quickFilter: optionalFlag(options.quickFilter) ?? true,
     detailsTabName: usableText(options.detailsTabName) ?? DEFAULT_DETAILS_TAB_NAME,
-    buttonSet: readChoice('buttonSet', V55_FORM_BUTTON_SETS, usableText(options.buttonSet) ?? 'okCancel'),
+    buttonSet: readChoice('buttonSet', FORM_BUTTON_SETS, usableText(options.buttonSet) ?? 'okCancel'),
   }
 }
 

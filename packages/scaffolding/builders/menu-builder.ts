@@ -1,5 +1,5 @@
-import { isRecord } from '@tarn-forge/common/is-record'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { nodesOf, readMetadata } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
@@ -8,17 +8,17 @@ import type { GeneratedFile } from '../generators'
 import { elementFile, elementModel } from './builder'
 import {
   buildMenuItemModel,
+  MENU_ITEM_KINDS,
+  MENU_ITEM_OBJECT_TYPE,
+  MENU_ITEM_REFERENCE_TYPE,
   MENU_NAMESPACE,
   type MenuItemKind,
-  V55_MENU_ITEM_KINDS,
-  V55_MENU_ITEM_OBJECT_TYPE,
-  V55_MENU_ITEM_REFERENCE_TYPE,
 } from './menu-item-tree'
 import { assertKnownObjectParams, assertKnownParams } from './param-checks'
 import { fail, numberOrText, oneOf, type Params, requiredText, usableText } from './params'
 
 const BUILDER = 'menuBuilder'
-const V55_MENU_ITEM_PARAM_KEYS = [
+const MENU_ITEM_PARAM_KEYS = [
   'name',
   'object',
   'kind',
@@ -28,25 +28,25 @@ const V55_MENU_ITEM_PARAM_KEYS = [
   'normalResource',
   'placement',
 ]
-const V55_MENU_PLACEMENT_KEYS = ['mode', 'menu', 'submenuPath', 'menuName', 'menuLabel']
+const MENU_PLACEMENT_KEYS = ['mode', 'menu', 'submenuPath', 'menuName', 'menuLabel']
 const ITEM_ENTRY = 'AxMenuElementMenuItem'
 const SUBMENU_ENTRY = 'AxMenuElementSubMenu'
 
 /** Returns the item, and its menu if that is new. For an existing menu, see `mergeMenuItemIntoMenu`. */
-export function buildV55MenuItem(params: Params): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_MENU_ITEM_PARAM_KEYS)
-  assertKnownObjectParams(BUILDER, 'params.placement', params.placement, V55_MENU_PLACEMENT_KEYS)
+export function buildMenuItem(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, MENU_ITEM_PARAM_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.placement', params.placement, MENU_PLACEMENT_KEYS)
   const name = requiredText(BUILDER, params, 'name')
   const object = requiredText(BUILDER, params, 'object')
   const kind =
-    oneOf(V55_MENU_ITEM_KINDS, params.kind) ??
-    fail(BUILDER, `params.kind must be one of ${V55_MENU_ITEM_KINDS.join(', ')}`)
+    oneOf(MENU_ITEM_KINDS, params.kind) ??
+    fail(BUILDER, `params.kind must be one of ${MENU_ITEM_KINDS.join(', ')}`)
   const menus = isRecord(params.placement)
     ? buildNewMenu(params.placement, menuItemReferenceNode(name, kind))
     : []
 
   const objectType = usableText(params.objectType)
-  const fixedType = V55_MENU_ITEM_OBJECT_TYPE[kind]
+  const fixedType = MENU_ITEM_OBJECT_TYPE[kind]
   if (objectType && objectType !== fixedType) {
     fail(
       BUILDER,
@@ -127,7 +127,7 @@ function menuItemReferenceNode(name: string, kind: MenuItemKind): XmlNode {
     '@_i:type': ITEM_ENTRY,
     Name: name,
     MenuItemName: name,
-    MenuItemType: kind === 'display' ? undefined : V55_MENU_ITEM_REFERENCE_TYPE[kind],
+    MenuItemType: kind === 'display' ? undefined : MENU_ITEM_REFERENCE_TYPE[kind],
   }
 }
 

@@ -3,12 +3,12 @@ import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { elementModel } from './builder'
 
 export const MENU_NAMESPACE = 'Microsoft.Dynamics.AX.Metadata.V1'
-export const V55_MENU_ITEM_KINDS = ['display', 'action', 'output'] as const
+export const MENU_ITEM_KINDS = ['display', 'action', 'output'] as const
 
-export type MenuItemKind = (typeof V55_MENU_ITEM_KINDS)[number]
+export type MenuItemKind = (typeof MENU_ITEM_KINDS)[number]
 
-export const V55_MENU_ITEM_OBJECT_TYPE = { display: 'Form', action: 'Class', output: 'SSRSReport' } as const
-export const V55_MENU_ITEM_REFERENCE_TYPE = {
+export const MENU_ITEM_OBJECT_TYPE = { display: 'Form', action: 'Class', output: 'SSRSReport' } as const
+export const MENU_ITEM_REFERENCE_TYPE = {
   display: 'Display',
   action: 'Action',
   output: 'Output',
@@ -16,11 +16,11 @@ export const V55_MENU_ITEM_REFERENCE_TYPE = {
 
 /** `properties` has `Object` and `Label`, and may replace the defaults, including the kind's `ObjectType`. */
 export function buildMenuItemModel(kind: MenuItemKind, name: string, properties: XmlNode): MetadataRecord {
-  return elementModel(`AxMenuItem${V55_MENU_ITEM_REFERENCE_TYPE[kind]}`, name, {
+  return elementModel(`AxMenuItem${MENU_ITEM_REFERENCE_TYPE[kind]}`, name, {
     '@_xmlns': MENU_NAMESPACE,
     DisabledResource: '0',
     NormalResource: '0',
-    ObjectType: V55_MENU_ITEM_OBJECT_TYPE[kind],
+    ObjectType: MENU_ITEM_OBJECT_TYPE[kind],
     ...properties,
   })
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { fail, listOf, type Params } from './params'
 
 /** Keys that are refused on purpose, with the reason. */

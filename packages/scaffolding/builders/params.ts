@@ -1,5 +1,5 @@
 // Reads the values of builder parameters, which come from outside and may have any shape.
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 
 export type Params = Record<string, unknown>
 

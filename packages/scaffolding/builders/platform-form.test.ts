@@ -8,20 +8,20 @@ import {
   createDesignerSession,
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
+import { EDT_BASE_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, parseXml, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { readContent, rootOf, typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { parseXpp } from '@tarn-forge/xpp-parser'
 import { expect, test } from 'vitest'
 import type { ResolvedTypes } from './builder'
-import { V55_CLASS_FLAVORS } from './class-builder'
-import { V55_EDT_BASE_TYPES } from './edt-builder'
-import { V55_FORM_PATTERNS } from './form-params'
-import { V55_MENU_ITEM_KINDS } from './menu-item-tree'
+import { CLASS_FLAVORS } from './class-builder'
+import { WIZARD_FORM_PATTERNS } from './form-params'
+import { MENU_ITEM_KINDS } from './menu-item-tree'
 import type { Params } from './params'
-import { V55_QUERY_JOIN_MODES } from './query-view-builder'
-import { V55_BUILDERS } from './registry'
-import { V55_SECURITY_GRANTS } from './security-builder'
-import { V55_TABLE_FIELD_TYPES } from './table-tree'
+import { QUERY_JOIN_MODES } from './query-view-builder'
+import { BUILDERS } from './registry'
+import { SECURITY_GRANTS } from './security-builder'
+import { TABLE_FIELD_TYPES } from './table-tree'
 
 type Case = [wizardId: string, variant: string, params: Params]
 
@@ -36,9 +36,9 @@ const typeNamed = (name: string) => {
   return { baseType: type, enumType: type === 'enum' ? 'Color' : undefined }
 }
 const types: ResolvedTypes = { edt: typeNamed, field: (_table, field) => typeNamed(field) }
-const fieldNames = V55_TABLE_FIELD_TYPES.map((type) => `A_${type}`)
+const fieldNames = TABLE_FIELD_TYPES.map((type) => `A_${type}`)
 const edtFields = fieldNames.map((name) => ({ name, edt: name, label }))
-const typedFields = V55_TABLE_FIELD_TYPES.map((type) => ({ name: `A_${type}`, type, label }))
+const typedFields = TABLE_FIELD_TYPES.map((type) => ({ name: `A_${type}`, type, label }))
 const dataSources = [
   { name: 'Car', table: 'CarTable' },
   { name: 'Trip', table: 'TripTable' },
@@ -46,12 +46,12 @@ const dataSources = [
 const form = { label, dataSources, menuItem: {} }
 
 const CASES: Case[] = [
-  ...each('class', V55_CLASS_FLAVORS, (flavor) => ({
+  ...each('class', CLASS_FLAVORS, (flavor) => ({
     flavor,
     attribute: 'DataContract',
     methods: [{ source: 'str run()\n{\n    return "]]>";\n}' }],
   })),
-  ...each('edt', V55_EDT_BASE_TYPES, (baseType) => ({
+  ...each('edt', EDT_BASE_TYPES, (baseType) => ({
     baseType,
     label,
     helpText: label,
@@ -75,7 +75,7 @@ const CASES: Case[] = [
     'table',
     'new EDTs',
     {
-      fields: V55_TABLE_FIELD_TYPES.map((baseType) => ({
+      fields: TABLE_FIELD_TYPES.map((baseType) => ({
         name: `A_${baseType}`,
         enumType: 'Color',
         newEdt: { name: `New_${baseType}`, baseType, label },
@@ -96,8 +96,8 @@ const CASES: Case[] = [
       primaryIndex: { fields: ['A_int'] },
     },
   ],
-  ...each('form', V55_FORM_PATTERNS, (pattern) => ({ ...form, pattern })),
-  ...each('form', V55_FORM_PATTERNS, (pattern) => ({
+  ...each('form', WIZARD_FORM_PATTERNS, (pattern) => ({ ...form, pattern })),
+  ...each('form', WIZARD_FORM_PATTERNS, (pattern) => ({
     ...form,
     pattern,
     caption: label,
@@ -119,7 +119,7 @@ const CASES: Case[] = [
       detailSections: [{ name: 'General' }, { name: 'Trips', table: 'TripTable' }],
     },
   ],
-  ...each('menu', V55_MENU_ITEM_KINDS, (kind) => ({
+  ...each('menu', MENU_ITEM_KINDS, (kind) => ({
     kind,
     label,
     object: 'Car',
@@ -133,7 +133,7 @@ const CASES: Case[] = [
       rootTable: 'Car',
       fields: ['Id'],
       ranges: [{ field: 'Id', value: label }],
-      dataSources: V55_QUERY_JOIN_MODES.map((joinMode) => ({
+      dataSources: QUERY_JOIN_MODES.map((joinMode) => ({
         table: 'Trip',
         name: joinMode,
         joinMode,
@@ -149,7 +149,7 @@ const CASES: Case[] = [
       label,
       description: label,
       duty: { name: 'Duty', label },
-      entryPoints: V55_SECURITY_GRANTS.map((grant) => ({ objectName: `Item${grant}`, grant })),
+      entryPoints: SECURITY_GRANTS.map((grant) => ({ objectName: `Item${grant}`, grant })),
     },
   ],
   [
@@ -195,14 +195,14 @@ const ALWAYS_WRITTEN: Record<string, string> = {
 
 test('the cases cover every builder', () => {
   expect(new Set(CASES.map(([wizardId]) => wizardId))).toEqual(
-    new Set(V55_BUILDERS.map(({ wizardId }) => wizardId)),
+    new Set(BUILDERS.map(({ wizardId }) => wizardId)),
   )
 })
 
 test.each(CASES)(
   '%s, %s: the files have the platform form and open without errors',
   (wizardId, _variant, params) => {
-    const { build } = V55_BUILDERS.find((entry) => entry.wizardId === wizardId)!
+    const { build } = BUILDERS.find((entry) => entry.wizardId === wizardId)!
     for (const { xml, fileName } of build({ name: 'Sample', ...params }, types)) {
       const { tag, value } = rootOf(parseXml(xml))!
       const problems = [

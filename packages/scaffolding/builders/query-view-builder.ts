@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { uniqueName } from '@tarn-forge/xml-metadata/designer/names'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
@@ -7,16 +7,16 @@ import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams
 import { entriesOf, fail, listOf, oneOf, type Params, requiredText, usableText, usableTexts } from './params'
 import { tableLikeModel } from './table-tree'
 
-export const V55_QUERY_JOIN_MODES = ['InnerJoin', 'OuterJoin', 'ExistsJoin', 'NoExistsJoin'] as const
+export const QUERY_JOIN_MODES = ['InnerJoin', 'OuterJoin', 'ExistsJoin', 'NoExistsJoin'] as const
 
 const BUILDER = 'queryViewBuilder'
-const V55_QUERY_PARAM_KEYS = ['name', 'rootTable', 'rootDataSourceName', 'fields', 'ranges', 'dataSources']
-const V55_QUERY_RANGE_KEYS = ['field', 'value']
-const V55_QUERY_JOIN_KEYS = ['table', 'name', 'joinMode', 'relation']
-const V55_QUERY_RELATION_KEYS = ['name', 'field', 'relatedField']
-const V55_VIEW_PARAM_KEYS = ['name', 'query', 'label']
+const QUERY_PARAM_KEYS = ['name', 'rootTable', 'rootDataSourceName', 'fields', 'ranges', 'dataSources']
+const QUERY_RANGE_KEYS = ['field', 'value']
+const QUERY_JOIN_KEYS = ['table', 'name', 'joinMode', 'relation']
+const QUERY_RELATION_KEYS = ['name', 'field', 'relatedField']
+const VIEW_PARAM_KEYS = ['name', 'query', 'label']
 
-export function buildV55Query(params: Params): GeneratedFile[] {
+export function buildQuery(params: Params): GeneratedFile[] {
   assertQueryParams(params)
   const name = requiredText(BUILDER, params, 'name')
   const table = requiredText(BUILDER, params, 'rootTable')
@@ -49,8 +49,8 @@ export function buildV55Query(params: Params): GeneratedFile[] {
   return [{ ...elementFile(model), declaration }]
 }
 
-export function buildV55View(params: Params): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_VIEW_PARAM_KEYS)
+export function buildView(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, VIEW_PARAM_KEYS)
   const model = tableLikeModel('AxView', requiredText(BUILDER, params, 'name'), {
     Label: usableText(params.label),
     Query: requiredText(BUILDER, params, 'query'),
@@ -60,16 +60,16 @@ export function buildV55View(params: Params): GeneratedFile[] {
 }
 
 function assertQueryParams(params: Params) {
-  assertKnownParams(BUILDER, 'params', params, V55_QUERY_PARAM_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.ranges', params.ranges, V55_QUERY_RANGE_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.dataSources', params.dataSources, V55_QUERY_JOIN_KEYS)
+  assertKnownParams(BUILDER, 'params', params, QUERY_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.ranges', params.ranges, QUERY_RANGE_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.dataSources', params.dataSources, QUERY_JOIN_KEYS)
   for (const [index, join] of listOf(params.dataSources).entries()) {
     if (!isRecord(join)) continue
     assertKnownObjectParams(
       BUILDER,
       `params.dataSources[${index}].relation`,
       join.relation,
-      V55_QUERY_RELATION_KEYS,
+      QUERY_RELATION_KEYS,
     )
   }
 }
@@ -77,7 +77,7 @@ function assertQueryParams(params: Params) {
 function joinNode(join: Params, index: number, rootName: string): XmlNode {
   const table = usableText(join.table) ?? fail(BUILDER, `joined data source #${index + 1} has an empty table`)
   const name = usableText(join.name) ?? table
-  const joinMode = oneOf(V55_QUERY_JOIN_MODES, join.joinMode)
+  const joinMode = oneOf(QUERY_JOIN_MODES, join.joinMode)
   return {
     Name: name,
     Table: table,

@@ -1,33 +1,33 @@
 import type { Builder } from './builder'
-import { buildV55Class } from './class-builder'
-import { buildV55Edt } from './edt-builder'
-import { buildV55Enum } from './enum-builder'
-import { buildV55Form } from './form-builder'
-import { buildV55Details, buildV55Dialog, buildV55ListPage } from './form-family-builders'
-import { buildV55MenuItem } from './menu-builder'
-import { buildV55Query, buildV55View } from './query-view-builder'
-import { buildV55ReportSuite } from './report-builder'
-import { buildV55SecurityPrivilege } from './security-builder'
-import { buildV55Table } from './table-builder'
+import { buildClass } from './class-builder'
+import { buildEdt } from './edt-builder'
+import { buildEnum } from './enum-builder'
+import { buildForm } from './form-builder'
+import { buildDetailsForm, buildDialog, buildListPage } from './form-family-builders'
+import { buildMenuItem } from './menu-builder'
+import { buildQuery, buildView } from './query-view-builder'
+import { buildReportSuite } from './report-builder'
+import { buildSecurityPrivilege } from './security-builder'
+import { buildTable } from './table-builder'
 
-export interface V55BuilderEntry {
+export interface BuilderEntry {
   wizardId: string
   build: Builder
 }
 
 /** The builder of each wizard. Refusals list the identifiers in this order. */
-export const V55_BUILDERS: readonly V55BuilderEntry[] = [
-  { wizardId: 'table', build: buildV55Table },
-  { wizardId: 'enum', build: buildV55Enum },
-  { wizardId: 'edt', build: buildV55Edt },
-  { wizardId: 'class', build: buildV55Class },
-  { wizardId: 'form', build: buildV55Form },
-  { wizardId: 'dialog', build: buildV55Dialog },
-  { wizardId: 'listPage', build: buildV55ListPage },
-  { wizardId: 'details', build: buildV55Details },
-  { wizardId: 'menu', build: buildV55MenuItem },
-  { wizardId: 'query', build: buildV55Query },
-  { wizardId: 'view', build: buildV55View },
-  { wizardId: 'security', build: buildV55SecurityPrivilege },
-  { wizardId: 'report', build: buildV55ReportSuite },
+export const BUILDERS: readonly BuilderEntry[] = [
+  { wizardId: 'table', build: buildTable },
+  { wizardId: 'enum', build: buildEnum },
+  { wizardId: 'edt', build: buildEdt },
+  { wizardId: 'class', build: buildClass },
+  { wizardId: 'form', build: buildForm },
+  { wizardId: 'dialog', build: buildDialog },
+  { wizardId: 'listPage', build: buildListPage },
+  { wizardId: 'details', build: buildDetailsForm },
+  { wizardId: 'menu', build: buildMenuItem },
+  { wizardId: 'query', build: buildQuery },
+  { wizardId: 'view', build: buildView },
+  { wizardId: 'security', build: buildSecurityPrivilege },
+  { wizardId: 'report', build: buildReportSuite },
 ]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ResolvedTypes } from './builder'
 import type { Params } from './params'
-import { buildV55ReportSuite } from './report-builder'
+import { buildReportSuite } from './report-builder'
 
 const TYPES: ResolvedTypes = {
   edt: (name) => (name === 'Qty' ? { baseType: 'real' } : undefined),
@@ -9,7 +9,7 @@ const TYPES: ResolvedTypes = {
 }
 
 function build(params: Params): Record<string, string> {
-  const files = buildV55ReportSuite(
+  const files = buildReportSuite(
     { name: 'abc', table: 'Tmp', fields: [{ name: 'Id' }], menuItem: false, ...params },
     TYPES,
   )

@@ -37,7 +37,7 @@ const HIDDEN_PARAMETERS: Record<string, XmlNode> = {
 }
 
 /** Returns the temporary tables, the three classes, the report and its two menu items. */
-export function buildV55ReportSuite(params: Params, types: ResolvedTypes): GeneratedFile[] {
+export function buildReportSuite(params: Params, types: ResolvedTypes): GeneratedFile[] {
   const suite = readReportSuite(params, types)
   const tableProperties = { Label: suite.label, TableType: suite.tableType }
   return [

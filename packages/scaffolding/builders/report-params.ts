@@ -1,11 +1,11 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import type { ResolvedTypes } from './builder'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import { describeValue, fail, firstRepeat, oneOf, type Params, requiredText, usableText } from './params'
-import { type TypedTableField, V55_TABLE_FIELD_TYPES, withResolvedType } from './table-tree'
+import { TABLE_FIELD_TYPES, type TypedTableField, withResolvedType } from './table-tree'
 
-export const V55_REPORT_TABLE_TYPES = ['InMemory', 'TempDB'] as const
-const V55_REPORT_PATTERNS = ['precision'] as const
+export const REPORT_TABLE_TYPES = ['InMemory', 'TempDB'] as const
+const REPORT_PATTERNS = ['precision'] as const
 
 /** A temporary table, which is also one data set of the report. */
 export interface TempTable {
@@ -28,7 +28,7 @@ export interface ReportSuite {
 }
 
 const BUILDER = 'reportBuilder'
-const V55_REPORT_PARAM_KEYS = [
+const REPORT_PARAM_KEYS = [
   'name',
   'table',
   'label',
@@ -39,32 +39,29 @@ const V55_REPORT_PARAM_KEYS = [
   'designName',
   'menuItem',
 ]
-const V55_REPORT_FIELD_KEYS = ['name', 'edt', 'label', 'type']
-const V55_REPORT_DATA_SET_KEYS = ['name', 'fields']
-const V55_REPORT_MENU_ITEM_KEYS = ['name', 'label']
+const REPORT_FIELD_KEYS = ['name', 'edt', 'label', 'type']
+const REPORT_DATA_SET_KEYS = ['name', 'fields']
+const REPORT_MENU_ITEM_KEYS = ['name', 'label']
 const STRING_SIZE = '40'
 
 export function readReportSuite(params: Params, types: ResolvedTypes): ReportSuite {
-  assertKnownParams(BUILDER, 'params', params, V55_REPORT_PARAM_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, V55_REPORT_FIELD_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.dataSets', params.dataSets, V55_REPORT_DATA_SET_KEYS)
-  assertKnownObjectParams(BUILDER, 'params.menuItem', params.menuItem, V55_REPORT_MENU_ITEM_KEYS)
+  assertKnownParams(BUILDER, 'params', params, REPORT_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, REPORT_FIELD_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.dataSets', params.dataSets, REPORT_DATA_SET_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.menuItem', params.menuItem, REPORT_MENU_ITEM_KEYS)
 
   const name = requiredText(BUILDER, params, 'name')
   const table = usableText(params.table) ?? fail(BUILDER, 'params.table is required (the primary temp table)')
   const label = usableText(params.label)
   const { tableType: givenType = 'InMemory', pattern = 'precision' } = params
   const tableType =
-    oneOf(V55_REPORT_TABLE_TYPES, givenType) ??
+    oneOf(REPORT_TABLE_TYPES, givenType) ??
     fail(
       BUILDER,
-      `invalid TableType "${describeValue(givenType)}" — the real metadata enum is: ${V55_REPORT_TABLE_TYPES.join(', ')}`,
+      `invalid TableType "${describeValue(givenType)}" — the real metadata enum is: ${REPORT_TABLE_TYPES.join(', ')}`,
     )
-  if (!oneOf(V55_REPORT_PATTERNS, pattern)) {
-    fail(
-      BUILDER,
-      `invalid pattern "${describeValue(pattern)}" — supported: ${V55_REPORT_PATTERNS.join(', ')}`,
-    )
+  if (!oneOf(REPORT_PATTERNS, pattern)) {
+    fail(BUILDER, `invalid pattern "${describeValue(pattern)}" — supported: ${REPORT_PATTERNS.join(', ')}`)
   }
   const tables: ReportSuite['tables'] = [
     { name: table, fields: readFields(params.fields, 'params.fields', types) },
@@ -101,7 +98,7 @@ function readFields(value: unknown, context: string, types: ResolvedTypes): Type
     const { name, type, edt, label } = readNamedEntry(item, `${context} field #${index + 1}`)
     const field = {
       name,
-      type: oneOf(V55_TABLE_FIELD_TYPES, type),
+      type: oneOf(TABLE_FIELD_TYPES, type),
       edt: usableText(edt),
       label: usableText(label),
       stringSize: STRING_SIZE,
@@ -120,7 +117,7 @@ function readNamedEntry(entry: unknown, description: string): Params & { name: s
 
 function readMenuItem(value: unknown, reportName: string, reportLabel?: string): ReportSuite['menuItem'] {
   if (value === false) return undefined
-  const given = isRecord(value) ? value : {}
+  const given = fieldsOf(value)
   const name = usableText(given.name) ?? reportName
   return { name, previewName: `${name}Preview`, label: usableText(given.label) ?? reportLabel }
 }

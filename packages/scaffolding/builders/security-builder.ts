@@ -1,4 +1,4 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
 import { elementFile, elementModel } from './builder'
@@ -6,24 +6,19 @@ import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams
 import { entriesOf, fail, oneOf, type Params, requiredText, usableText } from './params'
 
 /** Access levels in ascending order: each includes the ones before it. */
-export const V55_SECURITY_GRANTS = ['Read', 'Update', 'Create', 'Correct', 'Delete', 'Invoke'] as const
-export const V55_SECURITY_OBJECT_TYPES = ['MenuItemDisplay', 'MenuItemAction', 'MenuItemOutput'] as const
+export const SECURITY_GRANTS = ['Read', 'Update', 'Create', 'Correct', 'Delete', 'Invoke'] as const
+export const SECURITY_OBJECT_TYPES = ['MenuItemDisplay', 'MenuItemAction', 'MenuItemOutput'] as const
 
 const BUILDER = 'securityBuilder'
-const V55_SECURITY_PARAM_KEYS = ['name', 'label', 'description', 'entryPoints', 'duty']
-const V55_SECURITY_ENTRY_POINT_KEYS = ['objectName', 'objectType', 'grant']
-const V55_SECURITY_DUTY_KEYS = ['name', 'label']
+const SECURITY_PARAM_KEYS = ['name', 'label', 'description', 'entryPoints', 'duty']
+const SECURITY_ENTRY_POINT_KEYS = ['objectName', 'objectType', 'grant']
+const SECURITY_DUTY_KEYS = ['name', 'label']
 
 /** Returns the privilege, and a duty that holds it if one is requested. */
-export function buildV55SecurityPrivilege(params: Params): GeneratedFile[] {
-  assertKnownParams(BUILDER, 'params', params, V55_SECURITY_PARAM_KEYS)
-  assertKnownArrayEntryParams(
-    BUILDER,
-    'params.entryPoints',
-    params.entryPoints,
-    V55_SECURITY_ENTRY_POINT_KEYS,
-  )
-  assertKnownObjectParams(BUILDER, 'params.duty', params.duty, V55_SECURITY_DUTY_KEYS)
+export function buildSecurityPrivilege(params: Params): GeneratedFile[] {
+  assertKnownParams(BUILDER, 'params', params, SECURITY_PARAM_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.entryPoints', params.entryPoints, SECURITY_ENTRY_POINT_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.duty', params.duty, SECURITY_DUTY_KEYS)
   const name = requiredText(BUILDER, params, 'name')
   const privilege = elementModel('AxSecurityPrivilege', name, {
     Description: usableText(params.description),
@@ -39,11 +34,8 @@ export function buildV55SecurityPrivilege(params: Params): GeneratedFile[] {
 function entryPointNode(entry: Params, index: number): XmlNode {
   const object =
     usableText(entry.objectName) ?? fail(BUILDER, `entry point #${index + 1} has an empty objectName`)
-  const objectType = choose('objectType', V55_SECURITY_OBJECT_TYPES)
-  const levels = V55_SECURITY_GRANTS.slice(
-    0,
-    V55_SECURITY_GRANTS.indexOf(choose('grant', V55_SECURITY_GRANTS)) + 1,
-  )
+  const objectType = choose('objectType', SECURITY_OBJECT_TYPES)
+  const levels = SECURITY_GRANTS.slice(0, SECURITY_GRANTS.indexOf(choose('grant', SECURITY_GRANTS)) + 1)
   return {
     Name: object,
     Grant: Object.fromEntries(levels.toSorted().map((level) => [level, 'Allow'])),

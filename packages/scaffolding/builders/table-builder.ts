@@ -1,8 +1,8 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
 import { elementFile, type ResolvedTypes } from './builder'
-import { buildV55Edt } from './edt-builder'
+import { buildEdt } from './edt-builder'
 import { assertKnownArrayEntryParams, assertKnownObjectParams, assertKnownParams } from './param-checks'
 import {
   fail,
@@ -19,13 +19,13 @@ import {
 import {
   enumTypeOf,
   standardFieldGroups,
+  TABLE_FIELD_TYPES,
   type TableField,
   tableModel,
-  V55_TABLE_FIELD_TYPES,
   withResolvedType,
 } from './table-tree'
 
-export const V55_TABLE_GROUPS = [
+export const TABLE_GROUPS = [
   'Miscellaneous',
   'Transaction',
   'TransactionHeader',
@@ -40,7 +40,7 @@ export const V55_TABLE_GROUPS = [
 ] as const
 
 const BUILDER = 'tableBuilder'
-const V55_TABLE_PARAM_KEYS = [
+const TABLE_PARAM_KEYS = [
   'name',
   'label',
   'tableGroup',
@@ -51,10 +51,10 @@ const V55_TABLE_PARAM_KEYS = [
   'fieldGroups',
   'primaryIndex',
 ]
-const V55_TABLE_FIELD_KEYS = ['name', 'edt', 'newEdt', 'type', 'enumType', 'stringSize', 'label', 'mandatory']
-const V55_TABLE_NEW_EDT_KEYS = ['name', 'baseType', 'stringSize', 'label']
-const V55_TABLE_FIELD_GROUP_KEYS = ['autoReport', 'autoLookup']
-const V55_TABLE_PRIMARY_INDEX_KEYS = ['name', 'fields', 'unique']
+const TABLE_FIELD_KEYS = ['name', 'edt', 'newEdt', 'type', 'enumType', 'stringSize', 'label', 'mandatory']
+const TABLE_NEW_EDT_KEYS = ['name', 'baseType', 'stringSize', 'label']
+const TABLE_FIELD_GROUP_KEYS = ['autoReport', 'autoLookup']
+const TABLE_PRIMARY_INDEX_KEYS = ['name', 'fields', 'unique']
 const UNSUPPORTED_KEYS = {
   relations: "relations are added in the table's XML after create",
 }
@@ -64,7 +64,7 @@ const DEFAULT_STRING_SIZE = '10'
 type NewEdt = Pick<TableField, 'name' | 'type' | 'enumType'> & { params: Params }
 
 /** Returns the table, followed by each EDT that its fields ask to create. */
-export function buildV55Table(params: Params, types: ResolvedTypes): GeneratedFile[] {
+export function buildTable(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertTableParams(params)
   const name = requiredText(BUILDER, params, 'name')
   const entries = recordsOf(params.fields).flatMap(readField)
@@ -99,24 +99,24 @@ export function buildV55Table(params: Params, types: ResolvedTypes): GeneratedFi
 }
 
 function assertTableParams(params: Params) {
-  assertKnownParams(BUILDER, 'params', params, V55_TABLE_PARAM_KEYS, UNSUPPORTED_KEYS)
-  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, V55_TABLE_FIELD_KEYS)
+  assertKnownParams(BUILDER, 'params', params, TABLE_PARAM_KEYS, UNSUPPORTED_KEYS)
+  assertKnownArrayEntryParams(BUILDER, 'params.fields', params.fields, TABLE_FIELD_KEYS)
   for (const [index, field] of listOf(params.fields).entries()) {
     if (!isRecord(field)) continue
-    assertKnownObjectParams(BUILDER, `params.fields[${index}].newEdt`, field.newEdt, V55_TABLE_NEW_EDT_KEYS)
+    assertKnownObjectParams(BUILDER, `params.fields[${index}].newEdt`, field.newEdt, TABLE_NEW_EDT_KEYS)
   }
-  assertKnownObjectParams(BUILDER, 'params.fieldGroups', params.fieldGroups, V55_TABLE_FIELD_GROUP_KEYS)
-  assertKnownObjectParams(BUILDER, 'params.primaryIndex', params.primaryIndex, V55_TABLE_PRIMARY_INDEX_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.fieldGroups', params.fieldGroups, TABLE_FIELD_GROUP_KEYS)
+  assertKnownObjectParams(BUILDER, 'params.primaryIndex', params.primaryIndex, TABLE_PRIMARY_INDEX_KEYS)
 }
 
 function readField(entry: Params): { field: TableField; newEdt?: NewEdt }[] {
   const name = usableText(entry.name)
   if (!name) return []
-  const type = oneOf(V55_TABLE_FIELD_TYPES, entry.type)
+  const type = oneOf(TABLE_FIELD_TYPES, entry.type)
   const enumType = usableText(entry.enumType)
   const params = isRecord(entry.newEdt) ? entry.newEdt : {}
   const edtName = usableText(params.name)
-  const edtType = usableText(params.baseType) ? oneOf(V55_TABLE_FIELD_TYPES, params.baseType) : type
+  const edtType = usableText(params.baseType) ? oneOf(TABLE_FIELD_TYPES, params.baseType) : type
   const field = {
     name,
     type,
@@ -135,13 +135,13 @@ function edtTypeOf(edt: NewEdt) {
 
 function buildNewEdt(edt: NewEdt, types: ResolvedTypes): GeneratedFile[] {
   const { baseType, enumType } = edtTypeOf(edt)
-  return buildV55Edt({ ...edt.params, baseType, extraProperties: { EnumType: enumType } }, types)
+  return buildEdt({ ...edt.params, baseType, extraProperties: { EnumType: enumType } }, types)
 }
 
 function readTableGroup(params: Params): string | undefined {
   const group = usableText(params.tableGroup)
-  if (group && !oneOf(V55_TABLE_GROUPS, group)) {
-    fail(BUILDER, `invalid TableGroup "${group}" — the real metadata enum is: ${V55_TABLE_GROUPS.join(', ')}`)
+  if (group && !oneOf(TABLE_GROUPS, group)) {
+    fail(BUILDER, `invalid TableGroup "${group}" — the real metadata enum is: ${TABLE_GROUPS.join(', ')}`)
   }
   return group
 }

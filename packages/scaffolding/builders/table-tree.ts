@@ -5,7 +5,7 @@ import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { type DataType, elementModel, type ResolvedTypes } from './builder'
 import { oneOf } from './params'
 
-export const V55_TABLE_FIELD_TYPES = [
+export const TABLE_FIELD_TYPES = [
   'string',
   'int',
   'int64',
@@ -19,7 +19,7 @@ export const V55_TABLE_FIELD_TYPES = [
   'enum',
 ] as const
 
-export type TableFieldType = (typeof V55_TABLE_FIELD_TYPES)[number]
+export type TableFieldType = (typeof TABLE_FIELD_TYPES)[number]
 
 export interface TableField {
   name: string
@@ -51,7 +51,7 @@ export function withResolvedType(field: TableField, types: ResolvedTypes): Typed
 
 /** Returns the type of a field that has this EDT or enum. */
 export function fieldTypeFor({ baseType, enumType = '' }: DataType): TableFieldType | undefined {
-  return sameName(enumType, 'NoYes') ? 'boolean' : oneOf(V55_TABLE_FIELD_TYPES, baseType)
+  return sameName(enumType, 'NoYes') ? 'boolean' : oneOf(TABLE_FIELD_TYPES, baseType)
 }
 
 /** `children` adds the table's properties, and replaces the lists that would otherwise be empty. */

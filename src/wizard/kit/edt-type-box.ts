@@ -1,6 +1,6 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
-import { V55_TABLE_FIELD_TYPES } from '@tarn-forge/scaffolding/builders/table-tree'
+import { TABLE_FIELD_TYPES } from '@tarn-forge/scaffolding/builders/table-tree'
 import { bridge } from '../../bridge'
 import { type Binding, notifyFieldInput, selectControl } from './wizard-fields'
 
@@ -16,7 +16,7 @@ const DEBOUNCE_MS = 200
  * `update` has to be called when the name changes; `name` returns "" for a field whose type is free.
  */
 export function createTypeBox(type: Binding<string>, name: () => string) {
-  const control = selectControl(type, 'Field type', V55_TABLE_FIELD_TYPES)
+  const control = selectControl(type, 'Field type', TABLE_FIELD_TYPES)
   const latest = createLatest()
   const debounce = createDebounce(() => void showType(), DEBOUNCE_MS)
   void showType()

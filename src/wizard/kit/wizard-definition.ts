@@ -1,3 +1,4 @@
+import { optionalString } from '@tarn-forge/common/type-guards'
 import type { NameReference } from '../../../host/wizard/channels'
 import type { WizardPrefill } from '../../dom/page-events'
 import type { WizardId } from '../wizard-titles'
@@ -55,8 +56,7 @@ export function unlessBlank(text: string): string | undefined {
 
 /** Returns a text from the prefill's `params`. */
 export function prefillParam({ params }: WizardPrefill, name: string): string | undefined {
-  const value = params?.[name]
-  return typeof value === 'string' ? value : undefined
+  return optionalString(params?.[name])
 }
 
 /** Returns the element that the wizard was opened from if it has the given type, else "". */

@@ -1,4 +1,4 @@
-import { V55_CLASS_FLAVORS } from '@tarn-forge/scaffolding/builders/class-builder'
+import { CLASS_FLAVORS } from '@tarn-forge/scaffolding/builders/class-builder'
 import { findMethodName } from '@tarn-forge/scaffolding/signature'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createDuplicateCheck, errorIf } from '../kit/validation'
@@ -41,7 +41,7 @@ export const classWizard: WizardDefinition<ClassContext> = {
       title: 'Flavor',
       render: (container, context) =>
         container.append(
-          selectField(bind(context, 'flavor'), 'Class flavor', V55_CLASS_FLAVORS),
+          selectField(bind(context, 'flavor'), 'Class flavor', CLASS_FLAVORS),
           wizardNote(
             'runnable adds a static void main(Args) entry point; abstract/final become the declaration modifier.',
           ),
@@ -52,7 +52,7 @@ export const classWizard: WizardDefinition<ClassContext> = {
           ),
         ),
       validate: ({ flavor, attribute }) => [
-        ...errorIf(!V55_CLASS_FLAVORS.some((choice) => choice === flavor), 'flavor', 'Pick a class flavor.'),
+        ...errorIf(!CLASS_FLAVORS.some((choice) => choice === flavor), 'flavor', 'Pick a class flavor.'),
         ...errorIf(
           attribute !== '' && !ATTRIBUTE.test(attribute),
           'attribute',

@@ -1,4 +1,4 @@
-import { V55_FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
+import { FORM_BUTTON_SETS } from '@tarn-forge/scaffolding/builders/form-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
@@ -114,7 +114,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
       title: 'Buttons',
       render: (container, context) =>
         container.append(
-          selectField(bind(context, 'buttonSet'), 'Button set', V55_FORM_BUTTON_SETS),
+          selectField(bind(context, 'buttonSet'), 'Button set', FORM_BUTTON_SETS),
           wizardNote(
             'The dialog gets an OK/Cancel or a Yes/No pair of buttons. Change their captions in the form designer after create.',
           ),
@@ -122,7 +122,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
         ),
       validate: (context) => [
         ...errorIf(
-          !V55_FORM_BUTTON_SETS.some((set) => set === context.buttonSet),
+          !FORM_BUTTON_SETS.some((set) => set === context.buttonSet),
           'buttonSet',
           'Pick a button set.',
         ),

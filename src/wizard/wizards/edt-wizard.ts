@@ -1,4 +1,4 @@
-import { V55_EDT_BASE_TYPES } from '@tarn-forge/scaffolding/builders/edt-builder'
+import { EDT_BASE_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { errorIf, validateExistingName, validateOptionalIdentifier } from '../kit/validation'
 import {
@@ -49,12 +49,12 @@ export const edtWizard: WizardDefinition<EdtContext> = {
       title: 'Type family',
       render: (container, context) =>
         container.append(
-          selectField(bind(context, 'baseType'), 'Base type', V55_EDT_BASE_TYPES),
+          selectField(bind(context, 'baseType'), 'Base type', EDT_BASE_TYPES),
           wizardNote('The base type decides which family properties the next step shows.'),
         ),
       validate: ({ baseType }) =>
         errorIf(
-          !V55_EDT_BASE_TYPES.some((choice) => choice === baseType),
+          !EDT_BASE_TYPES.some((choice) => choice === baseType),
           'baseType',
           'Pick a base type family.',
         ),

@@ -1,10 +1,10 @@
-import { isRecord } from '@tarn-forge/common/is-record'
+import { isRecord } from '@tarn-forge/common/type-guards'
 import {
   DEFAULT_DETAILS_TAB_NAME,
+  FORM_BUTTON_SETS,
+  FORM_DEFAULT_CLASS_DECLARATION,
   type FormPatternKey,
-  V55_FORM_BUTTON_SETS,
-  V55_FORM_DEFAULT_CLASS_DECLARATION,
-  V55_FORM_PATTERNS,
+  WIZARD_FORM_PATTERNS,
 } from '@tarn-forge/scaffolding/builders/form-params'
 import { oneOf, usableText } from '@tarn-forge/scaffolding/builders/params'
 import type { WizardPrefill } from '../../dom/page-events'
@@ -57,14 +57,14 @@ export const formWizard: WizardDefinition<FormWizardState> = {
     ...FORM_DEFAULTS,
     menuItem: false,
     label: prefillParam(prefill, 'label') ?? '',
-    pattern: oneOf(V55_FORM_PATTERNS, prefillParam(prefill, 'pattern')) ?? 'dialog',
+    pattern: oneOf(WIZARD_FORM_PATTERNS, prefillParam(prefill, 'pattern')) ?? 'dialog',
     dataSources: initialDataSources(prefill),
     captionTouched: false,
     gridOption: false,
     quickFilter: true,
     detailsTabName: DEFAULT_DETAILS_TAB_NAME,
     buttonSet: 'okCancel',
-    classDeclaration: V55_FORM_DEFAULT_CLASS_DECLARATION,
+    classDeclaration: FORM_DEFAULT_CLASS_DECLARATION,
   }),
   steps: [
     basicsStep('Form', 'AxForm'),
@@ -77,7 +77,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
           patternCards(bind(context, 'pattern')),
         ),
       validate: ({ pattern }) =>
-        errorIf(!V55_FORM_PATTERNS.includes(pattern), 'pattern', 'Pick a form pattern.'),
+        errorIf(!WIZARD_FORM_PATTERNS.includes(pattern), 'pattern', 'Pick a form pattern.'),
     },
     {
       id: 'dataSources',
@@ -133,7 +133,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
           textField(
             bind(context, 'classDeclaration'),
             'classDeclaration (after public class <name>)',
-            V55_FORM_DEFAULT_CLASS_DECLARATION,
+            FORM_DEFAULT_CLASS_DECLARATION,
           ),
           wizardNote(
             'The menu item lands in AxMenuItemDisplay/ next to the form and points at it (object type Form).',
@@ -144,7 +144,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
         ...errorIf(
           !classDeclaration.trim(),
           'classDeclaration',
-          `classDeclaration cannot be empty (use "${V55_FORM_DEFAULT_CLASS_DECLARATION}").`,
+          `classDeclaration cannot be empty (use "${FORM_DEFAULT_CLASS_DECLARATION}").`,
         ),
       ],
     },
@@ -157,8 +157,7 @@ export const formWizard: WizardDefinition<FormWizardState> = {
       pattern: context.pattern,
       dataSources: context.dataSources.map(({ name, table }) => ({ name, table })),
       options: layoutOptions(context),
-      classDeclaration:
-        declaration === V55_FORM_DEFAULT_CLASS_DECLARATION ? undefined : unlessBlank(declaration),
+      classDeclaration: declaration === FORM_DEFAULT_CLASS_DECLARATION ? undefined : unlessBlank(declaration),
     }
   },
 }
@@ -218,7 +217,7 @@ function layoutFields(context: FormWizardState): HTMLElement[] {
   switch (context.pattern) {
     case 'dialog':
       return [
-        selectField(bind(context, 'buttonSet'), 'Dialog buttons', V55_FORM_BUTTON_SETS),
+        selectField(bind(context, 'buttonSet'), 'Dialog buttons', FORM_BUTTON_SETS),
         checkboxField(bind(context, 'gridOption'), 'Include a grid in the content group'),
       ]
     case 'listPage':

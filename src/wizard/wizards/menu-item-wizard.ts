@@ -1,7 +1,4 @@
-import {
-  V55_MENU_ITEM_KINDS,
-  V55_MENU_ITEM_OBJECT_TYPE,
-} from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import { MENU_ITEM_KINDS, MENU_ITEM_OBJECT_TYPE } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { validateExistingName } from '../kit/validation'
 import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
@@ -16,7 +13,7 @@ import {
 } from '../kit/wizard-fields'
 import { type MenuPlacementContext, menuPlacementRequest, menuPlacementStep } from './menu-placement-step'
 
-type MenuItemKind = (typeof V55_MENU_ITEM_KINDS)[number]
+type MenuItemKind = (typeof MENU_ITEM_KINDS)[number]
 
 interface MenuItemContext extends MenuPlacementContext {
   kind: MenuItemKind
@@ -78,7 +75,7 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
       title: 'Properties',
       render: (container, { kind, object }) =>
         container.append(
-          readOnlyField('objectType', 'Object type (fixed from the kind)', V55_MENU_ITEM_OBJECT_TYPE[kind]),
+          readOnlyField('objectType', 'Object type (fixed from the kind)', MENU_ITEM_OBJECT_TYPE[kind]),
           readOnlyField('object', 'Object (fixed from step 1)', object),
           readOnlyField('disabledResource', 'Disabled resource', '0'),
           readOnlyField('normalResource', 'Normal resource', '0'),
@@ -93,14 +90,14 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
     kind: context.kind,
     name: context.name,
     object: context.object,
-    objectType: V55_MENU_ITEM_OBJECT_TYPE[context.kind],
+    objectType: MENU_ITEM_OBJECT_TYPE[context.kind],
     label: unlessBlank(context.label),
     placement: menuPlacementRequest(context),
   }),
 }
 
 function toKind(text: string | undefined): MenuItemKind {
-  return V55_MENU_ITEM_KINDS.find((kind) => kind === text) ?? 'display'
+  return MENU_ITEM_KINDS.find((kind) => kind === text) ?? 'display'
 }
 
 function kindFields(context: MenuItemContext, redraw: () => void): HTMLElement[] {
@@ -111,7 +108,7 @@ function kindFields(context: MenuItemContext, redraw: () => void): HTMLElement[]
     redraw()
   }
   return [
-    selectField({ ...bind(context, 'kind'), set: chooseKind }, 'Menu item kind', V55_MENU_ITEM_KINDS),
+    selectField({ ...bind(context, 'kind'), set: chooseKind }, 'Menu item kind', MENU_ITEM_KINDS),
     nameField(bind(context, 'object'), `${word} name`, `Pick or type a ${word.toLowerCase()} name`, () => ({
       types: [axType],
     })),

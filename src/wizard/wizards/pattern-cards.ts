@@ -1,6 +1,6 @@
 import './pattern-cards.css'
-import { buildV55FormStructure, catalogPattern } from '@tarn-forge/scaffolding/builders/form-builder'
-import { type FormPatternKey, V55_FORM_PATTERNS } from '@tarn-forge/scaffolding/builders/form-params'
+import { buildFormStructure, catalogPattern } from '@tarn-forge/scaffolding/builders/form-builder'
+import { type FormPatternKey, WIZARD_FORM_PATTERNS } from '@tarn-forge/scaffolding/builders/form-params'
 import { buildFormPreview } from '@tarn-forge/xml-metadata/designer/form/form-preview'
 import { h } from '../../dom/h'
 import { createWireframePicture } from '../../widgets/wireframe'
@@ -18,7 +18,7 @@ const BLURBS: Record<FormPatternKey, string> = {
 
 /** One card per form pattern. They are a single Tab stop, and the arrow keys choose among them. */
 export function patternCards({ fieldId, get, set }: Binding<FormPatternKey>): HTMLElement {
-  const cards = V55_FORM_PATTERNS.map((key, index) => {
+  const cards = WIZARD_FORM_PATTERNS.map((key, index) => {
     const card = createCard(key)
     card.onclick = () => choose(index)
     card.onkeydown = (event) => {
@@ -77,7 +77,7 @@ function createCard(key: FormPatternKey): HTMLButtonElement {
   card.dataset.pattern = key
   if (pattern) {
     const dataSources = [{ name: 'MyTable', table: 'MyTable' }]
-    const structure = buildV55FormStructure({ name: 'PreviewForm', pattern: key, dataSources })
+    const structure = buildFormStructure({ name: 'PreviewForm', pattern: key, dataSources })
     card.append(createWireframePicture(buildFormPreview(structure, pattern).children))
   }
   return card

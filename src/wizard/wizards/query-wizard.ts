@@ -1,5 +1,5 @@
 import { IDENTIFIER, sameName } from '@tarn-forge/common/model-rules'
-import { V55_QUERY_JOIN_MODES } from '@tarn-forge/scaffolding/builders/query-view-builder'
+import { QUERY_JOIN_MODES } from '@tarn-forge/scaffolding/builders/query-view-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import {
   createDuplicateCheck,
@@ -62,7 +62,7 @@ const joinsStep: WizardStep<QueryContext> = {
       renderRow: (cell, row) => [
         nameControl(trimmed(cell('table')), 'Table', suggestDataSources),
         textControl(trimmed(cell('name')), 'Source name (opt.)'),
-        selectControl(cell('joinMode'), 'Join mode', V55_QUERY_JOIN_MODES),
+        selectControl(cell('joinMode'), 'Join mode', QUERY_JOIN_MODES),
         textControl(trimmed(cell('relationName')), 'Relation name (free text, opt.)'),
         nameControl(trimmed(cell('relationField')), 'Relation field (on root)', () => ({ of: rootTable })),
         nameControl(trimmed(cell('relatedField')), 'Related field (on this table)', () => ({

@@ -1,4 +1,4 @@
-import { V55_REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
+import { REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
@@ -48,7 +48,7 @@ const fieldsStep: WizardStep<ReportContext> = {
     })
     container.append(
       textField(table, 'Primary temp table', '<Report>Tmp'),
-      selectField(bind(context, 'tableType'), 'Table type', V55_REPORT_TABLE_TYPES),
+      selectField(bind(context, 'tableType'), 'Table type', REPORT_TABLE_TYPES),
       wizardNote(
         'RDP temp tables use TableType InMemory (TempDB for very large result sets). Every field is typed by an existing EDT or enum.',
       ),

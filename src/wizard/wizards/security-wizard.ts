@@ -1,7 +1,4 @@
-import {
-  V55_SECURITY_GRANTS,
-  V55_SECURITY_OBJECT_TYPES,
-} from '@tarn-forge/scaffolding/builders/security-builder'
+import { SECURITY_GRANTS, SECURITY_OBJECT_TYPES } from '@tarn-forge/scaffolding/builders/security-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
 import {
@@ -53,8 +50,8 @@ const entryPointsStep: WizardStep<SecurityContext> = {
           nameControl(trimmed(cell('objectName')), 'Menu item name', () => ({
             types: [`Ax${cell('objectType').get()}`],
           })),
-          selectControl(cell('objectType'), 'Object type', V55_SECURITY_OBJECT_TYPES),
-          selectControl(cell('grant'), 'Grant', V55_SECURITY_GRANTS),
+          selectControl(cell('objectType'), 'Object type', SECURITY_OBJECT_TYPES),
+          selectControl(cell('grant'), 'Grant', SECURITY_GRANTS),
         ],
       }),
     ),

@@ -1,4 +1,4 @@
-import { V55_TABLE_GROUPS } from '@tarn-forge/scaffolding/builders/table-builder'
+import { TABLE_GROUPS } from '@tarn-forge/scaffolding/builders/table-builder'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { errorIf, validateXppIdentifier } from '../kit/validation'
 import {
@@ -129,7 +129,7 @@ export const tableWizard: WizardDefinition<TableContext> = {
       render: (container, context) =>
         container.append(
           optionalLabelField(context),
-          selectField(bind(context, 'tableGroup'), 'Table group', V55_TABLE_GROUPS),
+          selectField(bind(context, 'tableGroup'), 'Table group', TABLE_GROUPS),
           selectField(bind(context, 'cacheLookup'), 'Cache lookup', CACHE_LOOKUPS),
           checkboxField(bind(context, 'saveDataPerCompany'), 'Save data per company'),
         ),

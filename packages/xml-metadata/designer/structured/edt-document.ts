@@ -1,11 +1,12 @@
 import type { MetadataRecord } from '../../metadata-record'
+import { EDT_BASE_TYPES } from '../../metadata-record'
 import { XMLNS_I, type XmlNode } from '../../object-tree'
 import { buildEdtDocument } from '../../writers'
 import { bagFromRaw, mergeBagIntoRaw } from '../designer-values'
 import type { DesignerMeta, PropertyBag } from '../document'
 import type { DesignerIssue } from '../issues'
 import type { EdtDesignerDocument } from './documents'
-import { AX_EDT_PROPERTIES, EDT_BASE_TYPES } from './properties'
+import { AX_EDT_PROPERTIES } from './properties'
 
 export interface LoadedEdt {
   document: EdtDesignerDocument

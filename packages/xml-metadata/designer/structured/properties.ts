@@ -1,9 +1,7 @@
 // The properties that the table, enum and EDT designers edit.
-import { EDT_TYPES } from '../../metadata-record'
+import { EDT_BASE_TYPES } from '../../metadata-record'
 import { ENUM_TYPE, EXTENDED_DATA_TYPE, HELP_TEXT, LABEL, NAME } from '../common-properties'
 import { describeProperty } from '../inspector'
-
-export const EDT_BASE_TYPES: readonly string[] = Object.values(EDT_TYPES)
 
 const CONFIGURATION_KEY = describeProperty('ConfigurationKey', 'Configuration key', 'string', 'behavior')
 

@@ -1,5 +1,6 @@
 // Builds and applies the edits of a table, enum or EDT session.
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { EDT_BASE_TYPES } from '../../metadata-record'
 import type {
   AddNodeCommand,
   DesignerCommand,
@@ -16,7 +17,6 @@ import { type ApplyMode, clampIndex, createHistory, takeNodeId } from '../sessio
 import { ENUM_ELEMENT_NODE_TYPE, type ListedNode, TABLE_FIELD_NODE_TYPE } from './documents'
 import { newElementProperties } from './enum-document'
 import { deriveFieldType } from './field-type'
-import { EDT_BASE_TYPES } from './properties'
 import {
   listedNodes,
   locateNode,
