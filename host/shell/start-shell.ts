@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { MenuRole } from '@tarn-forge/common/menus'
@@ -9,7 +8,6 @@ import type { Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
 import { createBrowserLauncher, type FirstWindow } from './browser-launcher'
 import { type BrowserWindows, createBrowserWindows } from './browser-windows'
-import { confirmQuit } from './confirm-quit'
 import { moveToLocalFolder, openDataFolders } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
@@ -20,6 +18,7 @@ import { createApplicationMenu } from './menu'
 import { INSTALLING_PAGE, PAGE_HOST, startPageServer } from './page-server'
 import { createPageStorage } from './page-storage'
 import { openProtectedStore } from './protected-store'
+import { createQuitHandler } from './quit-handler'
 import { moveToRecycleBin } from './recycle-bin'
 import type { BrowserWindow } from './shell-window'
 import { claimDataFolder } from './single-instance'
@@ -44,13 +43,6 @@ interface ShellOptions {
   exit?: (code: number) => void
 }
 
-/** Quitting names the work it waits for after this time. */
-const QUIT_NOTICE_DELAY_MS = 2_000
-/** The services limit their own shutdown to about this time; this only keeps a faulty one from blocking the exit. */
-const STOP_TIMEOUT_MS = 5_000
-/** With `npm start`, one Ctrl+C arrives as several SIGINTs. */
-const SAME_INTERRUPT_MS = 1_000
-
 /**
  * Locks the data folder and launches the browser without waiting for it; `openWindow` may be called immediately.
  * Rejects with a user-facing message when there is no browser or the application is already running.
@@ -72,19 +64,17 @@ export async function startDesktopShell({
   const folders = openDataFolders(applicationName)
   const { dataFolder, localDataFolder } = folders
   const activated = createEmitter<[]>()
-  let isShuttingDown = false
+  /** Replaced when there are windows to quit. */
+  let isQuitting = () => false
   const release = await claimDataFolder(dataFolder, {
     onSecondStart: activated.emit,
-    isQuitting: () => isShuttingDown,
+    isQuitting: () => isQuitting(),
   })
   if (!release) throw new Error('Tarnforge is running already; its window comes to the front.')
   const profileFolder = await moveToLocalFolder(folders)
 
   const server = await startPageServer(resolve(pageFolder))
   if (installingPage) server.publish({ [INSTALLING_PAGE]: installingPage })
-  const quitDelayed = createEmitter<[work: string]>()
-  const runningWork = new Map<Promise<unknown>, string>()
-  let quitListeners: (() => unknown)[] = []
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   const pageStorage = createPageStorage(profileFolder)
@@ -101,7 +91,8 @@ export async function startDesktopShell({
     extraArguments: process.env.XPP_BROWSER_ARGS?.match(/\S+/g) ?? [],
   })
   const windows: BrowserWindows = createBrowserWindows(firstWindow, {
-    launch: (first) => launcher.launch(first).catch((error: unknown) => exitWithError(messageOf(error))),
+    launch: (first) =>
+      launcher.launch(first).catch((error: unknown) => quitHandler.exitWithError(messageOf(error))),
     geometryStore: launcher.geometryStore,
     developmentOrigin: developmentServer && new URL(developmentServer).origin,
     windowsAtStart,
@@ -110,93 +101,24 @@ export async function startDesktopShell({
     pageStorage,
     openLink: (address) => void openLink(address).catch(reportUnexpected),
     onCrash: (reason) =>
-      exitWithError(`Tarnforge has to end: the browser that draws its windows is gone (${reason}).`),
+      quitHandler.exitWithError(
+        `Tarnforge has to end: the browser that draws its windows is gone (${reason}).`,
+      ),
   })
 
-  /** Logs the reason and exits. The result never settles, so callers waiting for a window report nothing more. */
-  function exitWithError(reason: string): Promise<never> {
-    reportUnexpected(reason)
-    void shutDown(1)
-    return new Promise(() => {})
-  }
-
-  async function shutDown(code: number) {
-    if (isShuttingDown) return
-    isShuttingDown = true
-    await finishWork().catch(reportUnexpected)
-    await Promise.race([stopServices(), sleep(STOP_TIMEOUT_MS)])
-    await windows.closeBrowser()
-    server.close()
-    release?.()
-    exit(code)
-  }
-
-  async function finishWork() {
-    if (runningWork.size === 0) return
-    // Text that is typed from now on would be lost.
-    for (const window of windows.all()) window.destroy()
-    const notice = setTimeout(
-      () => quitDelayed.emit([...runningWork.values()].join(', ')),
-      QUIT_NOTICE_DELAY_MS,
-    )
-    // Work that ends may have started more, such as the next request of a queue.
-    while (runningWork.size > 0) await Promise.allSettled(runningWork.keys())
-    clearTimeout(notice)
-  }
-
-  /** Stops the newest service first, because it may use the earlier ones. */
-  async function stopServices() {
-    for (const stop of quitListeners.toReversed()) {
-      try {
-        await stop()
-      } catch (error) {
-        reportUnexpected(error)
-      }
-    }
-  }
-  // Never leave the browser running after the host exits.
-  process.on('exit', windows.killBrowser)
-
-  async function askAndQuit() {
-    if (!(await confirmQuit(windows.all))) return
-    for (const window of windows.all()) window.discardUnsaved()
-    await shutDown(0)
-  }
-  let quitting: Promise<void> | undefined
-  function quit() {
-    quitting ??= askAndQuit().finally(() => {
-      quitting = undefined
-    })
-    return quitting
-  }
-
-  /** For when nobody can answer a question. The next start restores the unsaved text. */
-  async function quitWithoutAsking() {
-    await Promise.all(windows.all().map((window) => window.keepUnsaved()))
-    await shutDown(0)
-  }
-  const isUnattended = headless || process.env.XPP_SELFTEST === '1'
-  let interruptedAt: number | undefined
-  async function interrupt() {
-    if (isUnattended) return quitWithoutAsking()
-    if (interruptedAt !== undefined) {
-      if (Date.now() - interruptedAt >= SAME_INTERRUPT_MS) await quitWithoutAsking()
-      return
-    }
-    interruptedAt = Date.now()
-    const hint = setTimeout(() => {
-      console.log('A window asks about unsaved changes. Press Ctrl+C again to quit now and keep them.')
-      windows.latest()?.focus()
-    }, SAME_INTERRUPT_MS)
-    await quit().finally(() => clearTimeout(hint))
-    interruptedAt = undefined
-  }
-  process.on('SIGINT', () => void interrupt().catch(reportUnexpected))
-  for (const signal of ['SIGTERM', 'SIGHUP'] as const)
-    process.on(signal, () => void quitWithoutAsking().catch(reportUnexpected))
+  const quitHandler = createQuitHandler({
+    windows,
+    isUnattended: headless || process.env.XPP_SELFTEST === '1',
+    releaseAndExit(code) {
+      server.close()
+      release()
+      exit(code)
+    },
+  })
+  isQuitting = quitHandler.isQuitting
 
   const actions: Record<MenuRole, (window: BrowserWindow) => unknown> = {
-    quit,
+    quit: quitHandler.quit,
     reload: (window) => window.reload(),
     toggleDevTools: (window) => window.toggleDeveloperTools(),
     resetZoom: (window) => zoomByStep(window, 'reset'),
@@ -256,21 +178,11 @@ export async function startDesktopShell({
     reveal,
     moveToRecycleBin,
     openLink,
-    quit,
+    quit: quitHandler.quit,
+    finishBeforeQuit: quitHandler.finishBeforeQuit,
+    onQuitDelayed: quitHandler.onQuitDelayed,
+    onWillQuit: quitHandler.onWillQuit,
     onAllWindowsClosed: windows.onAllClosed,
-    finishBeforeQuit(name, work) {
-      runningWork.set(work, name)
-      const remove = () => runningWork.delete(work)
-      work.then(remove, remove)
-      return work
-    },
-    onQuitDelayed: quitDelayed.on,
-    onWillQuit(listener) {
-      quitListeners = [...quitListeners, listener]
-      return () => {
-        quitListeners = quitListeners.filter((other) => other !== listener)
-      }
-    },
-    onActivated: (listener) => activated.on(() => isShuttingDown || listener()),
+    onActivated: (listener) => activated.on(() => isQuitting() || listener()),
   }
 }
