@@ -61,7 +61,7 @@ export interface RemotePrefs {
 
 export type RemoteDoneType = 'fetched' | 'pulled' | 'pushed' | 'published' | 'synced'
 export type GitRemoteEvent =
-  | { type: 'progress'; op: RemoteOp | 'git'; text: string }
+  | { type: 'progress'; op: RemoteOp; text: string }
   | { type: RemoteDoneType; ok: boolean }
   | { type: 'auto-fetched'; ok: boolean; at: string }
 

@@ -47,13 +47,8 @@ export function resolveGitExe(): string | null {
 }
 
 /** Runs a command that only reads the repository. Nothing that the repository's settings name is started. */
-export function runGitQuery(
-  gitExe: string,
-  args: string[],
-  timeoutMs: number,
-  onOutput?: (text: string) => void,
-): Promise<GitRunResult> {
-  return runGit(gitExe, [...QUERY_OPTIONS, ...args], timeoutMs, onOutput, QUERY_ENV)
+export function runGitQuery(gitExe: string, args: string[], timeoutMs: number): Promise<GitRunResult> {
+  return runGit(gitExe, [...QUERY_OPTIONS, ...args], timeoutMs, undefined, QUERY_ENV)
 }
 
 /** Runs git and never rejects. URLs in its output, streamed or returned, carry no credentials. */

@@ -9,6 +9,7 @@ import { runGitMethod } from '../git/worker/git-methods'
 import { repoAt, tempRepo } from '../testing/git-repo'
 import { testHost } from '../testing/test-host'
 import { AUTO_FETCH_INTERVAL_MS, startAutoFetch } from './auto-fetch'
+import type { RemoteOp } from './channels'
 import { createRedactingStream, withoutUserInfo } from './git-output'
 import { type GitRunResult, resolveGitExe, runGit } from './git-process'
 import { createRemoteOps } from './remote-ops'
@@ -52,6 +53,18 @@ test('two clones exchange commits, and a divergence changes nothing', async () =
     push: null,
     state: { incoming: [{ message: 'theirs', author: 'Tester' }], outgoing: [{ message: 'ours' }] },
   })
+})
+
+test('the progress of an operation is its own output, without that of its queries', async () => {
+  const { repo } = repoWithRemote()
+  const lines = (text: string) => text.split('\n').sort()
+  let progress = ''
+  const onProgress = (_op: RemoteOp, text: string) => {
+    progress += text
+  }
+  const { stdout, stderr } = await createRemoteOps(resolveGitExe(), { onProgress }).publish(repo.root)
+  expect(stderr).toContain('new branch')
+  expect(lines(progress)).toEqual(lines(stdout + stderr))
 })
 
 test('quitting waits for the files of a pull, but not for its server', async () => {

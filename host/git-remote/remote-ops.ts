@@ -7,8 +7,8 @@ import type { UsedRemotes } from './used-remotes'
 export type RemoteOps = ReturnType<typeof createRemoteOps>
 
 interface Dependencies {
-  /** Receives git's output as it arrives; `op` is "git" for the queries around the network command. */
-  onProgress?(op: RemoteOp | 'git', text: string): void
+  /** Receives the operation's output as it arrives, but not that of the queries before and after it. */
+  onProgress?(op: RemoteOp, text: string): void
   /** Learns which remotes an operation has reached. */
   usedRemotes?: UsedRemotes
   /** Runs the part of a pull that changes files, which must not be interrupted. */
@@ -179,10 +179,8 @@ export function createRemoteOps(
   }
 
   async function readRemoteUrl(root: string, remote: string) {
-    const address = await query(root, ['remote', 'get-url', '--', remote], () => {})
-    const url = address && withoutUserInfo(address)
-    if (url) onProgress?.('git', url)
-    return url
+    const address = await query(root, ['remote', 'get-url', '--', remote])
+    return address && withoutUserInfo(address)
   }
 
   async function logRange(root: string, range: string) {
@@ -194,13 +192,9 @@ export function createRemoteOps(
   }
 
   /** Returns the trimmed output, or null if there is none or git failed. */
-  async function query(
-    folder: string,
-    args: string[],
-    onOutput = (text: string) => onProgress?.('git', text),
-  ) {
+  async function query(folder: string, args: string[]) {
     if (!gitExe) return null
-    const { code, stdout } = await runGitQuery(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS, onOutput)
+    const { code, stdout } = await runGitQuery(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS)
     return (code === 0 && stdout.trim()) || null
   }
 }

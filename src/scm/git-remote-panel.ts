@@ -64,8 +64,6 @@ export function createGitRemotePanel(): GitRemotePanel {
       if (!isBusy && event.type !== 'auto-fetched') progress.textContent = ''
       return refresh()
     }
-    // The output of queries, such as "@{upstream}", says nothing about the progress.
-    if (event.op === 'git') return
     const text = event.text.replace(/\s+/g, ' ').trim()
     if (text) progress.textContent = text.slice(-PROGRESS_LENGTH)
   })
