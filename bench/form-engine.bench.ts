@@ -1,5 +1,5 @@
 // The form designer's engine alone, on a form of 5,000 controls. Drawing and the bridge are measured in the window.
-import { readMetadata } from '@tarn-forge/xml-metadata'
+
 import {
   control,
   dataSource,
@@ -8,7 +8,8 @@ import {
   open,
   save,
   set,
-} from '@tarn-forge/xml-metadata/designer/form/form-fixtures'
+} from '@tarn-forge/testing/form-fixtures'
+import { readMetadata } from '@tarn-forge/xml-metadata'
 import { fastestTimes, type Measure } from './figure'
 
 export const measure: Measure = async () => {

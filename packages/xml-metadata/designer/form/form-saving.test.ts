@@ -1,10 +1,3 @@
-import { describe, expect, test } from 'vitest'
-import { createRandom } from '../../../../bench/generated-content'
-import { childOrder } from '../../child-order'
-import { extractFormStructure, type FormStructureNode } from '../../form-structure'
-import { isChildTag, isNode, parseXml, type XmlValue } from '../../object-tree'
-import { typeOf } from '../../write-xml'
-import { canvasToFormStructure } from './canvas-serializer'
 import {
   control,
   dataSource,
@@ -18,7 +11,14 @@ import {
   run,
   save,
   set,
-} from './form-fixtures'
+} from '@tarn-forge/testing/form-fixtures'
+import { describe, expect, test } from 'vitest'
+import { createRandom } from '../../../../bench/generated-content'
+import { childOrder } from '../../child-order'
+import { extractFormStructure, type FormStructureNode } from '../../form-structure'
+import { isChildTag, isNode, parseXml, type XmlValue } from '../../object-tree'
+import { typeOf } from '../../write-xml'
+import { canvasToFormStructure } from './canvas-serializer'
 import { AX_FORM_WIDGETS } from './form-widgets'
 import {
   type FormDesignerSession,

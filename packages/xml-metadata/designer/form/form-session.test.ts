@@ -1,4 +1,3 @@
-import { expect, test } from 'vitest'
 import {
   control,
   dataSource,
@@ -12,7 +11,8 @@ import {
   save,
   set,
   tryOpen,
-} from './form-fixtures'
+} from '@tarn-forge/testing/form-fixtures'
+import { expect, test } from 'vitest'
 import {
   applyFormDesignerCommand,
   buildFormInspector,

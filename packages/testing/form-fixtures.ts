@@ -1,15 +1,15 @@
-// Forms in the platform's layout, and shorthands for editing them, for the tests of this folder.
-import type { DesignerCommand } from '../commands'
-import type { PropertyValue } from '../document'
-import type { DesignerResult } from '../result'
-import { nodeName } from './form-nodes'
+// Forms in the platform's layout, and shorthands for editing them, for the tests of the form designer.
+import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
+import type { PropertyValue } from '@tarn-forge/xml-metadata/designer/document'
+import { nodeName } from '@tarn-forge/xml-metadata/designer/form/form-nodes'
 import {
   applyFormDesignerCommand,
   createFormDesignerSession,
   type FormDesignerSession,
   makeFormSetPropertyCommand,
   serializeFormDesigner,
-} from './index'
+} from '@tarn-forge/xml-metadata/designer/form/index'
+import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 
 export type Lines = string[]
 
