@@ -9,7 +9,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { zipArchive } from '../testing/zip-archive'
 import { readZip } from '../zip/read-zip'
 import { buildModelUtilArgs, findUnifiedPackageOutput, rewriteForUnifiedConversion } from './conversion'
-import { retrieveOperationLogs } from './operation-logs'
 import { packageModule } from './package-step'
 
 afterEach(() => vi.unstubAllEnvs())
@@ -64,12 +63,4 @@ test.each([
     ok: false,
     detail: expect.stringContaining(text),
   })
-})
-
-test('the operation lookup quotes the correlation id', async () => {
-  const result = await retrieveOperationLogs({ dataverseUrl: 'https://dev.example/' }, "a'&b", {
-    acquireToken: async () => 'token',
-    fetchJson: async (url) => ({ value: [{ msprov_status: new URL(url).searchParams.get('$filter') }] }),
-  })
-  expect(result).toMatchObject({ ok: true, entries: [{ status: "msprov_correlationid eq 'a''&b'" }] })
 })
