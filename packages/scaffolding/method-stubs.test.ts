@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cocWrapper, eventHandlerStub, prePostHandlerStub } from './method-stubs'
+import { cocWrapper, eventHandlerStub } from './method-stubs'
 import { findMethodName, parseSignature } from './signature'
 
 test('a signature over several lines is parsed', () => {
@@ -68,14 +68,3 @@ test('a delegate of a class is subscribed to', () => {
         // handle moved
     }`)
 })
-
-test.each([
-  ['class', 'pre', 'PreHandlerFor(classStr(Fleet), methodStr(Fleet, run))', 'Fleet.run'],
-  ['table', 'post', 'PostHandlerFor(tableStr(Fleet), tableMethodStr(Fleet, run))', 'table Fleet.run'],
-] as const)('a %s method gets a %s-handler', (targetKind, phase, attribute, described) =>
-  expect(prePostHandlerStub({ targetClass: 'Fleet', method: 'run', phase, targetKind })).toBe(`[${attribute}]
-    public static void Fleet_${phase}_run(XppPrePostArgs _args)
-    {
-        // ${phase}-handler for ${described}
-    }`),
-)

@@ -13,14 +13,7 @@ export interface EventHandlerStubOptions {
   methodName?: string
 }
 
-export interface PrePostHandlerStubOptions {
-  targetClass: string
-  method: string
-  phase: 'pre' | 'post'
-  targetKind?: 'class' | 'table'
-}
-
-const TABLE_METHOD_OF_EVENT = new Map<string, Pick<PrePostHandlerStubOptions, 'method' | 'phase'>>([
+const TABLE_METHOD_OF_EVENT = new Map<string, { method: string; phase: 'pre' | 'post' }>([
   ['oninserting', { method: 'insert', phase: 'pre' }],
   ['oninserted', { method: 'insert', phase: 'post' }],
   ['onupdating', { method: 'update', phase: 'pre' }],
@@ -78,20 +71,6 @@ export function eventHandlerStub(options: EventHandlerStubOptions): string {
 /** Returns the table method behind one of the six insert, update and delete events, and when the event occurs. */
 export function tableMethodOfEvent(event: string) {
   return TABLE_METHOD_OF_EVENT.get(event.toLowerCase())
-}
-
-/** A handler that runs before or after a method of a class or table. */
-export function prePostHandlerStub(options: PrePostHandlerStubOptions): string {
-  const { targetClass: target, method, phase, targetKind = 'class' } = options
-  const attribute = handlerAttribute(phase)
-  const isTable = targetKind === 'table'
-  const names = isTable
-    ? `tableStr(${target}), tableMethodStr(${target}, ${method})`
-    : `classStr(${target}), methodStr(${target}, ${method})`
-
-  return handlerText(`${attribute}(${names})`, `${target}_${phase}_${method}`, 'XppPrePostArgs _args', [
-    `// ${phase}-handler for ${isTable ? 'table ' : ''}${target}.${method}`,
-  ])
 }
 
 /** A static handler method below its attribute. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type CanvasSearchItem, filterCanvasSearch } from './canvas-search'
+import { type CanvasSearchItem, matchesCanvasSearch, parseCanvasSearchQuery } from './canvas-search'
 
 const ITEMS: CanvasSearchItem[] = [
   { name: 'Main', typeLabel: 'Grid' },
@@ -14,6 +14,8 @@ test.each([
   [' E: add', ['Added']],
   ['e:grid', []],
   ['x:main', []],
-])('%j finds %j', (text, names) =>
-  expect(filterCanvasSearch(text, ITEMS).map(({ name }) => name)).toEqual(names),
-)
+])('%j finds %j', (text, names) => {
+  const query = parseCanvasSearchQuery(text)
+  const found = ITEMS.filter((item) => matchesCanvasSearch(query, item))
+  expect(found.map(({ name }) => name)).toEqual(names)
+})

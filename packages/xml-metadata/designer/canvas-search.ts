@@ -23,9 +23,3 @@ export function matchesCanvasSearch({ text, origin }: CanvasSearchQuery, item: C
   if (origin && origin !== item.origin) return false
   return item.name.toLowerCase().includes(text) || item.typeLabel.toLowerCase().includes(text)
 }
-
-/** An empty search returns the given list itself. */
-export function filterCanvasSearch<Item extends CanvasSearchItem>(searchText: string, items: Item[]): Item[] {
-  const query = parseCanvasSearchQuery(searchText)
-  return query.text === '' && !query.origin ? items : items.filter((item) => matchesCanvasSearch(query, item))
-}
