@@ -2,13 +2,13 @@ import { afterEach, expect, test, vi } from 'vitest'
 import {
   computeDiagnostics,
   computeFoldingRanges,
-  createXppParser,
   extractSymbols,
   nodeInfoAt,
+  tryCreateXppParser,
   type XppSymbol,
 } from './analyze'
 
-const parser = createXppParser()
+const parser = tryCreateXppParser()!
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -73,7 +73,6 @@ test('XPP_PARSER_DISABLE disables the parser and is logged once', async () => {
   const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const fresh = await import('./analyze')
   expect([fresh.tryCreateXppParser(), fresh.tryCreateXppParser()]).toEqual([null, null])
-  expect(fresh.createXppParser).toThrow('xpp native parser binding unavailable')
   expect(write.mock.calls.flat().filter((text) => String(text).includes('XPP_PARSER_DISABLE'))).toHaveLength(
     1,
   )

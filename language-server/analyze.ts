@@ -60,18 +60,12 @@ export function tryCreateXppParser(): XppParser | null {
   cachedParser = null
   if (process.env.XPP_PARSER_DISABLE === '1') {
     process.stderr.write(
-      '[xpp-ls] native parser disabled via XPP_PARSER_DISABLE — diagnostics/symbols/hover disabled, index-backed features still work.\n',
+      '[xpp-ls] X++ parser disabled via XPP_PARSER_DISABLE — diagnostics/symbols/hover disabled, index-backed features still work.\n',
     )
   } else {
     cachedParser = { parse: (text, macros) => parseXpp(text.length > MAX_PARSED_LENGTH ? '' : text, macros) }
   }
   return cachedParser
-}
-
-export function createXppParser(): XppParser {
-  const parser = tryCreateXppParser()
-  if (!parser) throw new Error('xpp native parser binding unavailable')
-  return parser
 }
 
 export function computeDiagnostics(tree: XppTree): SyntaxDiagnostic[] {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { createXppParser, type XppSymbol } from './analyze'
+import { tryCreateXppParser, type XppSymbol } from './analyze'
 import { extractXppRegions } from './cdata'
 import { createParsedDocuments } from './parsed-documents'
 import {
@@ -9,7 +9,7 @@ import {
   symbolsFromVirtual,
 } from './virtual-document'
 
-const parser = createXppParser()
+const parser = tryCreateXppParser()!
 
 const method = (source: string) => `<Method><Source><![CDATA[${source}]]></Source></Method>`
 const axClass = (...methods: string[]) =>
@@ -55,17 +55,13 @@ describe('regions', () => {
   ])('%s', (_name, xml, texts) => expect(extractXppRegions(xml).map(({ text }) => text)).toEqual(texts))
 })
 
-test('a position in a region maps to the parsed text and back, with any line ends', () => {
+test('a position in the parsed text maps to the XML, with any line ends', () => {
   for (const xml of [axClass(run, go), axClass(run, go).replaceAll('\n', '\r\n')]) {
     const document = createVirtualXppDocument(xml, parser)
-    const lines = xml.split('\n')
-    const line = lines.findIndex((text) => text.includes('this.go'))
-    const character = lines[line]!.indexOf('go')
-    const { parsed, position } = document.mapPositionToVirtual(line, character)!
-    expect(parsed.tree.nodeAt(position.line, position.character).text).toBe('go')
-    const range = { start: position, end: position }
-    expect(document.mapRangeToXml(parsed, range)?.start).toEqual({ line, character })
-    expect(document.mapPositionToVirtual(2, 8)).toBeNull()
+    const parsed = document.regions[1]!
+    const position = parsed.tree.lines.positionAt(parsed.virtual.text.indexOf('go();'))
+    const { line, character } = document.mapRangeToXml(parsed, { start: position, end: position })!.start
+    expect(xml.split('\n')[line]?.slice(character).trim()).toBe('go();')
   }
 })
 

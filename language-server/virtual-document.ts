@@ -1,4 +1,4 @@
-import { LineStarts, type Position } from '@tarn-forge/common/line-starts'
+import { LineStarts } from '@tarn-forge/common/line-starts'
 import type { XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
 import {
@@ -16,7 +16,6 @@ import { type BestPracticeFinding, bestPracticeDiagnostics } from './best-practi
 import {
   extractXppRegions,
   mapRangeToXml,
-  regionAtPosition,
   type VirtualSource,
   virtualRangeToRegion,
   virtualSource,
@@ -30,12 +29,10 @@ interface ParsedRegion {
   tree: XppTree
 }
 
-/** The parsed X++ regions of an AxClass document, with position mapping to and from the XML. */
+/** The parsed X++ regions of an AxClass document, with the mapping of their positions to the XML. */
 export interface VirtualXppDocument {
   /** In document order. */
   readonly regions: readonly ParsedRegion[]
-  /** Returns the region at an XML position and the position in its virtual text, or null on markup. */
-  mapPositionToVirtual(line: number, character: number): { parsed: ParsedRegion; position: Position } | null
   /** Maps a range of a region's virtual text to the XML. Returns null if it begins on a wrapper line. */
   mapRangeToXml(parsed: ParsedRegion, range: Range): Range | null
   /** Maps a range of the region's own text to the XML. */
@@ -59,15 +56,6 @@ export function createVirtualXppDocument(
   })
   return {
     regions: parsedRegions,
-    mapPositionToVirtual(line, character) {
-      const match = regionAtPosition(xmlLines, parsedRegions, line, character)
-      if (!match) return null
-      const { found, position } = match
-      return {
-        parsed: found,
-        position: { line: position.line + found.virtual.rowOffset, character: position.character },
-      }
-    },
     mapRangeToXml({ region, virtual }, range) {
       const inRegion = virtualRangeToRegion(region, virtual.rowOffset, range)
       return inRegion && mapRangeToXml(xmlLines, region, inRegion)
