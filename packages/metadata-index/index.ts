@@ -1,9 +1,7 @@
 export {
   BATCH_MS,
   IndexCancelledError,
-  indexFile,
   indexFiles,
-  indexFolder,
   indexFolderTiered,
   isUpToDate,
   reindexChangedAsync,
@@ -35,7 +33,6 @@ export { UnfinishedSearchError } from './search-timeout'
 export type { StartSourceThread } from './source-thread'
 export {
   checkpointWal,
-  fingerprintMatches,
   type IndexFingerprint,
   type IndexHandle,
   indexSize,

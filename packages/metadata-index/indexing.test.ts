@@ -3,13 +3,7 @@ import { renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import {
-  IndexCancelledError,
-  indexFile,
-  indexFolder,
-  indexFolderTiered,
-  reindexChangedAsync,
-} from './indexing'
+import { IndexCancelledError, indexFiles, indexFolderTiered, reindexChangedAsync } from './indexing'
 import { listModelReferences, listModels } from './models'
 import { findElements, findMethods, listElements, listModelTypes } from './queries'
 import { searchMetadata } from './search'
@@ -55,14 +49,11 @@ const FLEET = {
 
 const paths = (index: IndexHandle) => listElements(index).map(({ file_path }) => file_path)
 
-test('tiered and single-pass indexing give the same results', async () => {
+test('a tiered run reports its tiers and makes everything searchable', async () => {
   const root = tempFolder(FLEET)
-  const tiered = openIndex()
+  const index = openIndex()
   const labels = new Set<number>()
-  const result = await indexFolderTiered(tiered, root, { onProgress: ({ tier }) => labels.add(tier) })
-  const plain = openIndex()
-  expect(indexFolder(plain, root)).toMatchObject({ reindexed: 4, removed: 0, skipped: 0, unreadable: [] })
-
+  const result = await indexFolderTiered(index, root, { onProgress: ({ tier }) => labels.add(tier) })
   expect(result).toMatchObject({ totalFiles: 4, removed: 0, unreadable: [] })
   expect(result.tiers.map(({ tier, files }) => [tier, files])).toEqual([
     [1, 4],
@@ -72,10 +63,8 @@ test('tiered and single-pass indexing give the same results', async () => {
   ])
   expect([...labels]).toEqual([1, 2, 3, 4])
   for (const query of ['Car', 'code:ttsbegin', 'property:Label="Red & blue"', 'type:class,method']) {
-    expect(searchMetadata(tiered, query)).toEqual(searchMetadata(plain, query))
-    expect(searchMetadata(tiered, query)).not.toEqual([])
+    expect(searchMetadata(index, query)).not.toEqual([])
   }
-  expect(findElements(tiered, 'car')).toEqual(findElements(plain, 'car'))
 })
 
 test('elements are listed after tier 1, and an interrupted run resumes from any tier', async () => {
@@ -109,7 +98,7 @@ test('elements are listed after tier 1, and an interrupted run resumes from any 
 test('a sweep finds new, changed, renamed and removed files, and nothing when nothing changed', async () => {
   const root = tempFolder(FLEET)
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   expect(await reindexChangedAsync(index, root)).toMatchObject({ reindexed: 0, removed: 0, skipped: 4 })
 
   const classes = join(root, 'Fleet/Fleet/AxClass')
@@ -133,7 +122,7 @@ test('files that are indexed, renamed or deleted during a sweep are listed once'
       'Suite/Suite/AxEnum/Size.xml': '<AxEnum><Name>Size</Name></AxEnum>',
     })
     const index = openIndex()
-    indexFolder(index, root)
+    await indexFolderTiered(index, root)
     const path = (name: string) => join(root, 'Fleet/Fleet', name)
     writeFileSync(path('AxClass/Bike.xml'), classFile('Bike'))
     rmSync(path('AxTable/Old.xml'))
@@ -146,7 +135,7 @@ test('files that are indexed, renamed or deleted during a sweep are listed once'
       renameSync(path('AxClass/Van.xml'), path('AxClass/Bus.xml'))
       writeFileSync(path('AxTable/Old.xml'), '<AxTable><Name>Old</Name></AxTable>')
       const changed = ['AxClass/Car.xml', 'AxClass/Van.xml', 'AxClass/Bus.xml', 'AxTable/Old.xml']
-      for (const name of changed) indexFile(index, root, path(name))
+      indexFiles(index, root, changed.map(path))
       return false
     })
     const names = paths(index).map((file) => file.split('/').at(-1))
@@ -171,7 +160,7 @@ function endBatchAfterEachStep() {
   onTestFinished(() => clock.mockRestore())
 }
 
-test("elements belong to their folder's model as soon as its descriptor exists", () => {
+test("elements belong to their folder's model as soon as its descriptor exists", async () => {
   const root = tempFolder({
     'Suite/Descriptor/Foundation.xml': descriptor('Suite'),
     'Suite/foundation/AxClass/Car.xml': classFile('Car'),
@@ -179,14 +168,14 @@ test("elements belong to their folder's model as soon as its descriptor exists",
     'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'suite'),
   })
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   expect(listElements(index).map(({ name, model }) => [name, model])).toEqual([
     ['Car', 'Foundation'],
     ['Van', 'Suite'],
   ])
 
   writeFileSync(join(root, 'Suite/Descriptor/Controls.xml'), descriptor('Suite'))
-  expect(indexFile(index, root, 'Suite/Descriptor/Controls.xml')).not.toBeNull()
+  expect(indexFiles(index, root, ['Suite/Descriptor/Controls.xml'])).toEqual([expect.any(Number)])
   expect(listElements(index, { model: 'controls' })).toHaveLength(1)
   expect(listModels(index).map(({ name }) => name)).toEqual(['Controls', 'Fleet', 'Foundation'])
   expect(listModelReferences(index)).toEqual([
@@ -194,34 +183,36 @@ test("elements belong to their folder's model as soon as its descriptor exists",
   ])
 })
 
-test('indexFile follows changes to a single file', () => {
+test('indexFiles follows changes to single files', () => {
   const root = tempFolder({ ...FLEET, 'Fleet/notes.txt': 'x', 'Fleet/Fleet/Project.xml': '<Project/>' })
   const index = openIndex()
   const car = join(root, 'Fleet/Fleet/AxClass/Car.xml')
-  const id = indexFile(index, root, car)
+  const [id] = indexFiles(index, root, [car])
   expect(findElements(index, 'Car')).toMatchObject([{ id, name_line: 3, name_column: 8 }])
   writeFileSync(car, classFile('Car', 'super();').replace('run', 'go'))
-  expect(indexFile(index, root, 'Fleet/Fleet/AxClass/Car.xml')).toBe(id)
+  expect(indexFiles(index, root, ['Fleet/Fleet/AxClass/Car.xml'])).toEqual([id])
   expect(findMethods(index, 'run')).toEqual([])
   expect(findMethods(index, 'GO')).toHaveLength(1)
   unlinkSync(car)
-  for (const path of [car, 'Fleet/notes.txt', 'Fleet/Fleet/Project.xml', '../outside.xml']) {
-    expect(indexFile(index, root, path)).toBeNull()
-  }
+  const notIndexed = [car, 'Fleet/notes.txt', 'Fleet/Fleet/Project.xml', '../outside.xml']
+  expect(indexFiles(index, root, notIndexed)).toEqual(notIndexed.map(() => null))
   expect(listElements(index)).toEqual([])
 })
 
-test.runIf(process.platform === 'win32')('paths that differ only in case are indexed once on Windows', () => {
-  const root = tempFolder(FLEET)
-  const index = openIndex()
-  indexFolder(index, root)
-  const before = paths(index)
-  writeFileSync(join(root, 'Fleet/Fleet/AxClass/Zoo.xml'), classFile('Zoo'))
-  for (const name of ['car.XML', 'Zoo.xml']) indexFile(index, root, `fleet\\FLEET\\axclass\\${name}`)
-  expect(paths(index)).toEqual([...before, 'Fleet/Fleet/AxClass/Zoo.xml'])
-})
+test.runIf(process.platform === 'win32')(
+  'paths that differ only in case are indexed once on Windows',
+  async () => {
+    const root = tempFolder(FLEET)
+    const index = openIndex()
+    await indexFolderTiered(index, root)
+    const before = paths(index)
+    writeFileSync(join(root, 'Fleet/Fleet/AxClass/Zoo.xml'), classFile('Zoo'))
+    indexFiles(index, root, ['fleet\\FLEET\\axclass\\car.XML', 'fleet\\FLEET\\axclass\\Zoo.xml'])
+    expect(paths(index)).toEqual([...before, 'Fleet/Fleet/AxClass/Zoo.xml'])
+  },
+)
 
-test('compiler output is skipped, and symbolic links are followed without cycles', () => {
+test('compiler output is skipped, and symbolic links are followed without cycles', async () => {
   const outside = tempFolder({ 'Van/AxClass/Van.xml': classFile('Van') })
   const root = tempFolder({
     'Fleet/Fleet/AxClass/Car.xml': classFile('Car'),
@@ -235,14 +226,14 @@ test('compiler output is skipped, and symbolic links are followed without cycles
   symlinkSync(outside, join(outside, 'Van/Self'), 'junction')
   symlinkSync(join(outside, 'nowhere'), join(root, 'Broken'), 'junction')
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   expect(paths(index)).toEqual(['Fleet/Fleet/AxClass/Car.xml', 'Linked/Van/AxClass/Van.xml'])
 })
 
 test('a root that cannot be listed fails the sweep and leaves the index as it was', async () => {
   const root = tempFolder(FLEET)
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   renameSync(root, `${root}-away`)
   try {
     await expect(reindexChangedAsync(index, root)).rejects.toThrow(`cannot list the metadata root ${root}`)
@@ -252,7 +243,7 @@ test('a root that cannot be listed fails the sweep and leaves the index as it wa
   }
 })
 
-test('malformed files and FIFOs do not hang indexing', () => {
+test('malformed files and FIFOs do not hang indexing', async () => {
   const many = (text: string) => text.repeat(100_000)
   const part = '<Method>\n<AxPart>\n<Name>a</Name>\n</AxPart>\n<Name>b</Name>\n</Method>\n'
   const attribute = `[MyEventHandler(${many('a')})]`
@@ -270,6 +261,6 @@ test('malformed files and FIFOs do not hang indexing', () => {
   })
   if (process.platform !== 'win32') execFileSync('mkfifo', [join(root, 'Odd/Odd/AxClass/Pipe.xml')])
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   expect(searchMetadata(index, 'code:tribute')).toMatchObject([{ element: { name: 'Attribute' } }, {}])
 }, 60_000)

@@ -13,7 +13,7 @@ import {
   type Steps,
   startRun,
 } from './run'
-import { type IndexHandle, type WritableIndex, writeMeta } from './store'
+import type { IndexHandle, WritableIndex } from './store'
 import { sweep } from './sweep'
 import { addNames, addPartNames, readStructures } from './tiers'
 import type { IndexedFolder } from './writer'
@@ -108,15 +108,6 @@ export async function reindexChangedAsync(
   return stats
 }
 
-/** Builds the full index synchronously. Only for small folders. */
-export function indexFolder(index: WritableIndex, root: string): ReindexStats {
-  const run = startRun(index, root, 'normal')
-  const stats = runSync(inBatches(run, sweep(run, { readNew: true, readPending: true })))
-  index.sources.addNames()
-  writeMeta(index, 'hasAllNames', 'true')
-  return stats
-}
-
 /** Whether the index has this version of the file, or rightly nothing if the file doesn't exist. */
 export function isUpToDate(index: IndexHandle, root: string, path: string): boolean {
   const stored = index.db
@@ -129,12 +120,10 @@ export function isUpToDate(index: IndexHandle, root: string, path: string): bool
   return now ? stored?.size === now.size && stored.modified === now.mtimeMs : !stored
 }
 
-/** Reindexes one file. Returns its id, or null if it is missing or contains nothing to index. */
-export function indexFile(index: WritableIndex, root: string, path: string): number | null {
-  return indexFiles(index, root, [path])[0]!
-}
-
-/** Reindexes the files at once, also while an index is being built. Returns the same as `indexFile` for each. */
+/**
+ * Reindexes the files at once, also while an index is being built. Returns their ids, with null for a file that is
+ * missing or contains nothing to index.
+ */
 export function indexFiles(index: WritableIndex, root: string, paths: string[]): (number | null)[] {
   if (paths.length === 0) return []
   const run = startRun(index, root, 'urgent')

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { expect, test } from 'vitest'
-import { indexFolder } from './indexing'
+import { indexFolderTiered } from './indexing'
 import { searchMetadata } from './search'
 import { openIndex } from './store'
 
@@ -14,9 +14,9 @@ const DECLARATION = /<Declaration><!\[CDATA\[([\s\S]*?)\]\]>/
 
 test('searches find what a plain scan of the files finds, and exact names first', {
   timeout: 600_000,
-}, () => {
+}, async () => {
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   const paths = readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((path) =>
     /[\\/]Ax\w+[\\/][^\\/]+\.xml$/.test(path),
   )

@@ -2,7 +2,7 @@ import { readFileSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { indexFile, indexFolder } from './indexing'
+import { indexFiles, indexFolderTiered } from './indexing'
 import { discoverTests, findEventHandlers, listElementDelegates, listElements, suggestNames } from './queries'
 import type { MetadataSearchHit } from './rows'
 import { searchMetadata } from './search'
@@ -53,10 +53,10 @@ const FILES = {
   ...element('AxMenuItemDisplay', 'CustAll', '<Object>CustTable2</Object>'),
 }
 
-function openSamples(files: Record<string, string> = FILES) {
+async function openSamples(files: Record<string, string> = FILES) {
   const root = tempFolder(files)
   const index = openIndex()
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   return { root, index }
 }
 
@@ -101,8 +101,8 @@ test.each<[string, string[]]>([
   ['code:tsbeg code:y_va', ['Table VendTable › doInsert']],
   ['%', []],
   ['name:"', []],
-])('%s finds %j', (query, expected) => {
-  const { index, root } = openSamples()
+])('%s finds %j', async (query, expected) => {
+  const { index, root } = await openSamples()
   const hits = searchMetadata(index, query)
   expect(hits.map(label)).toEqual(expected)
   for (const { filePath, line, snippet, subelement, element } of hits) {
@@ -111,9 +111,9 @@ test.each<[string, string[]]>([
   }
 })
 
-test('every substring of a source is found', () => {
+test('every substring of a source is found', async () => {
   const source = 'if (!ret) {\r\n\n next insert(a_1,\t"Größe – ΟΔΟΣΑ"); x=myVeryLongTableName.Id++; }'
-  const { index } = openSamples(element('AxClass', 'Odd', method('run', source)))
+  const { index } = await openSamples(element('AxClass', 'Odd', method('run', source)))
   const missed: string[] = []
   for (let start = 0; start < source.length; start++) {
     for (let end = start + 1; end <= Math.min(source.length, start + 25); end++) {
@@ -124,10 +124,10 @@ test('every substring of a source is found', () => {
   expect(missed).toEqual([])
 })
 
-test('words next to the start or end of a source are found whole', () => {
+test('words next to the start or end of a source are found whole', async () => {
   const sources = ['Car first() {} // end', 'Van second() {}']
   const methods = sources.map((source) => `<Method><Source><![CDATA[${source}]]></Source></Method>`)
-  const { index } = openSamples(
+  const { index } = await openSamples(
     element('AxClass', 'Tight', `<SourceCode><Methods>${methods.join('')}</Methods></SourceCode>`),
   )
   for (const word of ['end', 'Van']) expect(candidateFilesForSourceWord(index, word, 9)).toHaveLength(1)
@@ -141,10 +141,10 @@ test.each([
   ],
   ['if (!ret)', ['endif (!ret)'], ['if (ret)', 'if(!ret)', 'if (!retry)', 'while (!ret) if (a)']],
   ['Table.ins', ['custTable.insert()'], ['line.insert(table)', 'tables.insert()']],
-])('a search for %s reads no file with only similar code', (text, matching, similar) => {
+])('a search for %s reads no file with only similar code', async (text, matching, similar) => {
   const sources = [...matching, ...similar]
   const files = sources.map((source, n) => element('AxClass', `Class${n}`, method('run', source)))
-  const { index } = openSamples(Object.assign({}, ...files))
+  const { index } = await openSamples(Object.assign({}, ...files))
   const candidates = new Set(
     [...sourceQueries(index, [text])].flatMap(({ sql, values }) =>
       index.db.prepare(`SELECT rowid FROM source_words WHERE ${sql}`).pluck().all(values),
@@ -154,12 +154,12 @@ test.each([
   expect(searchSources(index, text).map(({ snippet }) => snippet)).toEqual(matching)
 })
 
-test('hits in a large file have the right lines, also after the file has changed', () => {
+test('hits in a large file have the right lines, also after the file has changed', async () => {
   const numbers = Array.from({ length: 100 }, (_, number) => number)
   const methods = numbers.map((number) => method(`m${number}`, `// ${'ä'.repeat(1000)}\nneedle(${number});`))
   const content = `\ufeff<AxClass>\n<SourceCode><Methods>${methods.join('\n')}</Methods></SourceCode></AxClass>`
   const path = 'A/A/AxClass/Large.xml'
-  const { index, root } = openSamples({ [path]: content })
+  const { index, root } = await openSamples({ [path]: content })
   const found = () => searchSources(index, 'needle(').map(({ methodName, line }) => [methodName, line])
   expect(found()).toEqual(numbers.map((number) => [`m${number}`, 6 + 7 * number]))
   expect(candidateFilesForSourceWord(index, 'needle', 9)).toEqual([path])
@@ -167,15 +167,15 @@ test('hits in a large file have the right lines, also after the file has changed
   writeFileSync(join(root, path), content.replace('\n', '\n\n'))
   const moved = numbers.map((number) => [`m${number}`, 7 + 7 * number])
   expect(found()).toEqual(moved)
-  indexFile(index, root, path)
+  indexFiles(index, root, [path])
   expect(found()).toEqual(moved)
 })
 
-test('a search without further hits times out and returns the hits so far', () => {
+test('a search without further hits times out and returns the hits so far', async () => {
   // The index can't distinguish values that differ only in symbols, so every file is a candidate.
   const labels = ['a.b', ...Array<string>(9).fill('a-b')]
   const files = labels.map((label, n) => element('AxEdt', `Edt${n}`, `<Label>${label}</Label>`))
-  const { index } = openSamples(Object.assign({}, ...files))
+  const { index } = await openSamples(Object.assign({}, ...files))
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
   onTestFinished(() => clock.mockRestore())
@@ -187,8 +187,8 @@ test('a search without further hits times out and returns the hits so far', () =
   )
 })
 
-test('a hit reports its kind and location', () => {
-  const { index } = openSamples()
+test('a hit reports its kind and location', async () => {
+  const { index } = await openSamples()
   expect(searchMetadata(index, 'code:super', { limit: 1 })).toEqual([
     {
       via: 'code',
@@ -202,8 +202,8 @@ test('a hit reports its kind and location', () => {
   ])
 })
 
-test('results reflect changes on disk that are not indexed yet', () => {
-  const { index, root } = openSamples()
+test('results reflect changes on disk that are not indexed yet', async () => {
+  const { index, root } = await openSamples()
   unlinkSync(join(root, 'Suite/Foundation/AxTable/VendTable.xml'))
   writeFileSync(
     join(root, 'Suite/Foundation/AxTable/CustTable.xml'),
@@ -213,10 +213,10 @@ test('results reflect changes on disk that are not indexed yet', () => {
   expect(searchMetadata(index, 'property:TableGroup=Main')).toEqual([])
 })
 
-test('exact names come first, however many others contain them, and can be filtered by type', () => {
+test('exact names come first, however many others contain them, and can be filtered by type', async () => {
   const others = Array.from({ length: 60 }, (_, n) => element('AxEdt', `ATax${n}`))
   const taxes = ['AxForm', 'AxTable', 'AxMenuItemDisplay', 'AxClass'].map((type) => element(type, 'Tax'))
-  const { index } = openSamples(Object.assign({}, ...others, ...taxes))
+  const { index } = await openSamples(Object.assign({}, ...others, ...taxes))
   const found = listElements(index, { search: 'tax', limit: 6 }).map(({ type, name }) => `${type} ${name}`)
   expect(found.slice(0, 2)).toEqual(['AxClass Tax', 'AxTable Tax'])
   expect(found.slice(4)).toEqual(['AxEdt ATax0', 'AxEdt ATax1'])
@@ -229,8 +229,8 @@ test('exact names come first, however many others contain them, and can be filte
   expect(listElements(index, { search: 'T_x' })).toEqual([])
 })
 
-test('sources are found by text, and files by whole words', () => {
-  const { index } = openSamples()
+test('sources are found by text, and files by whole words', async () => {
+  const { index } = await openSamples()
   expect(searchSources(index, 'TTSBEGIN;', { model: 'foundation', limit: 1 })).toEqual([
     {
       methodName: 'insert',
@@ -244,8 +244,8 @@ test('sources are found by text, and files by whole words', () => {
   expect(candidateFilesForSourceWord(index, 'a" OR "b', 9)).toEqual([])
 })
 
-test('delegates, event handlers and tests are found', () => {
-  const { index, root } = openSamples()
+test('delegates, event handlers and tests are found', async () => {
+  const { index, root } = await openSamples()
   expect(listElementDelegates(index, 'custpost')).toEqual([
     {
       name: 'posted',
@@ -276,7 +276,7 @@ test('delegates, event handlers and tests are found', () => {
       element('AxClass', name, `<SourceCode>${declaration}<Methods>${methods}</Methods></SourceCode>`),
     ) as [[string, string]]
     writeFileSync(join(root, path), text)
-    indexFile(index, root, path)
+    indexFiles(index, root, [path])
   }
   const query = { attribute: 'DataEventHandler', target: 'CUSTTABLE' }
   const handler = { methodName: 'onInsert', filePath: 'Suite/Foundation/AxClass/Handlers.xml', line: 3 }
@@ -307,6 +307,6 @@ test.each([
   [{ of: 'CustTable', search: 'ock' }, ['Blocked']],
   [{ of: 'CustPost', member: 'method' as const }, ['insert', 'posted']],
   [{ of: 'CustPost', member: 'delegate' as const }, ['posted']],
-])('the names suggested for %o', (query, expected) => {
-  expect(suggestNames(openSamples().index, query).map(({ name }) => name)).toEqual(expected)
+])('the names suggested for %o', async (query, expected) => {
+  expect(suggestNames((await openSamples()).index, query).map(({ name }) => name)).toEqual(expected)
 })

@@ -3,28 +3,21 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
-import { indexFolder } from './indexing'
+import { indexFolderTiered } from './indexing'
 import { listElements } from './queries'
 import { INDEX_SCHEMA_VERSION } from './schema'
-import {
-  fingerprintMatches,
-  openEmptyIndex,
-  openIndex,
-  openIndexForReading,
-  readFingerprint,
-  writeFingerprint,
-} from './store'
+import { openEmptyIndex, openIndex, openIndexForReading, readFingerprint, writeFingerprint } from './store'
 
-function storedIndex() {
+async function storedIndex() {
   const root = tempFolder({ 'Fleet/Fleet/AxClass/Car.xml': '<AxClass><Name>Car</Name></AxClass>' })
   const path = join(tempFolder(), 'aot-index', 'x.db')
   const index = openIndex(path)
-  indexFolder(index, root)
+  await indexFolderTiered(index, root)
   return { root, path, index }
 }
 
-test('the fingerprint has a root only after it is written, and readers see it immediately', () => {
-  const { root, path, index } = storedIndex()
+test('the fingerprint has a root only after it is written, and readers see it immediately', async () => {
+  const { root, path, index } = await storedIndex()
   const reader = openIndexForReading(path)
   expect(readFingerprint(reader)).toEqual({
     schemaVersion: INDEX_SCHEMA_VERSION,
@@ -32,8 +25,7 @@ test('the fingerprint has a root only after it is written, and readers see it im
     startedRoot: root,
   })
   writeFingerprint(index, `${root}/`)
-  expect(fingerprintMatches(reader, root)).toBe(true)
-  expect(fingerprintMatches(reader, `${root}2`)).toBe(false)
+  expect(readFingerprint(reader).root).toBe(root)
   expect(listElements(reader)).toHaveLength(1)
   expect(() => reader.db.exec('DELETE FROM elements')).toThrow('readonly')
   reader.close()
@@ -53,13 +45,13 @@ test('opening for reading rejects missing, invalid and outdated files and create
 
 test.each(['missing', 'from another index'])(
   'an index is refused if its file for source code is %s',
-  (state) => {
-    const { path, index } = storedIndex()
+  async (state) => {
+    const { path, index } = await storedIndex()
     index.close()
     const sourcePath = path.replace('.db', '.source.db')
     rmSync(sourcePath)
     if (state !== 'missing') {
-      const other = storedIndex()
+      const other = await storedIndex()
       other.index.close()
       copyFileSync(other.path.replace('.db', '.source.db'), sourcePath)
     }
@@ -78,8 +70,8 @@ test.each([
   ['deleted', undefined, false],
   ['emptied in place while others have it open', inUse, false],
   ['emptied in place although it is damaged', inUse, true],
-])('an index to be rebuilt is %s', (_, remove, isDamaged) => {
-  const { path, index } = storedIndex()
+])('an index to be rebuilt is %s', async (_, remove, isDamaged) => {
+  const { path, index } = await storedIndex()
   writeFingerprint(index, '/old')
   index.close()
   const reader = openIndexForReading(path)

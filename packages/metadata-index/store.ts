@@ -123,11 +123,6 @@ export function readFingerprint(index: Pick<IndexHandle, 'db'>): IndexFingerprin
   }
 }
 
-export function fingerprintMatches(index: IndexHandle, root: string): boolean {
-  const { schemaVersion, root: indexed } = readFingerprint(index)
-  return schemaVersion === INDEX_SCHEMA_VERSION && indexed === resolve(root)
-}
-
 /** Marks the index as complete for this root. */
 export function writeFingerprint(index: IndexHandle, root: string): void {
   writeMeta(index, 'root', resolve(root))

@@ -13,8 +13,6 @@ const MISMATCH_SAMPLES = 5
 interface SweepOptions {
   /** Whether to read new files immediately. Otherwise only their paths are recorded, and tier 2 reads them. */
   readNew: boolean
-  /** Also reads the files that a tiered run has listed and not read yet. */
-  readPending?: boolean
   onFile?: () => void
 }
 
@@ -68,7 +66,7 @@ export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
 function* sweepFolder(
   run: Run,
   { path, files }: MetadataFolder,
-  { readNew, readPending, onFile }: SweepOptions,
+  { readNew, onFile }: SweepOptions,
   stats: ReindexStats,
 ): Steps<number> {
   const { writer } = run
@@ -97,9 +95,7 @@ function* sweepFolder(
         writer.addElement(id, folder, name, type, nameOfFile(name))
         stats.reindexed++
       }
-    } else if (!file.is_read) {
-      if (readPending) read(file.id, name)
-    } else {
+    } else if (file.is_read) {
       const change = findChange(run, folder, file)
       if (change) {
         read(file.id, name)
