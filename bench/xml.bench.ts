@@ -1,13 +1,14 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { readMetadata, writeMetadata, XML_OPTIONS } from '@tarn-forge/xml-metadata'
+import { FAST_XML_PARSER_OPTIONS } from '@tarn-forge/testing/fast-xml-parser-options'
+import { readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { XMLParser } from 'fast-xml-parser'
 import { fastestTimes, type Measure } from './figure'
 
 export const measure: Measure = async () => {
   const texts = await readSamples()
   const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6
-  const parser = new XMLParser(XML_OPTIONS)
+  const parser = new XMLParser(FAST_XML_PARSER_OPTIONS)
   const [read, parsed] = await fastestTimes(
     () => texts.map(readMetadata),
     () => texts.map((text) => parser.parse(text)),

@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { FAST_XML_PARSER_OPTIONS } from '@tarn-forge/testing/fast-xml-parser-options'
 import { XMLParser } from 'fast-xml-parser'
 import { expect, test } from 'vitest'
-import { emitDocument, readMetadata, renameElementName, writeMetadata, XML_OPTIONS } from './index'
+import { emitDocument, readMetadata, renameElementName, writeMetadata } from './index'
 import { isChildTag, isNode, parseXml, type XmlValue } from './object-tree'
 
 const samples = fileURLToPath(new URL('../../samples', import.meta.url))
@@ -43,7 +44,7 @@ test('a property taken out of any element and set again returns to its place', (
 })
 
 test('the tree is the one that fast-xml-parser gives', () => {
-  const parser = new XMLParser(XML_OPTIONS)
+  const parser = new XMLParser(FAST_XML_PARSER_OPTIONS)
   for (const file of files) {
     const text = readFileSync(join(samples, file), 'utf8')
     const { '?xml': _, ...expected } = parser.parse(text)

@@ -13,11 +13,10 @@ export {
   type ModelDescriptor,
   type ModelDescriptorPatch,
   parseModelDescriptor,
-  readModelDescriptor,
   serializeModelDescriptor,
   updateModelDescriptor,
 } from './model-descriptor'
-export { XML_OPTIONS, type XmlNode, type XmlValue } from './object-tree'
+export type { XmlNode, XmlValue } from './object-tree'
 export { renameElementName } from './rename-element'
 export { spliceDocument } from './splice-document'
 export {

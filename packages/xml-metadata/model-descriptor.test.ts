@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
-import { readModelDescriptor, serializeModelDescriptor, updateModelDescriptor } from './index'
+import { expect, test } from 'vitest'
+import { parseModelDescriptor, serializeModelDescriptor, updateModelDescriptor } from './index'
 
 const arrays = 'xmlns:d2p1="http://schemas.microsoft.com/2003/10/Serialization/Arrays"'
 const descriptor = (children: string) => `<?xml version="1.0" encoding="utf-8"?>
@@ -11,26 +8,13 @@ ${children}</AxModelInfo>
 `
 
 test('a descriptor reads under its file name', () => {
-  const folder = mkdtempSync(join(tmpdir(), 'descriptor-'))
-  try {
-    const path = join(folder, 'Demo.Fleet.xml')
-    writeFileSync(
-      path,
-      descriptor(
-        '<Layer> 14 </Layer><Publisher></Publisher><Name>Other</Name><VersionMajor>1</VersionMajor>' +
-          '<VersionBuild>0</VersionBuild><ModuleReferences><a:string>A</a:string><a:string>B</a:string></ModuleReferences>',
-      ),
-    )
-    const expected = { name: 'Demo.Fleet', layer: ' 14 ', version: '1.0', moduleReferences: ['A', 'B'] }
-    expect(readModelDescriptor(path)).toEqual(expected)
-    expect(readModelDescriptor(join(folder, 'missing.xml'))).toBeNull()
-
-    vi.stubGlobal('process', undefined) // as in the page
-    expect(readModelDescriptor(path)).toBeNull()
-  } finally {
-    vi.unstubAllGlobals()
-    rmSync(folder, { recursive: true })
-  }
+  const text = descriptor(
+    '<Layer> 14 </Layer><Publisher></Publisher><Name>Other</Name><VersionMajor>1</VersionMajor>' +
+      '<VersionBuild>0</VersionBuild><ModuleReferences><a:string>A</a:string><a:string>B</a:string></ModuleReferences>',
+  )
+  const expected = { name: 'Demo.Fleet', layer: ' 14 ', version: '1.0', moduleReferences: ['A', 'B'] }
+  expect(parseModelDescriptor(text, 'C:\\AOT\\Demo.Fleet.xml')).toEqual(expected)
+  expect(parseModelDescriptor('<AxClass />', 'Demo.xml')).toBeNull()
 })
 
 test('a new descriptor is sorted, and escaped', () => {

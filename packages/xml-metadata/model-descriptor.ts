@@ -43,16 +43,10 @@ export interface ModelDescriptorPatch {
   moduleReferences?: string[]
 }
 
-/** Reads a descriptor file; returns null if it is unreadable or not a descriptor, and always in a browser. */
-export function readModelDescriptor(path: string): ModelDescriptor | null {
-  const text = readText(path)
-  return text === null ? null : parseModelDescriptor(text, path)
-}
-
 /** Far above any real descriptor. Every scan of the models reads all descriptors, so a damaged one must not take long. */
 const MAX_LENGTH = 100_000
 
-/** As `readModelDescriptor`, for a file that the caller has read. */
+/** Reads the text of the descriptor file at the path. Returns null if it isn't a descriptor. */
 export function parseModelDescriptor(text: string, path: string): ModelDescriptor | null {
   if (text.length > MAX_LENGTH) return null
   const root = parseDescriptor(text, () => {})?.AxModelInfo
@@ -146,20 +140,5 @@ function parseDescriptor(
     if (!(error instanceof XmlError)) throw error
     onError(error)
     return undefined
-  }
-}
-
-/** Only Node has this function, and looking it up at run time keeps Node's modules out of the page's bundle. */
-interface NodeProcess {
-  getBuiltinModule?(name: 'node:fs'): { readFileSync(path: string, encoding: 'utf8'): string }
-}
-
-function readText(path: string): string | null {
-  const { process } = globalThis as unknown as { process?: NodeProcess }
-  const files = process?.getBuiltinModule?.('node:fs')
-  try {
-    return files ? files.readFileSync(path, 'utf8') : null
-  } catch {
-    return null // gone or locked: callers skip this model
   }
 }

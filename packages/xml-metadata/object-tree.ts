@@ -158,21 +158,6 @@ const LIST_TAGS_BY_ROOT = new Map<string, ReadonlySet<string>>([
 ])
 
 /** Returns the tags whose values are always arrays in a document with this root. */
-function listTags(root: string): ReadonlySet<string> {
+export function listTags(root: string): ReadonlySet<string> {
   return LIST_TAGS_BY_ROOT.get(root) ?? COMMON_LIST_TAGS
-}
-
-/** The options with which fast-xml-parser and its builder use the same tree shape. */
-export const XML_OPTIONS = {
-  ignoreAttributes: false,
-  attributeNamePrefix: '@_',
-  textNodeName: '#text',
-  cdataPropName: '__cdata',
-  parseTagValue: false,
-  parseAttributeValue: false,
-  trimValues: false,
-  htmlEntities: true,
-  format: false,
-  suppressBooleanAttributes: false,
-  isArray: (tag: string, path: unknown) => listTags(String(path).split('.', 1)[0]!).has(tag),
 }
