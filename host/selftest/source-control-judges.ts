@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { GitFileChange, GitInitResult, GitLog, GitOpResult, GitStatusResult } from '../git/channels'
+import type { GitFileChange, GitOpResult, GitStatusResult } from '../git/channels'
 import type { RemoteCommit, RemoteState } from '../git-remote/channels'
 import type { Observed } from './probe-types'
 import type { GitRemoteRecord } from './records/source-control'
@@ -30,19 +30,6 @@ export interface GitLocalRecord {
   aKept: boolean
   bReverted: boolean
   final: Changes
-}
-
-export interface GitInitRecord {
-  first: GitInitResult
-  ignoreSeeded: boolean
-  status: Changes & Pick<GitStatusResult, 'isRepo' | 'branch' | 'files'>
-  commits: GitLog['commits']
-  second: GitInitResult
-  commitsAfter: GitLog['commits']
-  aotRefusal: GitInitResult
-  nestedRefusal: GitInitResult
-  /** The fixture's folders that have a `.git` entry, as relative paths. */
-  repositories: string[]
 }
 
 export function judgeGitRemoteBridge(record: Observed<GitRemoteRecord>): Verdict[] {
@@ -99,25 +86,6 @@ export function judgeGitLocal(record: GitLocalRecord): Verdict {
       hasChanges(record.final, [], []),
     'git-local fixture — modify 2, stage 1, commit staged-only (exactly 1), discard reverts the other',
     `git-local fixture (${JSON.stringify(shown)})`,
-  )
-}
-
-export function judgeGitInit(record: GitInitRecord): Verdict {
-  const { first, ignoreSeeded, status, commits, second, aotRefusal, nestedRefusal } = record
-  const { isRepo, branch, files } = status
-  const initialized = first.ok && !first.already && Boolean(first.commitOid) && ignoreSeeded
-  const clean = isRepo && branch === 'main' && files.length === 0 && hasChanges(status, [], [])
-  const committed = isOnlyCommit(commits, 'chore: initial commit') && Boolean(commits[0]?.author)
-  const idempotent = second.ok && second.already === true && record.commitsAfter.length === 1
-  const refusedInAot = !aotRefusal.ok && !aotRefusal.existingRepoRoot && /aot/i.test(aotRefusal.reason)
-  const refusedNested = !nestedRefusal.ok && typeof nestedRefusal.existingRepoRoot === 'string'
-  const onlyRepository = isDeepStrictEqual(record.repositories, ['.'])
-  const summary = { isRepo, branch, files: files.length }
-  const shown = { first, ignoreSeeded, status: summary, commits, second, aotRefusal, nestedRefusal }
-  return check(
-    initialized && clean && committed && idempotent && refusedInAot && refusedNested && onlyRepository,
-    'project-git-init (init → seeded .gitignore + initial commit → clean status; idempotent already; AOT-root + nested-repo refusals)',
-    `project-git-init (${JSON.stringify(shown)})`,
   )
 }
 

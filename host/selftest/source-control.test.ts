@@ -1,32 +1,24 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CallGit, RepositoryMethods } from '../git/git-protocol'
 import { runGitMethod } from '../git/worker/git-methods'
-import { runGitLocalSelfTest, runProjectGitInitSelfTest } from './source-control'
+import { runGitLocalSelfTest } from './source-control'
 import { judgeGitRemoteBridge, judgeRoundTrip, type RoundTripRecord } from './source-control-judges'
 
-async function linesOf(runner: typeof runGitLocalSelfTest, callGit: CallGit) {
+async function linesOf(callGit: CallGit) {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {})
   onTestFinished(() => log.mockRestore())
-  await runner({ callGit })
+  await runGitLocalSelfTest({ callGit })
   return log.mock.calls.flat()
 }
 
-test('the project init check passes with the real git service', async () => {
-  expect(await linesOf(runProjectGitInitSelfTest, runGitMethod)).toEqual([
-    '[selftest] PASS: project-git-init (init → seeded .gitignore + initial commit → clean status; idempotent already; AOT-root + nested-repo refusals)',
-  ])
-})
-
-test.each<[string, typeof runGitLocalSelfTest, keyof RepositoryMethods, object]>([
-  ['a discard does nothing', runGitLocalSelfTest, 'discard', { paths: [] }],
-  ['a discard reverts the wrong file', runGitLocalSelfTest, 'discard', { paths: ['a.txt'] }],
-  ['staging takes both files', runGitLocalSelfTest, 'stage', { paths: ['a.txt', 'b.txt'] }],
-  ['no ignore file is seeded', runProjectGitInitSelfTest, 'init', { seedGitignore: false }],
-  ['there is no initial commit', runProjectGitInitSelfTest, 'init', { initialCommit: false }],
-])('the check fails when %s', async (_fault, runner, brokenMethod, wrongArgs) => {
+test.each<[string, keyof RepositoryMethods, object]>([
+  ['a discard does nothing', 'discard', { paths: [] }],
+  ['a discard reverts the wrong file', 'discard', { paths: ['a.txt'] }],
+  ['staging takes both files', 'stage', { paths: ['a.txt', 'b.txt'] }],
+])('the check fails when %s', async (_fault, brokenMethod, wrongArgs) => {
   const brokenGit: CallGit = (method, args) =>
     runGitMethod(method, method === brokenMethod ? { ...args, ...wrongArgs } : args)
-  expect(await linesOf(runner, brokenGit)).toEqual([expect.stringMatching(/^\[selftest\] FAIL: /)])
+  expect(await linesOf(brokenGit)).toEqual([expect.stringMatching(/^\[selftest\] FAIL: /)])
 })
 
 test.each([

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
-import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import { appendFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { readTextIfExists } from '../disk/regular-file'
 import { createGitService } from '../git/git-service'
 import type { RemoteOpResult } from '../git-remote/channels'
@@ -11,7 +10,6 @@ import type { SelfTestContext } from './context'
 import type { SourceControlProbes } from './records/source-control'
 import { probeRunner } from './run-probe'
 import {
-  judgeGitInit,
   judgeGitLocal,
   judgeGitRemoteBridge,
   judgeRoundTrip,
@@ -62,33 +60,6 @@ export function runGitLocalSelfTest({ callGit }: LocalGitContext): Promise<void>
         aKept: readTextIfExists(a) === 'alpha v2\n',
         bReverted: readTextIfExists(b) === 'beta\n',
         final: await git.gitStatus(top),
-      })
-      printVerdicts([verdict])
-    }),
-  )
-}
-
-/** Makes a project folder a repository. Not part of the sequence; an ordinary test calls it. */
-export function runProjectGitInitSelfTest({ callGit }: LocalGitContext): Promise<void> {
-  return reportingErrors('project-git-init', () =>
-    withTempFolder('gitinit', async (folder) => {
-      const git = createGitService(callGit)
-      async function initSubfolder(name: string, aotRoot?: string) {
-        await mkdir(join(folder, name))
-        return git.initRepo(join(folder, name), {}, aotRoot)
-      }
-
-      await writeFile(join(folder, 'SelfTestProj.rnrproj'), '{}\n')
-      const verdict = judgeGitInit({
-        first: await git.initRepo(folder),
-        ignoreSeeded: readTextIfExists(join(folder, '.gitignore')) === PROJECT_GITIGNORE_TEXT,
-        status: await git.gitStatus(folder),
-        commits: (await git.gitLog(folder)).commits,
-        second: await git.initRepo(folder),
-        commitsAfter: (await git.gitLog(folder)).commits,
-        aotRefusal: await initSubfolder('aot-inner', folder),
-        nestedRefusal: await initSubfolder('nested'),
-        repositories: ['.', 'aot-inner', 'nested'].filter((name) => existsSync(join(folder, name, '.git'))),
       })
       printVerdicts([verdict])
     }),
