@@ -91,7 +91,6 @@ export interface ShellWindow {
   readonly isOpen: boolean
   readonly isMaximized: boolean
   readonly size: { width: number; height: number }
-  readonly title: string
   readonly address: string
   /** 0 is the normal size; each whole level scales by 1.2. */
   zoomLevel: number
@@ -127,7 +126,6 @@ export interface ShellWindow {
   onLoaded(listener: () => void): () => void
   /** The page is being replaced, as in a reload. Called before any message of the next page. */
   onUnloaded(listener: () => void): () => void
-  onTitleChanged(listener: (title: string) => void): () => void
   onMaximizedChanged(listener: (maximized: boolean) => void): () => void
   /** The page's process crashed or was killed, and the page has been reloaded. */
   onReloadedAfterCrash(listener: () => void): () => void

@@ -67,7 +67,6 @@ export async function createShellWindow(
 ): Promise<BrowserWindow> {
   const readyToShow = createEmitter<[]>()
   const loaded = createEmitter<[]>()
-  const titleChanged = createEmitter<[string]>()
   const reloadedAfterCrash = createEmitter<[]>()
   const closed = createEmitter<[]>()
   const focused = createEmitter<[]>()
@@ -156,10 +155,7 @@ export async function createShellWindow(
     if (message.kind === 'focused') focused.emit()
     // A window that the browser turned into a tab may be too small for its page to notice the new size.
     if (message.kind === 'resized' || message.kind === 'focused') frame.refresh()
-    if (message.kind === 'title-changed') {
-      title = message.title
-      titleChanged.emit(title)
-    }
+    if (message.kind === 'title-changed') title = message.title
   })
 
   /** Resolves when the document with this loader id has loaded, or the next document if no id is given. */
@@ -268,9 +264,6 @@ export async function createShellWindow(
     get size() {
       return frame.size
     },
-    get title() {
-      return title
-    },
     get address() {
       return address
     },
@@ -339,7 +332,6 @@ export async function createShellWindow(
     onReadyToShow: readyToShow.on,
     onUnloaded: connection.onUnloaded,
     onLoaded: loaded.on,
-    onTitleChanged: titleChanged.on,
     onMaximizedChanged: frame.onMaximizedChanged,
     onReloadedAfterCrash: reloadedAfterCrash.on,
     onClosed: closed.on,

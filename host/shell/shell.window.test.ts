@@ -255,7 +255,6 @@ test('a window has the size, state, zoom, title and clipboard of a desktop windo
   await expect.poll(() => window.run('[innerWidth, innerHeight]')).toEqual([900, 700])
   await expect.poll(() => window.size).toEqual({ width: 900, height: 700 })
   const states: boolean[] = []
-  const titles: string[] = []
   window.onMaximizedChanged((maximized) => states.push(maximized))
   window.maximize()
   await expect.poll(() => states).toEqual([true])
@@ -268,10 +267,6 @@ test('a window has the size, state, zoom, title and clipboard of a desktop windo
   await expect.poll(() => window.run('innerWidth')).toBe(Math.round(1000 / 1.2))
   window.zoomLevel = 0
   await expect.poll(() => window.run('innerWidth')).toBe(1000)
-
-  window.onTitleChanged((title) => titles.push(title))
-  await window.run(`document.title = '● Sales.xml'`)
-  await expect.poll(() => titles).toEqual(['● Sales.xml'])
 
   await window.run(`navigator.clipboard.writeText('tab\\tand „quotes“')`)
   expect(await shell.readClipboard()).toBe('tab\tand „quotes“')
@@ -311,5 +306,5 @@ test('when the last window has closed, another one can still be opened', async (
 
   const window = await shell.openWindow({ width: 500, height: 400, background: '#222222', title: 'Test' })
   await window.load('/')
-  expect([window.title, shell.focusedWindow()]).toEqual(['Page', window])
+  expect([await window.run('document.title'), shell.focusedWindow()]).toEqual(['Page', window])
 })
