@@ -1,11 +1,8 @@
-export interface LineSplitter {
-  write(text: string): void
-  /** Emits the last line if it has no line break. */
-  end(): void
-}
-
-/** Turns chunks of text into complete lines, without their LF or CR LF. Use one splitter per stream. */
-export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
+/**
+ * Returns a function that takes text in chunks and emits each complete line, without its LF or CR LF. Use one per
+ * stream.
+ */
+export function createLineSplitter(onLine: (line: string) => void): (text: string) => void {
   let partialLine = ''
 
   function emit() {
@@ -14,15 +11,10 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
     onLine(line.endsWith('\r') ? line.slice(0, -1) : line)
   }
 
-  return {
-    write(text) {
-      text.split('\n').forEach((part, index) => {
-        if (index > 0) emit()
-        partialLine += part
-      })
-    },
-    end() {
-      if (partialLine !== '') emit()
-    },
+  return (text) => {
+    text.split('\n').forEach((part, index) => {
+      if (index > 0) emit()
+      partialLine += part
+    })
   }
 }

@@ -33,5 +33,3 @@ export function elementFile(record: MetadataRecord, methodSources: string[] = []
   const { name, declaration = '' } = record
   return { fileName: `${name}.xml`, xml: writeMetadata(record), methodSources, declaration }
 }
-
-export const yesNo = (flag: boolean) => (flag ? 'Yes' : 'No')
