@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
@@ -6,6 +7,7 @@ import { startAotService } from './aot/start'
 import { boot } from './boot'
 import { createRouter } from './bridge/router'
 import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
+import { logFileNameFor } from './log/log-file'
 import { testHost } from './testing/test-host'
 
 vi.mock('./aot/start', { spy: true })
@@ -14,7 +16,7 @@ vi.mock('./bridge/router', { spy: true })
 // No window opens here, but the services start their workers from the built application.
 test('every channel of the table has a handler before the first window opens', async () => {
   vi.stubEnv('XPP_AOT_ROOT', tempFolder())
-  const { shell, log, emitWillQuit } = testHost(
+  const { shell, emitWillQuit } = testHost(
     {},
     { windows: () => [], openWindow: () => new Promise(() => {}), onAllWindowsClosed: () => () => {} },
   )
@@ -27,7 +29,8 @@ test('every channel of the table has a handler before the first window opens', a
   // The boot never finishes, because its window never opens. The race reports an error thrown before that.
   await Promise.race([boot(shell), Promise.resolve()])
   // The first-run setup and the index write to the data folder, so they have to finish before that is removed.
-  await expect.poll(() => readFileSync(log.currentFile(), 'utf8')).toContain('first-run setup')
+  const logFile = join(shell.dataFolder, 'Logs', logFileNameFor(new Date()))
+  await expect.poll(() => readFileSync(logFile, 'utf8')).toContain('first-run setup')
   await expect.poll(() => vi.mocked(startAotService).mock.results[0]?.value.isReady()).toBe(true)
 
   const members = Object.values(bridgeTable).flatMap((namespace) => Object.values<BridgeMember>(namespace))

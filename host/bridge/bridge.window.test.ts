@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Frame } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { createLogFile } from '../log/log-file'
+import { logFileNameFor } from '../log/log-file'
 import { PAGE_SEND } from '../shell/desktop-shell'
 import { startApplication } from '../testing/application'
 
@@ -49,7 +50,7 @@ test('a failed request carries its error code, and each unexpected page error is
   expect(code).toBe('ENOENT')
 
   const pageErrors = () =>
-    readFileSync(createLogFile(dataFolder).currentFile(), 'utf8')
+    readFileSync(join(dataFolder, 'Logs', logFileNameFor(new Date())), 'utf8')
       .split('\n')
       .filter((line) => line.includes('"channel":"page"'))
   await expect

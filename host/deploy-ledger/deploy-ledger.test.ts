@@ -42,7 +42,7 @@ test('keeps 20 records for each key, and lists them newest first', () => {
   for (let year = 2000; year <= 2020; year++)
     ledger.recordDeploy({ ...key, outcome: 'failed', ts: `${year}`, dbSyncMode: 'Module' })
   ledger.recordDeploy({ ...key, model: 'Other', outcome: 'failed' })
-  expect(ledger.history(key)[0]?.ts).toBe('2001')
+  expect(ledger.listDeployHistory({ model: 'fleet', offset: 19 }).runs).toMatchObject([{ started: '2001' }])
   expect(ledger.listDeployHistory({ model: ' fleet ', offset: 1, limit: 0 })).toMatchObject({
     runs: [{ started: '2019', pipelineType: 'ude', environment: 'https://dev.example' }],
     total: 20,

@@ -7,13 +7,10 @@ import type { DeployHistoryPage, DeployHistoryQuery, LastDeployAnchor } from './
 import { historyPage } from './history-page'
 import {
   anchorOf,
-  type DeployHistoryRecord,
   type DeployLedgerEntry,
-  type DeployLedgerKey,
   type DeployOutcomeRecord,
   ledgerKeyString,
   type ProjectFilter,
-  recordsOf,
   withOutcome,
 } from './ledger-entry'
 
@@ -40,8 +37,6 @@ export interface DeployLedger {
     model: string,
     filter?: ProjectFilter,
   ): LastDeployAnchor | null
-  /** Oldest first. */
-  history(key: DeployLedgerKey, filter?: ProjectFilter): DeployHistoryRecord[]
   listDeployHistory(query: DeployHistoryQuery): DeployHistoryPage
 }
 
@@ -78,10 +73,6 @@ export function initDeployLedger(resolvers: LedgerResolvers): DeployLedger {
     lastSuccessfulDeploy(envUrl, configId, model, filter) {
       const entry = readEntries().get(ledgerKeyString({ envUrl, configId, model }))
       return entry ? anchorOf(entry, filter) : null
-    },
-    history(key, filter) {
-      const entry = readEntries().get(ledgerKeyString(key))
-      return entry ? recordsOf(entry, filter) : []
     },
     listDeployHistory: (query) => historyPage([...readEntries().values()], query),
   }

@@ -41,7 +41,7 @@ export function createPacOutputParser(onEvent: (event: PacOutputEvent) => void):
     }
     const kind = classifyPacLine(text)
     if (kind) onEvent({ kind, text })
-  }).write
+  })
 }
 
 function classifyPacLine(trimmedLine: string) {

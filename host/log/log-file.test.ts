@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
+import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createLogFile, logFileNameFor } from './log-file'
@@ -9,25 +10,26 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const todaysFile = (dataFolder: string) => join(dataFolder, 'Logs', logFileNameFor(new Date()))
 const lines = (path: string) => readFileSync(path, 'utf8').trimEnd().split('\n')
 const record = (msg: string) => ({ level: 'info', channel: 'aot', msg })
 
 test('a record is one compact line with its keys in order', () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 31, 23, 59, 59, 7) })
-  const log = createLogFile(tempFolder())
+  const folder = tempFolder()
+  const log = createLogFile(folder)
   log.record({ ...record('Größe'), opId: 'op-1-abc' })
   log.record(record('plain'))
 
   const common = `"machine":${JSON.stringify(hostname())},"pid":${process.pid}}`
-  expect(log.currentFile()).toMatch(/Logs[\\/]tarn-forge-2026-01-31\.jsonl$/)
-  expect(lines(log.currentFile())).toEqual([
+  expect(lines(join(folder, 'Logs', 'tarn-forge-2026-01-31.jsonl'))).toEqual([
     `{"ts":"2026-01-31T23:59:59.007Z","level":"info","channel":"aot","msg":"Größe","opId":"op-1-abc",${common}`,
     `{"ts":"2026-01-31T23:59:59.007Z","level":"info","channel":"aot","msg":"plain",${common}`,
   ])
 
   vi.setSystemTime(Date.UTC(2026, 1, 1))
   log.record(record('next day'))
-  expect(lines(log.currentFile())).toHaveLength(1)
+  expect(lines(todaysFile(folder))).toHaveLength(1)
 })
 
 test('a full file is rotated and two backups are kept', () => {
@@ -64,7 +66,7 @@ test('a record that cannot be written goes to the console, and logging recovers'
 
   rmSync(`${folder}/Logs`)
   log.record(record('kept'))
-  expect(existsSync(log.currentFile())).toBe(true)
+  expect(existsSync(todaysFile(folder))).toBe(true)
 })
 
 test('operation ids are numbered in order', () => {

@@ -16,8 +16,6 @@ export interface LogFile {
   record(record: LogRecord): void
   /** Returns a new operation id, made of a per-process counter and a random suffix. */
   newOpId(): string
-  /** Today's file; it need not exist yet. */
-  currentFile(): string
 }
 
 const DEFAULT_MAX_BYTES = 5 * 1024 * 1024
@@ -30,14 +28,10 @@ export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES):
   let operations = 0
 
   function openToday() {
-    const path = currentFile()
+    const path = join(folder, logFileNameFor(new Date()))
     if (active?.path === path) return active
     mkdirSync(folder, { recursive: true })
     return (active = { path, bytes: statSync(path, { throwIfNoEntry: false })?.size ?? 0 })
-  }
-
-  function currentFile() {
-    return join(folder, logFileNameFor(new Date()))
   }
 
   return {
@@ -65,7 +59,6 @@ export function createLogFile(dataFolder: string, maxBytes = DEFAULT_MAX_BYTES):
       const random = randomInt(36 ** 8)
       return `op-${operations.toString(36)}-${random.toString(36).padStart(8, '0')}`
     },
-    currentFile,
   }
 }
 

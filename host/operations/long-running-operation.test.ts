@@ -109,8 +109,8 @@ test('the list has the running operations in start order, then the latest finish
   expect(registry.list().map(({ opId }) => opId)).toEqual(['op-4', 'op-5', 'op-3', 'op-2'])
 })
 
-test('a throwing listener or broadcast affects neither the operation nor other listeners', () => {
-  const { registry, changes, begin, log } = setUp()
+test('a throwing listener affects neither the operation nor other listeners', () => {
+  const { registry, changes, begin } = setUp()
   registry.subscribe(() => {
     throw new Error('listener')
   })
@@ -119,10 +119,5 @@ test('a throwing listener or broadcast affects neither the operation nor other l
   begin()
   expect(changes).toHaveLength(1)
   expect(later).toHaveBeenCalledTimes(1)
-
-  const broadcast = () => {
-    throw new Error('broadcast')
-  }
-  createLongRunningOperation({ channel: 'aos', kind: 'deploy', log, registry, broadcast }).broadcast('x', 1)
-  expect(unexpected).toHaveBeenCalledTimes(2)
+  expect(unexpected).toHaveBeenCalledTimes(1)
 })

@@ -20,7 +20,6 @@ interface LongRunningOperationOptions {
   log: Pick<LogFile, 'record' | 'newOpId'>
   /** Null keeps the operation out of the task center. */
   registry: LroRegistry | null
-  broadcast?: (channel: string, payload: unknown) => void
   /** Runs on every cancel, before the signal is aborted. */
   onCancel?: () => void
   /**
@@ -111,10 +110,6 @@ export function createLongRunningOperation(options: LongRunningOperationOptions)
       log(LEVELS[outcome], `${kind} ${outcome}${summary && `: ${summary}`}`, opId)
       registry?.noteFinished(opId, outcome, summary)
       active = null
-    },
-    /** Sends a push to the pages. If it throws, the operation isn't affected. */
-    broadcast(channel: string, payload: unknown): void {
-      attempt(() => options.broadcast?.(channel, payload))
     },
     log,
   }

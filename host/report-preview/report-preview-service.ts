@@ -4,8 +4,6 @@ import { extractSsrsError } from './extract-ssrs-error'
 import type { ReportHttpLayer, ReportHttpResponse } from './http-layer'
 import { buildRenderForm } from './render-form'
 
-export type ReportPreviewService = ReturnType<typeof createReportPreviewService>
-
 const DEFAULT_BASE_URL = 'http://localhost/ReportServer'
 const PROBE_TIMEOUT_MS = 10_000
 /** The first render after Reporting Services has started can take minutes. */
@@ -65,7 +63,7 @@ export function createReportPreviewService(
     }
   }
 
-  return { getState: () => capability, doProbe, probe, render }
+  return { probe, render }
 }
 
 function isSuccess(status: number): boolean {

@@ -97,13 +97,12 @@ test('an unreachable server stays cached until a probe with refresh', async () =
   const { baseUrl, stop } = await startReportServer()
   await stop()
   const host = testHost()
-  const service = startReportPreviewService(host, { baseUrl })
+  startReportPreviewService(host, { baseUrl })
   const render = () => host.request('reportpreview:render', { reportName: 'Sales', designName: 7 })
   expect(await host.request('reportpreview:render', null)).toEqual({
     ok: false,
     reason: 'reportName is required',
   })
-  expect(service.getState()).toBeNull()
 
   const unreachable = { ok: false, reason: expect.stringContaining(`SSRS unreachable at ${baseUrl}: `) }
   expect(await render()).toEqual(unreachable)

@@ -2,13 +2,13 @@ import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { HostContext } from '../host-context'
 import type { ReportRenderRequest } from './channels'
 import type { ReportHttpLayer } from './http-layer'
-import { createReportPreviewService, type ReportPreviewService } from './report-preview-service'
+import { createReportPreviewService } from './report-preview-service'
 
 /** Registers the report preview channels. Nothing is sent to Reporting Services until one of them is called. */
 export function startReportPreviewService(
   { router, shell }: Pick<HostContext, 'router' | 'shell'>,
   { http, baseUrl }: { http?: ReportHttpLayer; baseUrl?: string } = {},
-): ReportPreviewService {
+): void {
   const shutdown = new AbortController()
   shell.onWillQuit(() => shutdown.abort())
   const systemHttp: ReportHttpLayer = async (request) => {
@@ -26,7 +26,6 @@ export function startReportPreviewService(
       ? { ok: true, pdfBase64: result.pdf.toString('base64'), elapsedMs: result.elapsedMs }
       : result
   })
-  return service
 }
 
 function readRenderRequest(value: unknown): ReportRenderRequest {

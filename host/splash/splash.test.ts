@@ -54,7 +54,7 @@ function setUp() {
 }
 
 test('the page shows the latest milestone, then waits for the user', async () => {
-  const { splash, scripts, dismissed, click, show } = setUp()
+  const { splash, scripts, dismissed, destroy, click, show } = setUp()
   splash.showStatus('Resolving metadata root…')
   splash.showStatus('Indexing metadata…')
   await show()
@@ -72,18 +72,20 @@ test('the page shows the latest milestone, then waits for the user', async () =>
   await click()
   await click()
   expect(dismissed).toHaveBeenCalledTimes(1)
-  expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, false])
+  expect(destroy).toHaveBeenCalledTimes(1)
+  expect(splash.hasFailed()).toBe(false)
 })
 
 test('a failure reported before the page has loaded is shown afterwards', async () => {
-  const { splash, scripts, dismissed, click, show } = setUp()
+  const { splash, scripts, dismissed, destroy, click, show } = setUp()
   splash.setFailed('Startup failed — "x"')
   splash.setReady()
   await show()
   expect(scripts).toEqual(['showFailed("Startup failed — \\"x\\"")'])
   await click()
   expect(dismissed).toHaveBeenCalledTimes(1)
-  expect([splash.isOpen(), splash.hasFailed()]).toEqual([false, true])
+  expect(destroy).toHaveBeenCalledTimes(1)
+  expect(splash.hasFailed()).toBe(true)
 })
 
 test('a splash closed while its window opens leaves no window open', async () => {
@@ -92,7 +94,7 @@ test('a splash closed while its window opens leaves no window open', async () =>
   splash.setFailed('too late')
   await show()
   expect(destroy).toHaveBeenCalledTimes(1)
-  expect([splash.isOpen(), splash.hasFailed(), scripts]).toEqual([false, false, []])
+  expect([splash.hasFailed(), scripts]).toEqual([false, []])
 })
 
 test('version and status are escaped in the page', () => {

@@ -25,7 +25,6 @@ export interface Splash {
   /** Sets the handler that is called when the user dismisses the splash, replacing the previous one. */
   onDismiss(handler: () => void): void
   close(): void
-  isOpen(): boolean
   isSplashWindow(window: ShellWindow): boolean
 }
 
@@ -109,7 +108,6 @@ export function createSplash(shell: Pick<DesktopShell, 'openWindow' | 'publishPa
       dismissed = handler
     },
     close,
-    isOpen: () => current !== null,
     isSplashWindow: (window) => window === current?.window,
   }
 }

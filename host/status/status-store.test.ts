@@ -8,11 +8,7 @@ afterEach(() => void vi.useRealTimers())
 function setUp() {
   const pushes: StatusSnapshot[] = []
   const records: unknown[] = []
-  const log = {
-    record: (record: unknown) => void records.push(record),
-    newOpId: () => '',
-    currentFile: () => '',
-  }
+  const log = { record: (record: unknown) => void records.push(record) }
   return { pushes, records, status: createStatusStore(log, (snapshot) => void pushes.push(snapshot)) }
 }
 
@@ -150,7 +146,6 @@ test('a structured entry has only the fields that were given', () => {
     { ts: '2026-01-02T09:05:07.123Z', level: 'info', msg: 'retry' },
   ])
   expect(records[0]).toEqual({ level: 'error', channel: 'ude-deploy', msg: 'import failed', opId: 'op-1' })
-  expect(status.knownChannels()).toEqual(['ude-deploy'])
 })
 
 test('progress by count measures its rate since the count began', () => {

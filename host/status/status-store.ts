@@ -35,7 +35,7 @@ const DEFAULT_TAIL_LENGTH = 80
 /** A file count below this means that a new run has begun, so the rate measurement restarts. */
 const RATE_RESTART_FILES = 500
 
-export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot) => void) {
+export function createStatusStore(log: Pick<LogFile, 'record'>, push: (snapshot: StatusSnapshot) => void) {
   const channels = new Map<string, StatusChannelEntry[]>()
   let snapshot = initialSnapshot()
   let rateClock = { startedAt: 0, total: 0 }
@@ -75,7 +75,6 @@ export function createStatusStore(log: LogFile, push: (snapshot: StatusSnapshot)
     logTail: (channel: string, lines = DEFAULT_TAIL_LENGTH): string[] =>
       channelEntries(channel, lines).map(({ ts, msg }) => `${ts.slice(11, 19)} ${msg}`),
     channelEntries,
-    knownChannels: () => [...channels.keys()],
 
     aotIndexingStarted(root: string) {
       logLine('aot', `indexing started: ${root}`)

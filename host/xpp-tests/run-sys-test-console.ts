@@ -38,10 +38,10 @@ export async function runSysTestConsole(options: TestRunnerOptions): Promise<Tes
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
   }
   for (const stream of [child.stdout, child.stderr]) {
-    const lines = createLineSplitter(onLine)
+    const splitLines = createLineSplitter(onLine)
     decodeOutput(stream, (text) => {
       onOutput(text)
-      lines.write(text)
+      splitLines(text)
       if (stream === child.stderr) appendToTail(text)
     })
   }

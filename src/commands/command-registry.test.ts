@@ -15,16 +15,6 @@ test.each([
   expect(registry.list()).toEqual([save])
 })
 
-test('listeners are notified once per change', () => {
-  const registry = createCommandRegistry()
-  const listener = vi.fn()
-  registry.onDidChange(listener)
-  const unregister = registry.register(save)
-  unregister()
-  unregister()
-  expect(listener).toHaveBeenCalledTimes(2)
-})
-
 test.each([
   ['unknown', undefined, false],
   ['enabled', {}, true],

@@ -1,5 +1,3 @@
-import { createEmitter } from '@tarn-forge/common/emitter'
-
 /** A command that the palette lists and runs. */
 export interface CommandSpec {
   /** An area and a name, such as "file.saveAll". */
@@ -23,12 +21,10 @@ export interface CommandRegistry {
   isEnabled(command: string | CommandSpec): boolean
   /** Returns false if the command is unknown, disabled or throws. An exception is logged to the console. */
   run(id: string): boolean
-  onDidChange(listener: () => void): () => void
 }
 
 export function createCommandRegistry(): CommandRegistry {
   const commands = new Map<string, CommandSpec>()
-  const changed = createEmitter<[]>()
 
   const registry: CommandRegistry = {
     register(spec) {
@@ -36,10 +32,7 @@ export function createCommandRegistry(): CommandRegistry {
       const { id } = spec
       if (commands.has(id)) throw new Error(`command registry: duplicate command id "${id}"`)
       commands.set(id, spec)
-      changed.emit()
-      return () => {
-        if (commands.delete(id)) changed.emit()
-      }
+      return () => void commands.delete(id)
     },
     get: (id) => commands.get(id),
     list: () => [...commands.values()],
@@ -65,7 +58,6 @@ export function createCommandRegistry(): CommandRegistry {
         return false
       }
     },
-    onDidChange: changed.on,
   }
   return registry
 }
