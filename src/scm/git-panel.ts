@@ -1,3 +1,4 @@
+import { createLatest } from '@tarn-forge/common/latest'
 import './git-panel.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
@@ -31,8 +32,7 @@ const MERGE_NOTE =
  * `unsavedFiles` returns the paths of the files with unsaved edits.
  */
 export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
-  let newestRefresh = 0
-  let drawnRefresh = 0
+  const refreshes = createLatest()
   let workspaceRoot: string | undefined
   let status: GitStatusResult | undefined
   let drawnChanges = ''
@@ -127,7 +127,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   }
 
   async function refresh() {
-    const ticket = ++newestRefresh
+    const isNewer = refreshes.beginRefresh()
     const root = workspaceRoot
     let repository = await readRepository(root)
     const projectFolder = !repository.status.isRepo && root && (await isProjectFolder()) ? root : undefined
@@ -138,8 +138,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
       if (isMetadata) repository = metadata
     }
     // One operation causes several refreshes. The first already shows its outcome, so don't wait for the last.
-    if (ticket < drawnRefresh || root !== workspaceRoot) return
-    drawnRefresh = ticket
+    if (root !== workspaceRoot || !isNewer()) return
     const { branches, log } = repository
     status = repository.status
     remote.refresh(isMetadata ? undefined : root)

@@ -1,4 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { RemoteCommit, RemoteFailureKind, RemoteOp, RemoteState } from '../../host/git-remote/channels'
 import { bridge } from '../bridge'
@@ -26,8 +27,7 @@ const HINTS: Partial<Record<RemoteFailureKind, string>> = {
 /** Fetch, pull, push and publish, always for the repository of the metadata root. */
 export function createGitRemotePanel(): GitRemotePanel {
   const { gitRemote } = bridge
-  let newestRefresh = 0
-  let shownRefresh = 0
+  const refreshes = createLatest()
   let shownBranch: string | null = null
   let workspaceRoot: string | undefined
   let isOtherRepository = false
@@ -96,13 +96,12 @@ export function createGitRemotePanel(): GitRemotePanel {
   }
 
   function refresh() {
-    const ticket = ++newestRefresh
+    const isNewer = refreshes.beginRefresh()
     const root = workspaceRoot
     Promise.all([gitRemote.state(), root === undefined || bridge.git.sharesMetadataRepo(root)])
       .then(([state, isSame]) => {
         // A branch switch causes several refreshes. The first already shows the new branch, so don't wait for the last.
-        if (ticket < shownRefresh || root !== workspaceRoot) return
-        shownRefresh = ticket
+        if (root !== workspaceRoot || !isNewer()) return
         isOtherRepository = !isSame
         const isOutdated = state.branch !== shownBranch || (hasDiverged && state.behind === 0)
         showState(state)
@@ -171,7 +170,7 @@ export function createGitRemotePanel(): GitRemotePanel {
     try {
       showState(await work())
       // Refreshes that are still running may have read an older state.
-      shownRefresh = ++newestRefresh
+      refreshes.cancel()
     } finally {
       isBusy = false
     }
