@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { IndexCancelledError } from '@tarn-forge/metadata-index'
 import type { XppTree } from '@tarn-forge/xpp-parser'
@@ -206,14 +207,13 @@ export function startServer(connection: Connection): void {
 
   // An editor resolves all visible lenses at once. Yield between them, so that other requests, such as completion,
   // do not have to wait for every count.
-  let lensQueue: Promise<unknown> = Promise.resolve()
-  connection.onCodeLensResolve((lens, token) => {
-    const resolved = lensQueue
-      .then(() => delay(1))
-      .then(() => (token.isCancellationRequested ? lens : resolveLens(lens)))
-    lensQueue = resolved
-    return resolved
-  })
+  const enqueueLens = createTaskQueue()
+  connection.onCodeLensResolve((lens, token) =>
+    enqueueLens(async () => {
+      await delay(1)
+      return token.isCancellationRequested ? lens : resolveLens(lens)
+    }),
+  )
 
   function resolveLens(lens: CodeLens): CodeLens {
     return withFallback('codeLens/resolve', lens, () => {

@@ -1,5 +1,6 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
@@ -88,12 +89,9 @@ export function createAotService({
   let backgroundStopped = false
   let lastRecovery = Number.NEGATIVE_INFINITY
   const idleWaiters: (() => void)[] = []
-  let rescanEnded: Promise<unknown> = Promise.resolve()
-  let nextRescan: ReturnType<AotService['reindexAot']> | undefined
   /** The files for the next update of the index, which starts after the current one. */
   const changedPaths = new Set<string>()
-  let updateEnded: Promise<unknown> = Promise.resolve()
-  let nextUpdate: Promise<void> | undefined
+  const updateIndex = shareNextRun(indexChangedPaths)
 
   const dbPath = () => indexDbPath(shell.localDataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
@@ -290,31 +288,17 @@ export function createAotService({
     async reindexChanged(relPaths) {
       if (!ready) return
       for (const path of relPaths) changedPaths.add(path)
-      nextUpdate ??= updateEnded.then(() => {
-        nextUpdate = undefined
-        const update = indexChangedPaths()
-        updateEnded = update.catch(() => {})
-        return update
-      })
-      return nextUpdate
+      return updateIndex()
     },
-    reindexAot() {
-      // The running rescan may already have passed the folder that has changed since.
-      nextRescan ??= rescanEnded.then(() => {
-        nextRescan = undefined
-        const rescan = worker.request('reindex')
-        rescanEnded = rescan
-          .catch(() => {})
-          .then(() => {
-            if (!backgroundActive) status.aotProgressDone()
-          })
-        return rescan.then((stats) => {
-          if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
-          return stats
-        })
-      })
-      return nextRescan
-    },
+    reindexAot: shareNextRun(async () => {
+      try {
+        const stats = await worker.request('reindex')
+        if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
+        return stats
+      } finally {
+        if (!backgroundActive) status.aotProgressDone()
+      }
+    }),
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')
       return worker.request(method, args)

@@ -1,5 +1,6 @@
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
@@ -43,14 +44,8 @@ const UNREACHABLE = -1
 export function createDesignerService(io: DesignerServiceIo) {
   const entries = new Map<string, HostedDesignerSession>()
   let lastId = 0
-  let queue: Promise<unknown> = Promise.resolve()
-
   /** Runs operations in the order of their requests, so that a save can't overtake an edit that waits for the index. */
-  function enqueue<T>(operation: () => T | Promise<T>): Promise<T> {
-    const result = queue.then(operation)
-    queue = Promise.allSettled([result])
-    return result
-  }
+  const enqueue = createTaskQueue()
 
   function withEntry<T>(
     sessionId: string,

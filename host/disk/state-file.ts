@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { isNestedTooDeeply } from '@tarn-forge/common/parse-json'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { assertRegularFile, readTextIfExists } from './regular-file'
 import { replaceFile, replaceFileSync } from './replace-file'
 import { stripByteOrderMark } from './text-file'
@@ -32,7 +33,7 @@ export interface StateFile {
 
 export function createStateFile(path: string): StateFile {
   let isProtected = false
-  let writeQueue: Promise<unknown> = Promise.resolve()
+  const enqueueWrite = createTaskQueue()
   let pendingWrites = new AbortController()
 
   function backUp(preserve: (path: string, backupPath: string) => boolean): string | null {
@@ -68,12 +69,10 @@ export function createStateFile(path: string): StateFile {
     async write(value) {
       const text = serialize(value)
       const { signal } = pendingWrites
-      const written = writeQueue.then(() => {
+      await enqueueWrite(() => {
         prepareWrite()
         return replaceFile(path, text, signal)
-      })
-      writeQueue = written.catch(() => {})
-      await written.catch((error) => {
+      }).catch((error) => {
         if (!signal.aborted) throw error
       })
     },

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { canonicalFileUriKey } from '@tarn-forge/common/canonical-file-uri'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { replaceFile } from '../disk/replace-file'
 import { readTextFile } from '../disk/text-file'
@@ -50,16 +51,15 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
   const leavingPages = new Set<Page>()
   /** The texts that wait to be written. Only the latest of each document is. */
   const waiting = new Map<Entry<Page>, UnsavedText>()
-  let lastStep: Promise<unknown> = readdir(folder).then(
-    (names) => {
-      const left = names.filter((name) => NAME.test(name))
-      entries.push(...left.map((name) => ({ page: null, path: join(folder, name) })))
-    },
-    (error) => isMissing(error) || reportUnexpected(error),
-  )
+  const runInOrder = createTaskQueue()
+  const settled = () => runInOrder(() => {})
+  runInOrder(async () => {
+    const left = (await readdir(folder)).filter((name) => NAME.test(name))
+    entries.push(...left.map((name) => ({ page: null, path: join(folder, name) })))
+  }).catch((error) => isMissing(error) || reportUnexpected(error))
   let isFailing = false
   function enqueue(step: () => Promise<unknown>) {
-    lastStep = lastStep.then(step).then(
+    runInOrder(step).then(
       () => {
         isFailing = false
       },
@@ -138,7 +138,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
       for (const entry of entries) if (entry.page === page) entry.page = null
     },
     async adopt(page) {
-      await lastStep
+      await settled()
       const orphans = entries.filter((entry) => entry.page === null)
       for (const entry of orphans) Object.assign(entry, { page, key: undefined, uri: undefined })
       const found: { entry: Entry<Page>; unsaved: UnsavedText; time: number }[] = []
@@ -168,7 +168,7 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
         return uri === unsaved.uri ? unsaved : { uri, text: unsaved.text }
       })
     },
-    settled: () => lastStep,
+    settled,
   }
 }
 

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { createTaskQueue, shareNextRun } from '@tarn-forge/common/task-queue'
 import { isInside } from '../disk/inside'
 import type {
   GitBranchList,
@@ -19,10 +20,16 @@ export type GitService = ReturnType<typeof createGitService>
 
 /** Local git. `root` is any folder of the repository; requests run one after another, in the order of the calls. */
 export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor = () => ({})) {
-  let queue: Promise<unknown> = Promise.resolve()
-  /** Status reads that have not started yet, by top folder. One that has started may already be out of date. */
-  const waitingStatus = new Map<string, Promise<GitStatusResult>>()
+  const enqueue = createTaskQueue()
   const call: CallGit = (method, args) => enqueue(() => callWorker(method, args))
+  const readStatus = shareNextRun(
+    (top: string) =>
+      callWorker('status', { top }).catch((error) => ({
+        ...emptyStatus(true, top),
+        error: messageOf(error),
+      })),
+    enqueue,
+  )
 
   return {
     gitStatus,
@@ -56,24 +63,9 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     initRepo,
   }
 
-  function enqueue<T>(work: () => Promise<T>): Promise<T> {
-    const result = queue.then(work)
-    // The caller handles the failure.
-    queue = result.catch(() => {})
-    return result
-  }
-
   async function gitStatus(root: string): Promise<GitStatusResult> {
     const top = findRepo(root)
-    if (!top) return emptyStatus(false, root)
-    const status =
-      waitingStatus.get(top) ??
-      enqueue(() => {
-        waitingStatus.delete(top)
-        return callWorker('status', { top })
-      }).catch((error) => ({ ...emptyStatus(true, top), error: messageOf(error) }))
-    waitingStatus.set(top, status)
-    return status
+    return top ? readStatus(top) : emptyStatus(false, root)
   }
 
   async function initRepo(

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
@@ -58,7 +59,7 @@ export interface ModelService {
 }
 
 export function createModelService(deps: ModelServiceDeps): ModelService {
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const enqueue = createTaskQueue()
   /** Shared by the readers that ask while it runs. */
   let runningScan: { root: string; result: Promise<ModelScan> } | undefined
 
@@ -67,8 +68,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     const refusal = deps.mutationUnavailable()
     const root = deps.aotRoot()
     if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
-    const result = lastChange.then(async () => change(root, await scanModels(root)))
-    lastChange = Promise.allSettled([result])
+    const result = enqueue(async () => change(root, await scanModels(root)))
     return deps.finishBeforeQuit('changing a model', result)
   }
 

@@ -14,24 +14,6 @@ import { discoverProjects, type ProjectFile, readProject } from './read-project'
 
 const STARTUP_ELIGIBLE_TYPES = ['axform', 'axclass', 'axmenuitemoutput']
 
-/**
- * Requests that arrive during a read of the projects share the next one. Every window asks again after each change, and
- * with hundreds of projects the reads would otherwise pile up until the memory is full.
- */
-export function createStateReader(deps: ProjectServiceDeps): () => Promise<ProjectsState> {
-  let last: Promise<unknown> = Promise.resolve()
-  let next: Promise<ProjectsState> | undefined
-  return () => {
-    if (next) return next
-    next = last.then(() => {
-      next = undefined
-      return getState(deps)
-    })
-    last = next.catch(() => {})
-    return next
-  }
-}
-
 export async function getState(deps: ProjectServiceDeps): Promise<ProjectsState> {
   const workspaceRoot = deps.workspaceRoot()
   if (workspaceRoot === null) return { ok: true, workspaceRoot, projects: [], active: null }

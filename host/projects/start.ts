@@ -1,6 +1,7 @@
 import { extname, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../aot/aot-service'
 import type { Router } from '../bridge/router'
@@ -28,9 +29,9 @@ import { isProjectFile } from './project-paths'
 import { setProperties } from './project-properties'
 import {
   type ActiveProjectFile,
-  createStateReader,
   getActiveProjectContext,
   getActiveProjectFile,
+  getState,
 } from './project-state'
 import { getUiState, setUiState } from './project-ui-state'
 
@@ -133,7 +134,9 @@ function mayAffectProjects(changes: FileChanges | undefined): boolean {
 }
 
 function handleProjects(router: Router, deps: ProjectServiceDeps) {
-  router.handle('projects:state', createStateReader(deps))
+  // Every window asks again after each change. With hundreds of projects, unshared reads would fill the memory.
+  const readState = shareNextRun(() => getState(deps))
+  router.handle('projects:state', () => readState())
   router.handle('projects:listModels', async () => listProjectModels(await deps.modelGraph(), deps.aotRoot()))
   router.handle('projects:create', (_from, request) => {
     const { name, model } = fieldsOf(request)

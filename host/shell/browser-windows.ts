@@ -1,5 +1,6 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser'
 import type { FirstWindow, GeometryStore, LaunchedBrowser } from './browser-launcher'
@@ -98,7 +99,8 @@ export function createBrowserWindows(
 
   let started: Browser | undefined
   let running = start(first, windowsAtStart)
-  let openQueue: Promise<unknown> = running
+  /** Windows are opened one at a time because each needs an existing window as its opener. */
+  const enqueueOpening = createTaskQueue()
 
   async function start(first: FirstWindow, windowCount: number): Promise<RunningBrowser> {
     const browser = await launch(first)
@@ -281,9 +283,7 @@ export function createBrowserWindows(
 
   return {
     open(options) {
-      // Windows are opened one at a time because each needs an existing window as its opener.
-      const blank = openQueue.then(() => acquireWindow(options))
-      openQueue = blank.catch(() => {})
+      const blank = enqueueOpening(() => acquireWindow(options))
       return open(++lastId, options, blank)
     },
     all: () => [...windows.values()].sort((one, other) => one.id - other.id),

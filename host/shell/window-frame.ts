@@ -1,5 +1,6 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createEmitter } from '@tarn-forge/common/emitter'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools, DevtoolsSession } from './devtools'
@@ -146,10 +147,8 @@ export function createWindowFrame(
   }
 
   // Steps run in sequence, because a size can only be set after the previous state change has finished.
-  let queue = Promise.resolve()
-  const enqueue = (step: () => Promise<unknown>) => {
-    queue = queue.then(async () => void (await step())).catch(report)
-  }
+  const runInOrder = createTaskQueue()
+  const enqueue = (step: () => Promise<unknown>) => void runInOrder(step).catch(report)
 
   /**
    * Lets the page lay itself out for its final size while the window is still a dot. One pixel more keeps the browser

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { ShellWindow } from './desktop-shell'
 import type { Devtools } from './devtools'
 import { poll } from './poll'
@@ -18,7 +19,7 @@ const WORKER_TIMEOUT_MS = 15_000
  * DevTools protocol has no command for it, so a small extension is installed for each call.
  */
 export function createZoom(devtools: Devtools, folder: string) {
-  let queue: Promise<void> = Promise.resolve()
+  const enqueue = createTaskQueue()
 
   async function setZoom(windowId: number, factor: number) {
     mkdirSync(folder, { recursive: true })
@@ -49,11 +50,7 @@ export function createZoom(devtools: Devtools, folder: string) {
       return targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${extension}/`))?.targetId
     })
 
-  return (windowId: number, factor: number): Promise<void> => {
-    const done = queue.then(() => setZoom(windowId, factor))
-    queue = done.catch(() => {})
-    return done
-  }
+  return (windowId: number, factor: number): Promise<void> => enqueue(() => setZoom(windowId, factor))
 }
 
 /** The extension's worker starts asynchronously. */

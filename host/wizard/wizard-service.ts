@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { runFileOperation } from '../disk/file-operation'
 import type { BasicsProblems, FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
 import { checkBasics } from './check-basics'
@@ -23,7 +24,7 @@ export interface WizardCore {
 export function createWizardCore(deps: WizardDeps): WizardCore {
   const { log, reindex } = deps
   // Commits run one at a time; otherwise two merges into the same menu would lose an entry.
-  let lastCommit: Promise<unknown> = Promise.resolve()
+  const enqueueCommit = createTaskQueue()
 
   async function preview(request: unknown): Promise<WizardPreviewResult> {
     const { files, existing } = await planWizard(request, deps)
@@ -67,11 +68,8 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
     checkBasics: (basics) => checkBasics(basics, deps),
     lookUp: (references) => lookUpNames(references, deps),
     preview: (request) => preview(request).catch(toRefusal),
-    commit(request, root = deps.getAotRoot()) {
-      const result = lastCommit.then(() => commit(request, root)).catch(toRefusal)
-      lastCommit = result
-      return result
-    },
+    commit: (request, root = deps.getAotRoot()) =>
+      enqueueCommit(() => commit(request, root)).catch(toRefusal),
   }
 }
 

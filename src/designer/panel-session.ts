@@ -1,4 +1,5 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type {
   DesignerIntent,
@@ -55,7 +56,7 @@ export interface SessionHost {
 export function createPanelSession(opened: OpenedDesigner, host: SessionHost): DesignerPanelSession {
   const { sessionId, relPath, kind, name } = opened
   let snapshot: DesignerSnapshot = opened
-  let queue: Promise<unknown> = Promise.resolve()
+  const runInOrder = createTaskQueue()
   let pending = 0
   let version = 0
 
@@ -70,7 +71,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
     isBusy: () => pending > 0,
     isUnsaved: () => pending > 0 || stateOf(snapshot).dirty,
     version: () => version,
-    whenIdle: () => queue,
+    whenIdle: () => runInOrder(() => {}),
     send: (intent) => void enqueue(() => command(intent)),
     // A repeated click can be queued before the button is disabled.
     undo: () =>
@@ -87,13 +88,10 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
   function enqueue(request: () => Promise<Outcome>): Promise<Outcome> {
     pending++
     version++
-    const outcome = queue.then(request)
-    queue = outcome
-    // Not part of the queue, so that an error in the view can't block later requests.
-    return outcome.then((result) => {
-      pending--
-      host.onSettled(result)
-      return result
+    return runInOrder(async () => {
+      const outcome = await request().finally(() => pending--)
+      host.onSettled(outcome)
+      return outcome
     })
   }
 

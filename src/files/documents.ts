@@ -1,6 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
@@ -63,8 +64,8 @@ interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
   deleted: boolean
-  /** Settles when every write so far has ended. */
-  written: Promise<unknown>
+  /** Writes are queued so that the latest text is written last. */
+  enqueueWrite: TaskQueue
 }
 
 /** If a write hangs, closing a document asks for confirmation after this time instead of waiting. */
@@ -89,7 +90,11 @@ export function createDocuments(): Documents {
   function track(model: TextModel, disk?: DiskState): DiskState {
     const known = tracked.get(model)
     if (known) return known
-    const state = disk ?? { hash: textHash(model.getValue()), deleted: false, written: Promise.resolve() }
+    const state = disk ?? {
+      hash: textHash(model.getValue()),
+      deleted: false,
+      enqueueWrite: createTaskQueue(),
+    }
     tracked.set(model, state)
     model.onDidChangeContent(() => {
       setDirty(model, true)
@@ -193,14 +198,11 @@ export function createDocuments(): Documents {
     },
     saveEditorModel(model, { overwrite = false } = {}) {
       const disk = track(model)
-      // Queue the writes so that the latest text is written last.
-      const done = disk.written.then(() => write(model, disk, overwrite))
-      disk.written = done.catch(() => {}) // the caller gets the error through `done`
-      return done
+      return disk.enqueueWrite(() => write(model, disk, overwrite))
     },
     waitForWrites: () =>
       Promise.race([
-        Promise.all([...tracked.values()].map(({ written }) => written)),
+        Promise.all([...tracked.values()].map(({ enqueueWrite }) => enqueueWrite(() => {}))),
         new Promise((resolve) => setTimeout(resolve, PENDING_WRITES_TIMEOUT_MS)),
       ]),
     async revert(model) {

@@ -1,5 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { DocumentSymbol } from 'vscode-languageserver'
 import type { PublishedDiagnostics } from '../../host/language/channels'
@@ -45,7 +46,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     },
   })
 
-  let lastCompletion: Promise<unknown> = Promise.resolve()
+  const enqueueCompletion = createTaskQueue()
   languages.registerCompletionItemProvider(XPP_LANGUAGES, {
     triggerCharacters: ['.', ':'],
     async provideCompletionItems(model, position, { triggerCharacter }, token) {
@@ -61,33 +62,32 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
         return null
       // Each character requests a shortened list again, and each request makes the server parse the whole text. In a
       // large class, skip the requests that were superseded while the server was busy with an earlier one.
-      await lastCompletion
-      if (token.isCancellationRequested) return null
-      const lineLength = model.getLineLength(lineNumber)
-      const completion = documents
-        .request('textDocument/completion', model, { position: toPosition(position) })
-        .catch(ignoreError)
-      lastCompletion = completion
-      const reply = await completion
-      const { items, isIncomplete } = Array.isArray(reply)
-        ? { items: reply, isIncomplete: false }
-        : (reply ?? { items: [], isIncomplete: false })
-      if (token.isCancellationRequested) return null
-      // If the user has begun another word, Monaco would offer this list for it instead of requesting a new one.
-      const typedEnd = column - 1 + model.getLineLength(lineNumber) - lineLength
-      if (/\W/.test(model.getLineContent(lineNumber).slice(column - 1, typedEnd))) return null
-      const range = completionRanges(model, position)
-      return {
-        incomplete: isIncomplete,
-        suggestions: items.map(({ label, kind, detail, sortText }) => ({
-          label,
-          kind: mapCompletionKind(monaco, kind),
-          insertText: label,
-          detail,
-          sortText,
-          range,
-        })),
-      }
+      return enqueueCompletion(async () => {
+        if (token.isCancellationRequested) return null
+        const lineLength = model.getLineLength(lineNumber)
+        const reply = await documents
+          .request('textDocument/completion', model, { position: toPosition(position) })
+          .catch(ignoreError)
+        const { items, isIncomplete } = Array.isArray(reply)
+          ? { items: reply, isIncomplete: false }
+          : (reply ?? { items: [], isIncomplete: false })
+        if (token.isCancellationRequested) return null
+        // If the user has begun another word, Monaco would offer this list for it instead of requesting a new one.
+        const typedEnd = column - 1 + model.getLineLength(lineNumber) - lineLength
+        if (/\W/.test(model.getLineContent(lineNumber).slice(column - 1, typedEnd))) return null
+        const range = completionRanges(model, position)
+        return {
+          incomplete: isIncomplete,
+          suggestions: items.map(({ label, kind, detail, sortText }) => ({
+            label,
+            kind: mapCompletionKind(monaco, kind),
+            insertText: label,
+            detail,
+            sortText,
+            range,
+          })),
+        }
+      })
     },
   })
 

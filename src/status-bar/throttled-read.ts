@@ -1,3 +1,5 @@
+import { shareNextRun } from '@tarn-forge/common/task-queue'
+
 /**
  * Throttles `read`. A call is dropped while the previous read is running or started less than `intervalMs` ago.
  * A call with `force` is never dropped: if a read is running, which may miss the change, one more follows it.
@@ -6,22 +8,17 @@ export function createThrottledRead(
   read: () => Promise<void>,
   intervalMs: number,
 ): (options: { force: boolean }) => void {
-  let running = false
-  let isStale = false
+  let isReading = false
   let startedAt = Number.NEGATIVE_INFINITY
+  const readNext = shareNextRun(async () => {
+    isReading = true
+    startedAt = performance.now()
+    await read().finally(() => {
+      isReading = false
+    })
+  })
 
-  return async ({ force }) => {
-    isStale ||= force
-    if (running || (!force && performance.now() - startedAt < intervalMs)) return
-    running = true
-    try {
-      do {
-        isStale = false
-        startedAt = performance.now()
-        await read()
-      } while (isStale)
-    } finally {
-      running = false
-    }
+  return ({ force }) => {
+    if (force || (!isReading && performance.now() - startedAt >= intervalMs)) void readNext()
   }
 }

@@ -3,6 +3,7 @@ import { basename, posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { checkIdentifier, sameName } from '@tarn-forge/common/model-rules'
+import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { Router } from '../../bridge/router'
@@ -10,7 +11,6 @@ import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
-import { createEditQueue } from '../edit-queue'
 import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
 import { logSkippedProject, type RewriteDependencies, withProjectRewrites } from './rewrite-project-refs'
 
@@ -45,10 +45,9 @@ const RENAME_SUPPORTED_TYPES = (
 
 /** Renames and deletes element files, and updates the projects that refer to them. */
 export function createElementOps(deps: ElementOpsDependencies): ElementOps {
-  const enqueue = createEditQueue()
   /** Operations run one at a time, so that no other one invalidates the checks before the file is changed. */
-  const run = (operation: () => Promise<ElementOpResult>) =>
-    refuseOnError(() => enqueue(deps.aotRoot(), operation))
+  const enqueue = createTaskQueue()
+  const run = (operation: () => Promise<ElementOpResult>) => refuseOnError(() => enqueue(operation))
 
   return {
     renameElement: ({ name, axType, newName }) =>
