@@ -28,7 +28,7 @@ const script = `(async () => {
   for (let turn = 0; turn < 10; turn++) {
     // Searching and then clearing the search collapses the tree.
     search('nothing has this name')
-    await until(() => tree.textContent === 'no matches')
+    await until(() => tree.textContent.startsWith('no matches'))
     search('')
     const { model, type, count } = large[turn % large.length]
     await until(() => child(tree, model))

@@ -17,17 +17,38 @@ if (unknown.length > 0) {
   process.exit(2)
 }
 
+let failCurrent: (error: unknown) => void
+process.on('uncaughtException', (error) => failCurrent(error))
+
 let missed = 0
+const failed: string[] = []
 for (const name of positionals.length > 0 ? positionals : known) {
-  const { measure } = (await import(new URL(`${name}.bench.mjs`, compiled).href)) as { measure: Measure }
   console.log(`\n${name}`)
-  for (const figure of await measure({ files: Number(values.files) })) {
-    if (!isMet(figure)) missed++
-    console.log(describe(figure))
+  // An event listener that throws must fail only its own benchmark, not the whole run.
+  const uncaughtError = new Promise<never>((_resolve, reject) => {
+    failCurrent = reject
+  })
+  try {
+    for (const figure of await Promise.race([runBenchmark(name), uncaughtError])) {
+      if (!isMet(figure)) missed++
+      console.log(describe(figure))
+    }
+  } catch (error) {
+    failed.push(name)
+    console.error('  FAILED', error)
   }
 }
-console.log(missed === 0 ? '\nevery aim met' : `\n${missed} aims missed`)
-process.exit(0)
+const summary = [
+  ...(missed > 0 ? [`${missed} aims missed`] : []),
+  ...(failed.length > 0 ? [`failed benchmarks: ${failed.length} (${failed.join(', ')})`] : []),
+]
+console.log(`\n${summary.join('\n') || 'every aim met'}`)
+process.exit(failed.length > 0 ? 1 : 0)
+
+async function runBenchmark(name: string): Promise<Figure[]> {
+  const { measure } = (await import(new URL(`${name}.bench.mjs`, compiled).href)) as { measure: Measure }
+  return measure({ files: Number(values.files) })
+}
 
 function isMet({ value, unit, baseline, aim }: Figure): boolean {
   const measured = baseline ? value / baseline.value : value

@@ -25,7 +25,10 @@ const MODEL = 'Zoo'
 
 /** The project service on a real index worker: its times must not depend on the size of the metadata folder. */
 export const measure: Measure = async () => {
-  const { worker } = await bundlePrograms('project-service', { worker: 'host/aot/index-worker.ts' })
+  const { worker } = await bundlePrograms('project-service', {
+    worker: 'host/aot/index-worker.ts',
+    'index-source-worker': 'host/aot/index-source-worker.ts',
+  })
   const small = await inTempFolder((folder) => measureFolder(folder, SMALL, worker))
   const large = await inTempFolder((folder) => measureFolder(folder, LARGE, worker))
   const compare = (name: string, value: number, extra: string, baseline: number): Figure => ({

@@ -5,6 +5,9 @@ import { inTempFolder } from './temp-folder'
 
 export type WindowContent = 'workbench' | 'bare editor'
 
+/** Ends a script that waits forever. Indexing a large metadata folder takes minutes. */
+const TIMEOUT_MS = 20 * 60_000
+
 interface WindowOptions {
   /** Defaults to the application's sample folder. */
   aotRoot?: string
@@ -32,6 +35,7 @@ export async function runInWindow<T>(
   const host = spawn(process.execPath, [program, content], {
     env: { ...process.env, ...env, XPP_DATA_FOLDER: dataFolder, XPP_AOT_ROOT: aotRoot },
     stdio: ['pipe', 'pipe', 'inherit'],
+    timeout: TIMEOUT_MS,
   })
   host.stdin.end(script)
   let output = ''

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { generateClassExtension } from '@tarn-forge/scaffolding'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import { type Figure, type Measure, median } from './figure'
 import { metadataFolder } from './metadata-folder'
@@ -78,6 +77,9 @@ function writeModel(root: string) {
   mkdirSync(join(root, MODEL, 'Descriptor'))
   const descriptor = serializeModelDescriptor({ name: MODEL, module: MODEL, moduleReferences: [] })
   writeFileSync(join(root, MODEL, 'Descriptor', `${MODEL}.xml`), descriptor)
-  const { fileName, xml } = generateClassExtension({ targetClass: 'Object', extensionName: 'BenchTarget' })
-  writeFileSync(join(root, CLASSES, fileName), xml)
+  const declaration = 'public class BenchTarget\n{\n}\n'
+  writeFileSync(
+    join(root, CLASSES, 'BenchTarget.xml'),
+    `<AxClass><Name>BenchTarget</Name><SourceCode><Declaration><![CDATA[${declaration}]]></Declaration></SourceCode></AxClass>`,
+  )
 }
