@@ -1,8 +1,12 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { onPageEvent } from '../dom/page-events'
+import { bridge } from '../bridge'
+import { dispatch, onPageEvent } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 
-export function startBuild({ buildDrawer }: Workbench): void {
+export function startBuild({ buildDrawer, menus }: Workbench): void {
+  bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
+  menus.handle('menu:run-start-build', () => dispatch('xpp:build-model'))
+  menus.handle('menu:run-build-without-sync', () => dispatch('xpp:build-model'))
   onPageEvent('xpp:build-model', () => void chooseAndBuild().catch(reportUnexpected))
 
   async function chooseAndBuild() {

@@ -1,5 +1,3 @@
-import { bridge } from '../bridge'
-import { dispatch } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { menuRow, menuRows, shortcutOf } from './menu-rows'
 import { installRunMenu } from './run-menu'
@@ -8,10 +6,7 @@ import { installZenModeKeys } from './zen-mode'
 
 const OPEN_FOLDER_CHORD_TIMEOUT_MS = 1000
 
-/**
- * Installs zen mode, adds menu rows to the editor's command list (F1), and turns the Run and Model rows into the
- * window events that their views listen to.
- */
+/** Installs zen mode and the state of the Run menu, and adds menu rows to the editor's command list (F1). */
 export function startCommands({ menus, keyChords, editorGroups }: Workbench): void {
   installZenModeKeys(keyChords)
   const openFolder = menuRow('menu:workspace-open')
@@ -21,15 +16,4 @@ export function startCommands({ menus, keyChords, editorGroups }: Workbench): vo
     if (id) editorGroups.addEditorAction({ id, label: `X++: ${label}`, run: () => runMenuRow(row) })
   }
   installRunMenu(menus)
-
-  bridge.build.onMenuBuild(() => dispatch('xpp:build-model'))
-  menus.handle('menu:run-start-build', () => dispatch('xpp:build-model'))
-  menus.handle('menu:run-build-without-sync', () => dispatch('xpp:build-model'))
-  menus.handle('menu:run-build-project', () => dispatch('xpp:build-project'))
-
-  menus.handle('menu:model-create', () => dispatch('xpp:model-create'))
-  menus.handle('menu:model-update', () => dispatch('xpp:model-update', {}))
-  menus.handle('menu:model-references', () => dispatch('xpp:model-references', {}))
-  menus.handle('menu:model-deps', () => dispatch('xpp:model-deps', {}))
-  menus.handle('menu:model-delete', () => dispatch('xpp:model-delete', {}))
 }

@@ -1,10 +1,17 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isRecord } from '@tarn-forge/common/type-guards'
-import { onPageEvent } from '../dom/page-events'
+import { dispatch, onPageEvent } from '../dom/page-events'
+import type { Workbench } from '../workbench/workbench'
 
 type Dialogs = typeof import('./dialogs')
 
-export function startModels(): void {
+export function startModels({ menus }: Workbench): void {
+  menus.handle('menu:model-create', () => dispatch('xpp:model-create'))
+  menus.handle('menu:model-update', () => dispatch('xpp:model-update', {}))
+  menus.handle('menu:model-references', () => dispatch('xpp:model-references', {}))
+  menus.handle('menu:model-deps', () => dispatch('xpp:model-deps', {}))
+  menus.handle('menu:model-delete', () => dispatch('xpp:model-delete', {}))
+
   onPageEvent(
     'xpp:model-create',
     launcher((dialogs) => dialogs.openCreateModelDialog()),

@@ -8,7 +8,7 @@ import { openNewProjectDialog } from './new-project-dialog'
 import { guardedBridgeCall, runProjectBuild } from './project-requests'
 import { createProjectsView } from './projects-view'
 
-export function startProjects({ sideBar, layout, opener }: Workbench): void {
+export function startProjects({ sideBar, layout, menus, opener }: Workbench): void {
   const view = createProjectsView({
     openSource: (path) => reportOpenFailure(path, opener.openSource(path)),
     openToSide: (path) => reportOpenFailure(path, opener.openToSide(path)),
@@ -22,6 +22,7 @@ export function startProjects({ sideBar, layout, opener }: Workbench): void {
   })
   sideBar.addView(activities.projects, view)
 
+  menus.handle('menu:run-build-project', () => dispatch('xpp:build-project'))
   onPageEvent('xpp:build-project', runProjectBuild)
   onPageEvent('xpp:project-new', openNewProjectDialog)
   onPageEvent('xpp:project-open', openProjectWithDialog)
