@@ -9,7 +9,6 @@ import type { ShellWindow } from '../shell/desktop-shell'
 export interface AutoSave {
   isEnabled(): boolean
   /** A failure is shown in a message box owned by the `owner` window. */
-  set(enabled: boolean, owner: ShellWindow): void
   toggle(owner: ShellWindow): void
 }
 
@@ -22,25 +21,21 @@ export function createAutoSave({
   const isEnabled = () => flagSetting(settings.load(), 'autoSave')
   let lastPublished = isEnabled()
 
-  function showInMenu(enabled: boolean) {
-    const row = shell.menuRow(AUTO_SAVE_ROW)
-    if (row) row.checked = enabled
-  }
-
   function publish(enabled: boolean) {
     lastPublished = enabled
-    showInMenu(enabled)
+    const row = shell.menuRow(AUTO_SAVE_ROW)
+    if (row) row.checked = enabled
     router.broadcast('files:auto-save-changed', enabled)
     status.logLine('aot', `auto save ${enabled ? 'enabled' : 'disabled'}`)
   }
 
-  function set(enabled: boolean, owner: ShellWindow) {
+  function toggle(owner: ShellWindow) {
+    const enabled = !isEnabled()
     try {
       settings.update((all) => {
         all.autoSave = enabled
       })
     } catch (error) {
-      showInMenu(lastPublished) // Undo the check mark that the click toggled.
       const message = 'Auto Save could not be switched'
       const options = {
         type: 'error' as const,
@@ -60,5 +55,5 @@ export function createAutoSave({
     if (isEnabled() !== lastPublished) publish(!lastPublished)
   })
 
-  return { isEnabled, set, toggle: (owner) => set(!isEnabled(), owner) }
+  return { isEnabled, toggle }
 }

@@ -25,7 +25,7 @@ interface Dependencies {
   shell: Pick<DesktopShell, 'setMenu' | 'menuRow'>
   workspace(): WorkspaceMenuState
   isAutoSaveEnabled(): boolean
-  click(row: MenuSpecRow, checked: boolean, window: ShellWindow): void
+  click(row: MenuSpecRow, window: ShellWindow): void
 }
 
 export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: Dependencies): AppMenu {
@@ -40,17 +40,17 @@ export function createAppMenu({ shell, workspace, isAutoSaveEnabled, click }: De
 
   function nativeRow(entry: MenuSpecEntry): MenuRow {
     if (entry.separator) return entry
-    const { label, role, accelerator, id, checkbox, submenu, enabled = true } = entry
-    if (role) return { label, role }
+    const { label, accelerator, alternateAccelerator, id, checkbox, submenu, enabled = true } = entry
     if (submenu) return { label, submenu: submenu.map(nativeRow) }
     return {
       label,
       accelerator,
+      alternateAccelerator,
       id,
       enabled: (id ? enabledRows.get(id) : undefined) ?? enabled,
       checkbox,
       checked: id === AUTO_SAVE_ROW && isAutoSaveEnabled(),
-      click: (checked, window) => click(entry, checked, window),
+      click: (window) => click(entry, window),
     }
   }
 

@@ -47,7 +47,7 @@ test('rows handled by the host run their action', async () => {
     window,
   )
 
-  click('Auto Save', true)
+  click('Auto Save')
   expect(settings.load()).toMatchObject({ autoSave: true })
   expect(host.shell.menuRow(AUTO_SAVE_ROW)?.checked).toBe(true)
 
@@ -103,7 +103,7 @@ test('a relayed row acts on the window that sent it', () => {
 
   send('menu:relay', 'menu:workspace-open-file', '/a.xpp')
   send('menu:relay', 'menu:debug-logpoint', 3)
-  send('menu:relay', 'menu:workspace-close')
+  send('menu:relay', 'menu:no-such-row')
   send('menu:relay', { not: 'a channel' })
   expect(pushes).toEqual([
     ['menu:workspace-open-file', '/a.xpp'],

@@ -1,5 +1,3 @@
-import type { MenuRole } from '@tarn-forge/common/menus'
-
 /**
  * The desktop as the host sees it: windows, dialogs, menu, files on the desktop, secrets.
  * Nothing outside this folder knows which browser draws the windows.
@@ -154,15 +152,15 @@ export type MenuRow =
       label: string
       /** For example "Ctrl+Shift+S"; Ctrl is the Command key on macOS. */
       accelerator?: string
+      /** A second key that does the same; the menu doesn't display it. */
+      alternateAccelerator?: string
       id?: string
-      /** A standard action that the shell carries out itself. */
-      role?: MenuRole
       enabled?: boolean
       checkbox?: boolean
       checked?: boolean
       submenu?: MenuRow[]
-      /** `checked` is the state of a check-box row after the click, `window` the one whose menu or key it was. */
-      click?: (checked: boolean, window: ShellWindow) => void
+      /** `window` is the one whose menu or key it was. */
+      click?: (window: ShellWindow) => void
     }
 
 export interface MenuRowState {

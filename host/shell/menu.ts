@@ -1,4 +1,3 @@
-import type { MenuRole } from '@tarn-forge/common/menus'
 import type { MenuRow, MenuRowState } from './desktop-shell'
 import type { OverlayMenuRow } from './overlay-messages'
 import type { BrowserWindow } from './shell-window'
@@ -13,27 +12,15 @@ interface ApplicationMenu {
   attach(window: BrowserWindow): void
 }
 
-/** The accelerators of the standard actions; the menu displays the first one. */
-const ROLE_KEYS: Record<MenuRole, string[]> = {
-  quit: [],
-  reload: ['Ctrl+R'],
-  toggleDevTools: ['Ctrl+Shift+I'],
-  resetZoom: ['Ctrl+0'],
-  zoomIn: ['Ctrl+=', 'Ctrl++'],
-  zoomOut: ['Ctrl+-'],
-}
-
-export function createApplicationMenu(
-  windows: () => BrowserWindow[],
-  runRole: (role: MenuRole, window: BrowserWindow) => void,
-): ApplicationMenu {
+export function createApplicationMenu(windows: () => BrowserWindow[]): ApplicationMenu {
   let menus: MenuRow[] = []
   /** The selectable rows by number. Numbers are never reused, so a click in an outdated menu can't hit another row. */
   let rows = new Map<number, Row>()
   let lastNumber = 0
   let keysAreStale = false
 
-  const keysOf = (row: Row) => (row.accelerator ? [row.accelerator] : row.role ? ROLE_KEYS[row.role] : [])
+  const keysOf = ({ accelerator, alternateAccelerator }: Row) =>
+    [accelerator, alternateAccelerator].filter((keys) => keys !== undefined)
 
   const enabledRows = () => [...rows.values()].filter(({ enabled }) => enabled !== false)
   const currentKeys = () => [...new Set(enabledRows().flatMap(keysOf))]
@@ -46,7 +33,7 @@ export function createApplicationMenu(
         : {
             row: numbers.get(row) ?? 0,
             label: row.label,
-            accelerator: keysOf(row)[0],
+            accelerator: row.accelerator,
             enabled: row.enabled !== false,
             checked: row.checkbox ? row.checked === true : undefined,
             submenu: row.submenu?.map(viewRow),
@@ -66,10 +53,7 @@ export function createApplicationMenu(
   }
 
   function choose(row: Row | undefined, window: BrowserWindow) {
-    if (!row || row.enabled === false) return
-    if (row.checkbox) row.checked = !row.checked
-    if (row.role) runRole(row.role, window)
-    else row.click?.(row.checked === true, window)
+    if (row && row.enabled !== false) row.click?.(window)
   }
 
   return {

@@ -116,7 +116,7 @@ test('accelerators run after the page, and only for keys that it did not handle'
         { label: 'New', accelerator: 'Ctrl+N', click: click('new') },
         { label: 'Close', accelerator: 'Ctrl+W', click: click('close') },
         { label: 'Step', accelerator: 'F11', id: 'step', enabled: false, click: click('step') },
-        { label: 'Auto Save', checkbox: true, click: (checked) => chosen.push(`auto save ${checked}`) },
+        { label: 'Auto Save', checkbox: true, click: click('auto save') },
       ],
     },
   ])
@@ -138,7 +138,7 @@ test('accelerators run after the page, and only for keys that it did not handle'
   await press('Alt')
   await dialogShows(page, 'Auto Save')
   for (const key of ['ArrowRight', 'a', 'Enter'] as const) await press(key)
-  await expect.poll(() => chosen.at(-1)).toBe('auto save true')
+  await expect.poll(() => chosen.at(-1)).toBe('auto save')
   window.destroy()
 })
 

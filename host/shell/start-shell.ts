@@ -2,7 +2,6 @@ import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import type { MenuRole } from '@tarn-forge/common/menus'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Theme } from '@tarn-forge/common/theme'
 import { builtFile } from '../app-folder'
@@ -20,9 +19,7 @@ import { createPageStorage } from './page-storage'
 import { openProtectedStore } from './protected-store'
 import { createQuitHandler } from './quit-handler'
 import { moveToRecycleBin } from './recycle-bin'
-import type { BrowserWindow } from './shell-window'
 import { claimDataFolder } from './single-instance'
-import { zoomByStep } from './zoom'
 
 interface ShellOptions {
   applicationName: string
@@ -117,17 +114,7 @@ export async function startDesktopShell({
   })
   isQuitting = quitHandler.isQuitting
 
-  const actions: Record<MenuRole, (window: BrowserWindow) => unknown> = {
-    quit: quitHandler.quit,
-    reload: (window) => window.reload(),
-    toggleDevTools: (window) => window.toggleDeveloperTools(),
-    resetZoom: (window) => zoomByStep(window, 'reset'),
-    zoomIn: (window) => zoomByStep(window, 'in'),
-    zoomOut: (window) => zoomByStep(window, 'out'),
-  }
-  const menu = createApplicationMenu(windows.all, (role, window) => {
-    Promise.resolve(actions[role](window)).catch(reportUnexpected)
-  })
+  const menu = createApplicationMenu(windows.all)
   const dialogs = createDialogs((window) => windows.all().find((open) => open === window))
   windows.onOpened((window) => {
     window.onReadyToShow(launcher.closeNotice)

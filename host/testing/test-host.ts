@@ -50,10 +50,10 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     /** Runs the shutdown steps that the services registered. */
     emitWillQuit: willQuit.emit,
     /** Clicks a row of the application menu by its label. */
-    click(label: string, checked = false) {
+    click(label: string) {
       const row = find(menus, (row) => row.label === label)
       if (!row?.click || row.enabled === false) throw new Error(`"${label}" can't be clicked`)
-      row.click(checked, page.window)
+      row.click(page.window)
     },
   }
 }

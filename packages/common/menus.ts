@@ -15,7 +15,9 @@ export interface MenuSpecRow {
   label: string
   /** The key that the native menu listens to; Ctrl is the Command key on macOS. */
   accelerator?: string
-  /** A shortcut that is only displayed, because the page or the shell handles it itself. */
+  /** A second key that does the same and isn't displayed. */
+  alternateAccelerator?: string
+  /** The shortcut that the page displays in place of the accelerator, such as a chord; "" displays none. */
   keyHint?: string
   /** The channel that identifies the row in messages between host and page. */
   channel?: string
@@ -27,8 +29,6 @@ export interface MenuSpecRow {
   editorAction?: string
   args?: readonly string[]
   id?: string
-  /** A standard action of the shell. */
-  role?: MenuRole
   /** Default true. */
   enabled?: boolean
   /** Why the row is disabled. */
@@ -36,8 +36,6 @@ export interface MenuSpecRow {
   checkbox?: boolean
   submenu?: MenuSpecEntry[]
 }
-
-export type MenuRole = 'quit' | 'reload' | 'toggleDevTools' | 'resetZoom' | 'zoomIn' | 'zoomOut'
 
 export interface RecentItem {
   path: string
@@ -55,8 +53,6 @@ export const AUTO_SAVE_ROW = 'file-auto-save'
 export const CANCEL_BUILD_ROW = 'run-cancel-build'
 export const RESTART_BUILD_ROW = 'run-restart-build'
 export const STEP_ROWS = ['debug-step-over', 'debug-step-into', 'debug-step-out'] as const
-/** The one row that has no channel: the host asks for the folder itself. */
-export const OPEN_AOT_FOLDER_ROW = 'file-open-aot-folder'
 
 const NO_PAUSED_SESSION = 'No paused debug session — start debugging and break first'
 
@@ -188,7 +184,7 @@ export function buildFileMenuSpec(state: WorkspaceMenuState): MenuSpecEntry[] {
     deployRow,
     createPackageRow,
     separator,
-    { label: 'Open AOT folder…', id: OPEN_AOT_FOLDER_ROW, command: 'file.openAotFolder' },
+    { label: 'Open AOT folder…', channel: 'menu:file-open-aot-folder', command: 'file.openAotFolder' },
     ...buildWorkspaceMenuSpec(state),
     separator,
     {
@@ -204,7 +200,7 @@ export function buildFileMenuSpec(state: WorkspaceMenuState): MenuSpecEntry[] {
     separator,
     { label: 'Preferences: Settings', accelerator: 'Ctrl+,', channel: 'menu:file-preferences' },
     separator,
-    { label: 'Quit', role: 'quit' },
+    { label: 'Quit', channel: 'menu:quit' },
   ]
 }
 
@@ -301,12 +297,23 @@ const VIEW_MENU_SPEC: MenuSpecEntry[] = [
   },
   { label: 'Reset Layout', channel: 'menu:reset-layout', command: 'view.resetLayout' },
   separator,
-  { label: 'Reload', role: 'reload' },
-  { label: 'Toggle Developer Tools', role: 'toggleDevTools' },
+  { label: 'Reload', accelerator: 'Ctrl+R', keyHint: '', channel: 'menu:reload' },
+  {
+    label: 'Toggle Developer Tools',
+    accelerator: 'Ctrl+Shift+I',
+    keyHint: '',
+    channel: 'menu:toggle-devtools',
+  },
   separator,
-  { label: 'Actual Size', role: 'resetZoom', keyHint: 'Ctrl+0' },
-  { label: 'Zoom In', role: 'zoomIn', keyHint: 'Ctrl+=' },
-  { label: 'Zoom Out', role: 'zoomOut', keyHint: 'Ctrl+-' },
+  { label: 'Actual Size', accelerator: 'Ctrl+0', channel: 'menu:zoom', args: ['reset'] },
+  {
+    label: 'Zoom In',
+    accelerator: 'Ctrl+=',
+    alternateAccelerator: 'Ctrl++',
+    channel: 'menu:zoom',
+    args: ['in'],
+  },
+  { label: 'Zoom Out', accelerator: 'Ctrl+-', channel: 'menu:zoom', args: ['out'] },
 ]
 
 const MODEL_MENU_SPEC: MenuSpecEntry[] = [

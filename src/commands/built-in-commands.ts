@@ -3,13 +3,12 @@ import type { EditorGroups } from '../editor/editor-groups'
 import type { CommandRegistry, CommandSpec } from './command-registry'
 import { menuRows, shortcutOf } from './menu-rows'
 import type { Menus } from './menus'
-import { runMenuRow } from './run-menu-row'
 import { pageKeys } from './shortcut-table'
 import { toggleZenMode } from './zen-mode'
 
 interface Dependencies {
   editorGroups: Pick<EditorGroups, 'runAction'>
-  menus: Pick<Menus, 'isEnabled' | 'stateOf'>
+  menus: Pick<Menus, 'isEnabled' | 'run' | 'stateOf'>
 }
 
 /** Registers the commands of the menu rows, and those that have no row. A second call does nothing. */
@@ -24,7 +23,7 @@ export function registerBuiltinCommands(
     if (!id) continue
     // Building a model again is refused while a build runs, which is when Cancel Build is enabled.
     const isBlocked = () => id === 'xpp.buildModel' && menus.isEnabled('menu:run-cancel-build')
-    register(id, commandPrefix + label, () => runMenuRow(row), {
+    register(id, commandPrefix + label, () => menus.run(row), {
       keybinding: shortcutOf(row),
       enabled: () => menus.stateOf(row).enabled && !isBlocked(),
     })

@@ -8,9 +8,9 @@ export const menuRows: readonly MenuSpecRow[] = [...menuByRow.keys()]
 /** Returns the first menu that has the row. */
 export const menuOf = (row: MenuSpecRow): MenuSpec => menuByRow.get(row)!
 
-/** Returns the menu row with this channel or role; throws if there is none. */
+/** Returns the first menu row with this channel; throws if there is none. */
 export function menuRow(channel: string): MenuSpecRow {
-  const row = menuRows.find((row) => (row.channel ?? row.role) === channel)
+  const row = menuRows.find((row) => row.channel === channel)
   if (!row) throw new Error(`no menu has a row for "${channel}"`)
   return row
 }

@@ -12,6 +12,8 @@ interface RowState {
 export interface Menus {
   /** Sets the one handler of a row that the host forwards as "menu:command". */
   handle(channel: string, run: () => void): void
+  /** Lets the host run a row that was chosen in the page, as if it had been chosen in the native menu. */
+  run(row: MenuSpecRow): void
   /** Enables or disables the row in the title bar and its command in the palette. */
   setEnabled(channel: string, enabled: boolean): void
   isEnabled(channel: string): boolean
@@ -32,6 +34,9 @@ export function createMenus(): Menus {
       const { label } = menuRow(channel)
       if (handlers.has(channel)) throw new Error(`menus: "${label}" already has a handler`)
       handlers.set(channel, run)
+    },
+    run({ channel, args = [] }) {
+      if (channel) bridge.menuRelay(channel, ...args)
     },
     setEnabled(channel, enabled) {
       const row = menuRow(channel)

@@ -1,7 +1,7 @@
-import { listMenuRows, type MenuSpecRow, OPEN_AOT_FOLDER_ROW } from '@tarn-forge/common/menus'
+import { listMenuRows, type MenuSpecRow } from '@tarn-forge/common/menus'
 import { expect, test } from 'vitest'
 import { type BridgeMember, bridgeTable } from '../../host/bridge/table'
-import { resolveMenuRelay } from '../../host/menu/menu-relay'
+import { hostRows } from '../../host/menu/run-menu-row'
 import { openPageWith } from '../testing/open-page-with'
 
 /** The bridge's pushes, such as "build.onMenuBuild", by channel. */
@@ -32,14 +32,14 @@ test('every menu row has a handler', async () => {
       }
     }, channel)
 
-  async function isHandled({ id, channel, role, submenu, enabled, disabledReason }: MenuSpecRow) {
-    if (role || submenu || id === OPEN_AOT_FOLDER_ROW) return true
+  async function isHandled({ id, channel, submenu, enabled, disabledReason }: MenuSpecRow) {
+    if (submenu) return true
     const isNeverEnabled = !id && enabled === false && disabledReason !== undefined
     if (isNeverEnabled) return true
     if (!channel) return false
-    const { kind } = resolveMenuRelay(channel, [])
-    if (kind === 'resend') return subscribed.includes(pushByChannel.get(channel)!)
-    return kind === 'forward' ? hasHandler(channel) : true
+    if (hostRows.has(channel)) return true
+    const push = pushByChannel.get(channel)
+    return push ? subscribed.includes(push) : hasHandler(channel)
   }
 
   const unhandled: string[] = []

@@ -11,7 +11,6 @@ import {
 import { bridge } from '../bridge'
 import { menuRow } from '../commands/menu-rows'
 import type { Menus } from '../commands/menus'
-import { runMenuRow } from '../commands/run-menu-row'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import {
@@ -108,7 +107,7 @@ export function createMenuBar(menus: Menus): HTMLElement {
       enabled,
       tooltip: disabledReason,
       id: rowId(entry),
-      ...(submenu ? { submenu: submenu.map(toMenuRow) } : { run: () => runMenuRow(entry) }),
+      ...(submenu ? { submenu: submenu.map(toMenuRow) } : { run: () => menus.run(entry) }),
     }
   }
 

@@ -15,9 +15,6 @@ await page.evaluate(() => {
   answers['workspace.listRecent'] = []
   answers['files.autoSave'] = false
   answers['win.isMaximized'] = false
-  answers['aot.chooseRoot'] = false
-  for (const request of ['workspace.choose', 'workspace.set', 'workspace.clear'] as const)
-    answers[request] = new Promise<never>(() => {})
   window.menus = createMenus()
   initTitleBar(document.getElementById('titlebar')!, menus)
   const field = document.createElement('input')
@@ -92,9 +89,7 @@ test.each([
 test.each([
   ['file', 'Save All', ['menuRelay', 'menu:save-all']],
   ['file', 'New Form (Wizard)…', ['menuRelay', 'menu:new-object', 'wizard:form']],
-  ['file', 'Open Folder…', ['workspace.choose']],
-  ['file', 'Open AOT folder…', ['aot.chooseRoot']],
-  ['file', 'Quit', ['menuRelay', 'menu:quit']],
+  ['file', 'Open Folder…', ['menuRelay', 'menu:workspace-open']],
   ['view', 'Zoom In', ['menuRelay', 'menu:zoom', 'in']],
   ['run', 'Logpoint…', ['menuRelay', 'menu:debug-logpoint']],
 ])('%s > %s calls %j', async (menu, label, call) => {
@@ -126,8 +121,8 @@ test('a workspace change rebuilds the File menu and keeps the Auto Save mark', a
   await choose('file', 'Close Folder')
   await choose('file', '✓ Auto Save')
   expect((await calls()).slice(2)).toEqual([
-    ['workspace.set', '/src/fleet'],
-    ['workspace.clear'],
+    ['menuRelay', 'menu:workspace-open-recent', '/src/fleet'],
+    ['menuRelay', 'menu:workspace-close'],
     ['menuRelay', 'menu:file-toggle-auto-save'],
   ])
 })

@@ -1,0 +1,82 @@
+import { listMenuRows } from '@tarn-forge/common/menus'
+import type { PushPayload } from '../bridge/channels'
+import { type BridgeMember, bridgeTable } from '../bridge/table'
+import type { AutoSave } from '../files/auto-save'
+import type { HostContext } from '../host-context'
+import type { ShellWindow } from '../shell/desktop-shell'
+import { zoomByStep } from '../shell/zoom'
+import type { WorkspaceService } from '../workspace/start'
+import type { MenuPushChannel } from './channels'
+
+export interface MenuServices extends Pick<HostContext, 'shell' | 'router'> {
+  workspace: WorkspaceService
+  autoSave: AutoSave
+  /** Lets the user pick another metadata root and switches to it. */
+  chooseAotRoot(over: ShellWindow): Promise<unknown>
+  cancelBuild(): void
+  openWindow(): Promise<unknown>
+}
+
+type RunHostRow = (services: MenuServices, window: ShellWindow, argument: unknown) => unknown
+
+/** The rows that the host runs, by channel. The features of the page handle all others. */
+export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
+  Object.entries<RunHostRow>({
+    'menu:file-new-window': ({ openWindow }) => openWindow(),
+    'menu:file-toggle-auto-save': ({ autoSave }, window) => autoSave.toggle(window),
+    'menu:file-open-aot-folder': ({ chooseAotRoot }, window) => chooseAotRoot(window),
+    'menu:workspace-open': ({ workspace }, window) => workspace.chooseWorkspaceFolder(window),
+    'menu:workspace-open-recent': ({ workspace }, _window, path) =>
+      typeof path === 'string' && workspace.setWorkspaceFolder(path),
+    'menu:workspace-clear-recent': ({ workspace }) => workspace.clearAllRecentItems(),
+    'menu:workspace-close': ({ workspace }) => workspace.clearWorkspaceFolder(),
+    'menu:quit': ({ shell }) => shell.quit(),
+    'menu:reload': (_services, window) => window.reload(),
+    'menu:toggle-devtools': (_services, window) => window.toggleDeveloperTools(),
+    'menu:zoom': (_services, window, direction) => zoomByStep(window, direction),
+    'menu:run-cancel-build': ({ cancelBuild }) => cancelBuild(),
+    'menu:help-about': ({ shell }, window) => shell.showMessage(aboutMessage(shell.version), window),
+  }),
+)
+
+const menuChannels = new Set([...listMenuRows().keys()].map(({ channel }) => channel))
+const pushChannels = new Set(
+  Object.values<Record<string, BridgeMember>>(bridgeTable)
+    .flatMap((members) => Object.values(members))
+    .filter(({ kind, channel }) => kind === 'push' && channel.startsWith('menu:'))
+    .map(({ channel }) => channel),
+)
+
+/**
+ * Runs the menu row with this channel, wherever it was chosen: in the application menu, by its accelerator, or in the
+ * page. A row of the page is sent as "menu:command" with its channel, or by the push that some older rows have.
+ */
+export async function runMenuRow(
+  services: MenuServices,
+  window: ShellWindow,
+  channel: unknown,
+  args: readonly unknown[] = [],
+): Promise<void> {
+  if (typeof channel !== 'string') return
+  const run = hostRows.get(channel)
+  if (run) await run(services, window, args[0])
+  else if (isMenuPush(channel))
+    // The arguments come from the page's own menu row, and go back to it unchanged.
+    services.router.push(window, channel, ...(args as PushPayload<typeof channel>))
+  else if (menuChannels.has(channel)) services.router.push(window, 'menu:command', channel, ...args)
+}
+
+const isMenuPush = (channel: string): channel is MenuPushChannel => pushChannels.has(channel)
+
+const aboutMessage = (version: string) => ({
+  type: 'info' as const,
+  title: 'About Tarnforge',
+  message: 'Tarnforge',
+  detail: [
+    `Version ${version}`,
+    'A standalone IDE for Microsoft D365 F&O X++ development.',
+    '',
+    'Made by the Tarnforge developers.',
+  ].join('\n'),
+  buttons: ['OK'],
+})
