@@ -3,16 +3,8 @@ import { posix, relative, resolve, sep } from 'node:path'
 import { indexAllTiers, isDescriptorFolder } from './file-contents'
 import { isIndexedFolderName } from './metadata-tree'
 import type { ReindexStats, TieredIndexResult, TierProgress } from './rows'
-import {
-  type AsyncOptions,
-  finishSources,
-  inBatches,
-  type Run,
-  runAsync,
-  runSync,
-  type Steps,
-  startRun,
-} from './run'
+import { type AsyncOptions, finishSources, inBatches, type Run, runAsync, startRun } from './run'
+import { runSync, type Steps } from './steps'
 import type { IndexHandle, WritableIndex } from './store'
 import { sweep } from './sweep'
 import { addNames, addPartNames, readStructures } from './tiers'

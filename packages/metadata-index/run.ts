@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SourcePriority } from './source-indexer'
+import type { Steps } from './steps'
 import { readMeta, type WritableIndex, writeMeta } from './store'
 import { createIndexWriter, type IndexedFolder, type IndexWriter } from './writer'
 
@@ -26,9 +27,6 @@ export interface FileInFolder {
   folder: IndexedFolder
   name: string
 }
-
-/** Work split into steps. The index is consistent after each step, so the transaction can be committed there. */
-export type Steps<T = void> = Generator<void, T, void>
 
 /** A row of the table `files`. `size` and `modified` are null until the file has been read. */
 export interface KnownFile {
@@ -163,11 +161,4 @@ export async function finishSources(
     onBatch?.()
   }
   unreadable.push(...sources.takeUnreadable())
-}
-
-export function runSync<T>(steps: Steps<T>): T {
-  for (;;) {
-    const step = steps.next()
-    if (step.done) return step.value
-  }
 }

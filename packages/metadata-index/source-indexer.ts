@@ -1,6 +1,6 @@
 import type Database from 'better-sqlite3'
-import { runSync } from './run'
 import { createSourceWriter, type SourceFile, type SourceWriter } from './source-writer'
+import { runSync } from './steps'
 
 /**
  * Which files are indexed first: those that a request waits for, then the changes that a rescan finds, then the rest of

@@ -3,9 +3,9 @@ import { isMissing } from '@tarn-forge/common/is-missing'
 import type Database from 'better-sqlite3'
 import { decode, readElementBytes } from './element-file'
 import { allSources, readElement } from './element-xml'
-import type { Steps } from './run'
 import { type SourceSlice, splitIntoSlices, WHOLE_FILE } from './source-slices'
 import { FIRST_WORD_BOUND, tokenizeSource, wordsOf } from './source-tokens'
+import type { Steps } from './steps'
 
 /** A file whose source code is to be indexed in its present state. */
 export interface SourceFile {

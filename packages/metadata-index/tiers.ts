@@ -1,6 +1,7 @@
 import { readContent, updateSource, writeContent } from './file-contents'
-import type { Run, Steps } from './run'
+import type { Run } from './run'
 import { METHODS_BY_NAME } from './schema'
+import type { Steps } from './steps'
 import { readMeta, writeMeta } from './store'
 import type { Code, IndexedFolder } from './writer'
 
