@@ -25,15 +25,21 @@ export function createBookmarksView(
   return collapsibleSection('bookmarks-panel', 'BOOKMARKS', list)
 
   function buildGroup(uri: string, marked: Bookmark[]) {
+    const parts = uriLabelParts(uri)
     const clearButton = h('button', {
       type: 'button',
       className: 'icon-button',
       tabIndex: -1,
       textContent: '×',
-      title: `Clear bookmarks in ${uriLabelParts(uri).label}`,
+      title: `Clear bookmarks in ${parts.label}`,
       onclick: () => bookmarks.clearFile(uri),
     })
-    return h('div', { className: 'bookmark-group' }, fileRow(uri, clearButton), ...marked.map(buildRow))
+    return h(
+      'div',
+      { className: 'bookmark-group' },
+      fileRow(uri, parts, clearButton),
+      ...marked.map(buildRow),
+    )
   }
 
   function buildRow({ uri, line, number, preview }: Bookmark) {

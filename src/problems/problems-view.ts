@@ -171,7 +171,11 @@ function fileGroup(
 ): HTMLElement {
   const count = h('span', { className: 'problem-count' }, String(problems.length))
   const buildRow = (problem: Problem) => problemRow(problem, problem.file ? () => open(problem) : undefined)
-  return rowGroup(problems.length + 1, fileRow(file, count), ...rowGroups(problems, buildRow, eagerRows))
+  return rowGroup(
+    problems.length + 1,
+    fileRow(file, uriLabelParts(file), count),
+    ...rowGroups(problems, buildRow, eagerRows),
+  )
 }
 
 function environmentGroup(problems: Problem[]): HTMLElement {

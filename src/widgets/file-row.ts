@@ -1,11 +1,13 @@
 import './file-row.css'
 import { h } from '../dom/h'
 import { rowText } from '../dom/shown-text'
-import { uriLabelParts } from '../editor/uri-label'
 
 /** The header row for one file's entries in a list: file name, dimmed folder, and `end` at the right edge. */
-export function fileRow(uri: string, end: HTMLElement): HTMLElement {
-  const { label, folder } = uriLabelParts(uri)
+export function fileRow(
+  uri: string,
+  { label, folder }: { label: string; folder: string },
+  end: HTMLElement,
+): HTMLElement {
   return h(
     'div',
     { className: 'row file-row', title: uri },
