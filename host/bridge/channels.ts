@@ -14,6 +14,7 @@ import type { FirstRunPushes, FirstRunRequests } from '../first-run/channels'
 import type { GitPushes, GitRequests } from '../git/channels'
 import type { GitRemotePushes, GitRemoteRequests } from '../git-remote/channels'
 import type { LanguagePushes, LanguageRequests, LanguageSends } from '../language/channels'
+import type { LogSends } from '../log/channels'
 import type { MenuPushes, MenuSends } from '../menu/channels'
 import type { MetadataConfigRequests } from '../metadata-configs/channels'
 import type { ModelsPushes, ModelsRequests } from '../models/channels'
@@ -34,7 +35,6 @@ import type { XppTestsPushes, XppTestsRequests } from '../xpp-tests/channels'
 import type { bridgeTable, MENU_COMMAND_CHANNEL, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './table'
 
 // Each service describes its channels in its own channels.ts and is listed here once.
-// A channel that no service describes yet carries `unknown`.
 interface Requests
   extends ActiveModelRequests,
     AotRequests,
@@ -68,7 +68,7 @@ interface Requests
     WizardRequests,
     WorkspaceRequests,
     XppTestsRequests {}
-interface Sends extends FilesSends, LanguageSends, MenuSends, TerminalSends, WindowSends {}
+interface Sends extends FilesSends, LanguageSends, LogSends, MenuSends, TerminalSends, WindowSends {}
 interface Pushes
   extends AotPushes,
     BuildPushes,
@@ -104,19 +104,18 @@ export type SendChannel = ChannelOfKind<'send'> | typeof MENU_RELAY_CHANNEL | ty
 export type PushChannel =
   ChannelOfKind<'push'> | typeof MENU_COMMAND_CHANNEL | 'build:done' | 'setup:state' | 'term:root-notice'
 
-/** Doesn't compile, and names the channel, when a service describes one that isn't in the table. */
-type InTable<Described extends Channel, Channel> = Described
+/** Doesn't compile, and names the channel, when one is in the table but in no `channels.ts`, or the reverse. */
+type Within<Channel extends Allowed, Allowed> = Channel
 export type DescribedChannel =
-  | InTable<keyof Requests, RequestChannel>
-  | InTable<keyof Sends, SendChannel>
-  | InTable<keyof Pushes, PushChannel>
+  | Within<keyof Requests, RequestChannel>
+  | Within<RequestChannel, keyof Requests>
+  | Within<keyof Sends, SendChannel>
+  | Within<SendChannel, keyof Sends>
+  | Within<keyof Pushes, PushChannel>
+  | Within<PushChannel, keyof Pushes>
 
 type Call = (...args: never[]) => unknown
-type CallOf<Table, C> = C extends keyof Table
-  ? Table[C] extends Call
-    ? Table[C]
-    : never
-  : (...args: unknown[]) => unknown
+type CallOf<Table, C> = C extends keyof Table ? (Table[C] extends Call ? Table[C] : never) : never
 
 export type RequestCall<C> = CallOf<Requests, C>
 export type PushPayload<C> = Parameters<CallOf<Pushes, C>>
