@@ -35,8 +35,8 @@ import { startMetadataConfigService } from './metadata-configs/start'
 import { startModelsService } from './models/start'
 import { createLroRegistry } from './operations/lro-registry'
 import { startOperationsService } from './operations/start'
-import { registerPackageService } from './package/start'
-import { registerElementOps } from './projects/element-ops/start'
+import { startPackageService } from './package/start'
+import { startElementOpsService } from './projects/element-ops/start'
 import { startProjectBuildService } from './projects/project-build'
 import { startProjectService } from './projects/start'
 import { startReportPreviewService } from './report-preview/start'
@@ -166,7 +166,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     aotIndexRequest,
     reportFileChanges,
   })
-  registerElementOps(host, {
+  startElementOpsService(host, {
     getAotRoot,
     reindexFiles,
     reindexAot,
@@ -200,7 +200,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     cancelBuild: build.cancel,
     ledger,
   })
-  registerPackageService(host, { findToolchain, build })
+  startPackageService(host, { findToolchain, build })
   startChatService(host, {
     aot,
     projects,

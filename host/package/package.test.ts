@@ -13,7 +13,7 @@ import { extractZip } from '../zip/extract-zip'
 import { walkTree } from './folder-tree'
 import { rewireServiceModelData } from './package-template'
 import { validateDeployablePackage } from './package-validator'
-import { registerPackageService } from './start'
+import { startPackageService } from './start'
 
 const RESULT = {
   module: 'Fleet',
@@ -55,7 +55,7 @@ function setUp(state: Partial<BuildState> = {}) {
     isPartlyCompiled: (model: string) => model === 'Suite',
     onStateChanged: changed.on,
   }
-  registerPackageService(host, { findToolchain: () => detectToolchain({ root }), build })
+  startPackageService(host, { findToolchain: () => detectToolchain({ root }), build })
   const outputPath = join(root, 'out.zip')
   const create = (fields: object = {}) =>
     host.request('package:create', { models: ['Fleet'], outputPath, ...fields })

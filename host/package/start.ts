@@ -22,7 +22,7 @@ interface Dependencies {
   }
 }
 
-export function registerPackageService(
+export function startPackageService(
   { shell, router, selfTest }: HostContext,
   { findToolchain, build }: Dependencies,
 ): void {

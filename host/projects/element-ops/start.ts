@@ -19,7 +19,7 @@ const UNAVAILABLE_UNDER_UDE =
   'element rename/delete targets the local packages store — unavailable under a UDE environment profile'
 
 /** Serves the renaming and deletion of elements. The XML library and the X++ parser load on first use. */
-export function registerElementOps(
+export function startElementOpsService(
   {
     shell,
     router,
