@@ -28,7 +28,7 @@ const READ_ONLY_UNDER_UDE =
 export function startModelsService(
   host: Host,
   { getAotRoot, reindexFiles, reindexAot, reportFileChanges }: Dependencies,
-): ModelService {
+): void {
   const { shell, router, settings, status, runTextTask } = host
   const service = createModelService({
     runTextTask,
@@ -45,7 +45,6 @@ export function startModelsService(
   })
   handleQueries(host, service)
   handleChanges(host, service)
-  return service
 }
 
 function handleQueries({ router, status }: Host, { list }: ModelService) {
