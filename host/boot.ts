@@ -14,6 +14,7 @@ import { startDebugService } from './debug/start'
 import { startDeployService } from './deploy/start'
 import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
+import { createFileChangeLock } from './disk/change-files'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
@@ -265,6 +266,7 @@ function createHostContext(shell: DesktopShell): HostContext {
     status: createStatusStore(log, (snapshot) => router.broadcast('status:update', snapshot)),
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
+    changeFiles: createFileChangeLock(),
     runTextTask: createTextTaskRunner(),
     selfTest: process.env.XPP_SELFTEST === '1',
   }

@@ -1,5 +1,6 @@
 import type { RootSwitch } from './aot/root-switch'
 import type { Router } from './bridge/router'
+import type { ChangeFiles } from './disk/change-files'
 import type { LogFile } from './log/log-file'
 import type { LroRegistry } from './operations/lro-registry'
 import type { SettingsFile } from './settings/settings-file'
@@ -17,6 +18,8 @@ export interface HostContext {
   operations: LroRegistry
   rootSwitch: RootSwitch
   log: LogFile
+  /** Whatever changes the user's files does it inside this function. */
+  changeFiles: ChangeFiles
   /** Use it for every parse of a text from outside, which can be megabytes long or made to be slow. */
   runTextTask: RunTextTask
   /** True in self-test mode, where dialogs return fixed results instead of waiting for the user. */

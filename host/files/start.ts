@@ -45,7 +45,7 @@ export function startFilesService(
   host: HostContext,
   { getCurrentWorkspace, getAotRoot, reindexFiles, onSaved, repairs = [] }: Dependencies,
 ): { autoSave: AutoSave; unsavedTexts: UnsavedTexts<ShellWindow> } {
-  const { shell, router, status, selfTest } = host
+  const { shell, router, status, changeFiles, selfTest } = host
   const autoSave = createAutoSave(host)
   const unsavedTexts = startSaveRecovery(host, repairs)
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
@@ -54,7 +54,7 @@ export function startFilesService(
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    saveText(fsPath, text, optionalString(expectedHash))
+    await changeFiles(() => saveText(fsPath, text, optionalString(expectedHash)))
     status.logLine('aot', `saved ${fsPath}`)
     onSaved(fsPath)
     const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS

@@ -1,6 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { createRootSwitch } from '../aot/root-switch'
+import { createFileChangeLock } from '../disk/change-files'
 import { createLogFile } from '../log/log-file'
 import { createLroRegistry } from '../operations/lro-registry'
 import { createSettingsFile } from '../settings/settings-file'
@@ -44,6 +45,7 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
     status: createStatusStore(log, () => {}),
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),
+    changeFiles: createFileChangeLock(),
     log,
     runTextTask: runInThisThread,
     selfTest: false,
