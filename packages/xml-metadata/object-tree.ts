@@ -1,3 +1,4 @@
+import { isRecord } from '@tarn-forge/common/type-guards'
 import { contentEnd, type ElementSpan, scanDocument, XmlError } from './scan-xml'
 
 /** A text, an element with attributes, children or CDATA, or the values of all children of one tag. */
@@ -15,7 +16,7 @@ export const XML_DECLARATION = '<?xml version="1.0" encoding="utf-8"?>'
 export const XMLNS_I = 'http://www.w3.org/2001/XMLSchema-instance'
 
 export function isNode(value: unknown): value is XmlNode {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
+  return isRecord(value)
 }
 
 /** Whether a key of a node is the tag of children, not an attribute or the node's own text. */
