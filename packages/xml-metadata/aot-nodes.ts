@@ -1,3 +1,4 @@
+// A flat view of an element's nodes, offered by this library. The application doesn't call it yet.
 import { isChildTag, isNode, parseXml, textOf, type XmlNode, type XmlValue } from './object-tree'
 import { type ElementSpan, groupByTag, scanXml, XmlError } from './scan-xml'
 
