@@ -1,3 +1,4 @@
+import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 
 export interface MetadataRoot {
@@ -28,17 +29,17 @@ export const SUPERSEDED = 'superseded by a newer root switch'
 export function createRootSwitch(): RootSwitch {
   const steps: RootSwitchStep[] = []
   const running = new Set<Promise<unknown>>()
-  let newest = 0
+  const switches = createLatest()
 
   return {
     addStep: (step) => void steps.push(step),
     async hotSwapRoot(root, configId) {
-      const run = ++newest
+      const isNewest = switches.begin()
       const errors: unknown[] = []
       for (const [index, step] of steps.entries()) {
         if (index > 0) {
           await Promise.all(running)
-          if (run !== newest) throw new Error(SUPERSEDED)
+          if (!isNewest()) throw new Error(SUPERSEDED)
         }
         const work = (async () => step({ root, configId }))().catch((error) => errors.push(error))
         running.add(work)
