@@ -45,7 +45,7 @@ export function planNewModel(request: CreateModelRequest, { models, rootEntries 
   if (id === null) throw new Error('no free model id in the 9000–9999 dev range — provide one explicitly')
 
   const { moduleReferences, warnings } = resolveReferences(models, request.references ?? [], module)
-  const [versionMajor, versionMinor, versionBuild, versionRevision] = version.split('.')
+  const [versionMajor, versionMinor = '0', versionBuild = '0', versionRevision = '0'] = version.split('.')
   const descriptor = {
     name,
     module,

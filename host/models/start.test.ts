@@ -151,7 +151,7 @@ test('a reference changes only its own line, and removing it restores the file',
   const path = 'A/Descriptor/A.xml'
   await request('models:addReference', 'a', ' Platform ')
   expect(read(path)).toBe(
-    FILES[path].replace('</d2p1:string>', '$&\r\n    <d2p1:string>Kernel</d2p1:string>'),
+    FILES[path].replace('</d2p1:string>', '$&\r\n\t\t<d2p1:string>Kernel</d2p1:string>'),
   )
   expect(await request('models:addReference', 'A', 'kernel')).toEqual({
     ok: true,

@@ -17,27 +17,31 @@ test('a descriptor reads under its file name', () => {
   expect(parseModelDescriptor('<AxClass />', 'Demo.xml')).toBeNull()
 })
 
-test('a new descriptor is sorted, and escaped', () => {
+test('a new descriptor has the elements and the layout of the platform', () => {
   const input = {
     name: ' Demo ',
     versionMajor: '1',
     description: 'a & b',
     displayName: '',
+    module: 'DemoSuite',
     moduleReferences: ['A'],
   }
-  expect(serializeModelDescriptor(input)).toBe(
-    descriptor(`  <Description>a &amp; b</Description>
-  <DisplayName></DisplayName>
-  <ModuleReferences ${arrays}>
-    <d2p1:string>A</d2p1:string>
-  </ModuleReferences>
-  <Name>Demo</Name>
-  <VersionMajor>1</VersionMajor>
-`),
-  )
-  expect(serializeModelDescriptor({ name: 'D', moduleReferences: [] })).toContain(
-    `  <ModuleReferences ${arrays} i:nil="true" />\n`,
-  )
+  const expected = descriptor(`	<AppliedUpdates ${arrays} />
+	<Description>a &amp; b</Description>
+	<DisplayName></DisplayName>
+	<InternalsVisibleTo ${arrays} />
+	<Locked>false</Locked>
+	<ModelModule>DemoSuite</ModelModule>
+	<ModelReferences ${arrays}
+		i:nil="true" />
+	<ModuleReferences ${arrays}>
+		<d2p1:string>A</d2p1:string>
+	</ModuleReferences>
+	<Name>Demo</Name>
+	<SolutionId>00000000-0000-0000-0000-000000000000</SolutionId>
+	<VersionMajor>1</VersionMajor>
+`)
+  expect(serializeModelDescriptor(input)).toBe(expected.trimEnd())
   expect(() => serializeModelDescriptor({ name: ' ' })).toThrow(
     'serializeModelDescriptor: model name is required',
   )

@@ -81,22 +81,34 @@ export function updateModelDescriptor(storedText: string, patch: ModelDescriptor
   return emitDocument({ AxModelInfo: root }, storedText)
 }
 
-/** The text of a new descriptor. Without `moduleReferences` it has no such element. */
+/** The text of a new descriptor, as the platform writes it. Without `moduleReferences` it has no such element. */
 export function serializeModelDescriptor(input: ModelDescriptorPatch & { name: string }): string {
   const name = input.name.trim()
   if (!name) throw new Error('serializeModelDescriptor: model name is required')
-  const elements = [...textElements(input), ['Name', name]].map(([tag, text]) => {
-    return `<${tag}>${escapeText(text!)}</${tag}>`
-  })
-  if (input.moduleReferences) {
-    const layout = { newline: '\n', indent: '  ', unit: '  ', hasAttributeLines: () => false }
-    elements.push(writeElement('ModuleReferences', referencesNode(input.moduleReferences), layout))
-  }
+  const texts = [...textElements(input), ...FIXED_TEXTS, ['Name', name]] as const
+  const lists = [
+    ['AppliedUpdates', ARRAYS],
+    ['InternalsVisibleTo', ARRAYS],
+    ['ModelReferences', referencesNode([])],
+    ...(input.moduleReferences
+      ? [['ModuleReferences', referencesNode(input.moduleReferences)] as const]
+      : []),
+  ] as const
+  const layout = { newline: '\n', indent: '\t', unit: '\t', hasAttributeLines: () => true }
+  const elements = [
+    ...texts.map(([tag, text]) => `<${tag}>${escapeText(text)}</${tag}>`),
+    ...lists.map(([tag, list]) => writeElement(tag, list, layout)),
+  ]
   // Each string starts with its tag, so this sorts them by tag.
-  const lines = elements.sort().map((element) => `  ${element}\n`)
-  return `${XML_DECLARATION}\n<AxModelInfo xmlns:i="${XMLNS_I}">\n${lines.join('')}</AxModelInfo>\n`
+  const lines = elements.sort().map((element) => `\t${element}\n`)
+  return `${XML_DECLARATION}\n<AxModelInfo xmlns:i="${XMLNS_I}">\n${lines.join('')}</AxModelInfo>`
 }
 
+const ARRAYS: XmlNode = { '@_xmlns:d2p1': 'http://schemas.microsoft.com/2003/10/Serialization/Arrays' }
+const FIXED_TEXTS = [
+  ['Locked', 'false'],
+  ['SolutionId', '00000000-0000-0000-0000-000000000000'],
+] as const
 const TEXT_ELEMENTS = {
   customization: 'Customization',
   description: 'Description',
@@ -125,8 +137,7 @@ function readReferences(value: XmlValue | undefined): string[] {
 }
 
 function referencesNode(names: string[]): XmlNode {
-  const node = { '@_xmlns:d2p1': 'http://schemas.microsoft.com/2003/10/Serialization/Arrays' }
-  return names.length > 0 ? { ...node, 'd2p1:string': names } : { ...node, '@_i:nil': 'true' }
+  return names.length > 0 ? { ...ARRAYS, 'd2p1:string': names } : { ...ARRAYS, '@_i:nil': 'true' }
 }
 
 function parseDescriptor(
