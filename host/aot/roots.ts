@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { ModelFolderEntry } from './channels'
 import type { MetadataRoot } from './root-switch'
 
@@ -34,7 +35,7 @@ export async function listModelFolders(
 }
 
 async function foldersIn(folder: string, except: string[], log: (line: string) => void): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+  const entries = await listFolder(folder).catch((error: unknown) => {
     log(`cannot list ${folder}: ${messageOf(error)}`)
     return []
   })

@@ -1,12 +1,12 @@
 // An incremental compile doesn't notice deleted sources and keeps their compiled output. The markers record each
 // package's number of sources at its last full compile, so that a lower number can force another full one.
 import { existsSync, mkdirSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
 
@@ -71,7 +71,7 @@ export function forgetFullCompile(file: string, module: string): void {
 
 /** Doesn't follow links. A folder that can't be listed counts 0, which errs towards a full compile. */
 export async function countSourceXmls(folder: string): Promise<number> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const entries = await listFolder(folder).catch(() => [])
   let count = 0
   // One folder at a time: parallel listings complete together and would block the thread for their sum.
   for (const entry of entries) {

@@ -1,10 +1,10 @@
 import { existsSync, stat } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 
 /** Enough to keep the thread pool busy, and few enough that other file operations don't queue for long. */
 const STAT_BATCH_SIZE = 256
@@ -60,7 +60,7 @@ async function newestMtime(
 ): Promise<number> {
   const files: string[] = []
   let newest = 0
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
+  for (const entry of await listFolder(folder)) {
     if (!entry.isDirectory()) {
       if (includesFile(entry.name)) files.push(entry.name)
     } else if (!skipsSubfolder?.(entry.name)) {

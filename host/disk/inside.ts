@@ -1,7 +1,8 @@
 import { realpathSync } from 'node:fs'
-import { readdir, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 
 // The `pathApi` parameter selects the platform's path rules (separators, drives, case sensitivity) for tests.
 
@@ -30,7 +31,7 @@ export async function relativeToMetadataRoot(root: string, path: string): Promis
 
 async function relativeThroughLink(root: string, path: string): Promise<string | null> {
   const target = await resolveLinks(path)
-  const entries = await readdir(root, { withFileTypes: true })
+  const entries = await listFolder(root)
   const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)
   for (const link of ['', ...links]) {
     const linked = await realpath(nodePath.join(root, link)).catch(() => null)

@@ -1,9 +1,10 @@
 import { type FSWatcher, watch } from 'node:fs'
-import { lstat, readdir, realpath, stat } from 'node:fs/promises'
+import { lstat, realpath, stat } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 
 export interface DiskChange {
   path: string
@@ -81,7 +82,7 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
     if (isClosed || real === undefined || watchers.has(real)) return
     watchers.set(real, isTop || !IS_RECURSIVE ? open(folder, real, depth) : undefined)
     if (IS_RECURSIVE && depth >= LINK_DEPTH) return
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    for (const entry of await listFolder(folder).catch(() => [])) {
       if (isClosed) return
       const isLink = entry.isSymbolicLink()
       if ((entry.isDirectory() || isLink) && includes(entry.name))

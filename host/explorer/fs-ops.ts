@@ -1,9 +1,10 @@
 import { renameSync } from 'node:fs'
-import { lstat, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { deletePermanently } from '../disk/delete-permanently'
 import {
   isRealPathInside,
@@ -93,7 +94,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
   return {
     async list(folder) {
       const path = await resolveFollowingLinks(folder)
-      const entries = await readdir(path, { withFileTypes: true }).catch((error: unknown) => {
+      const entries = await listFolder(path).catch((error: unknown) => {
         throw isMissing(error) ? new Error(`the folder ${path} does not exist`, { cause: error }) : error
       })
       const visible = entries

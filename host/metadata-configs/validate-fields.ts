@@ -1,6 +1,7 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { type MetadataConfig, validateMetadataConfig } from '@tarn-forge/environment'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { defaultUdeAssetsBaseDir } from '../ude-metadata/assets-folder'
 import type { FieldReport, FieldValidation } from './channels'
 
@@ -52,7 +53,7 @@ async function probeVersion(version: string): Promise<Verdict> {
 
 /** Returns null when the assets folder can't be listed. */
 async function listAssetVersions(): Promise<string[] | null> {
-  const entries = await readdir(defaultUdeAssetsBaseDir(), { withFileTypes: true }).catch(() => null)
+  const entries = await listFolder(defaultUdeAssetsBaseDir()).catch(() => null)
   if (!entries) return null
   return entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('_')).map(({ name }) => name)
 }

@@ -1,9 +1,10 @@
-import { type Dirent, readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { type FolderEntry, listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { ModelDescriptor, ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { replaceFile } from '../disk/replace-file'
@@ -124,13 +125,13 @@ export function damagedDescriptorMessage(descriptorPath: string): string {
 }
 
 /** Packages are often kept in a repository and linked into the root. */
-export function mayBePackage(entry: Dirent): boolean {
+export function mayBePackage(entry: FolderEntry): boolean {
   return !entry.isFile() && !entry.name.startsWith('.')
 }
 
-export function listOrEmpty(folder: string): Dirent[] {
+export function listOrEmpty(folder: string): FolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true })
+    return listFolderSync(folder)
   } catch {
     return [] // Many top-level folders, such as bin, have no Descriptor folder.
   }

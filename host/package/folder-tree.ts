@@ -1,6 +1,7 @@
-import { copyFile, mkdir, readdir, stat } from 'node:fs/promises'
+import { copyFile, mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { TRANSIENT_BASENAME, TRANSIENT_FILE } from './package-layout'
 
 export interface TreeEntry {
@@ -11,7 +12,7 @@ export interface TreeEntry {
 
 /** Lists the files and the empty folders below `root`, depth first. Links are followed. */
 export async function* walkTree(root: string, folder = ''): AsyncGenerator<TreeEntry> {
-  const children = await readdir(join(root, folder), { withFileTypes: true })
+  const children = await listFolder(join(root, folder))
   if (children.length === 0 && folder) yield { name: folder, isEmptyFolder: true }
   for (const child of children) {
     const name = folder ? `${folder}/${child.name}` : child.name

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { extractZip } from '../zip/extract-zip'
 import { copyTree } from './folder-tree'
 import { manifestField, type Platform } from './manifest'
@@ -36,7 +37,7 @@ export async function cloneTemplate(template: string, staging: string, warnings:
   await copy(template, staging).catch((cause) => {
     throw new Error(`cannot clone the template at ${template}: ${messageOf(cause)}`, { cause })
   })
-  const children = await readdir(staging, { withFileTypes: true })
+  const children = await listFolder(staging)
   const service = children.find((child) => child.isDirectory() && isServiceFolder(child.name))
   if (!service)
     throw new Error(

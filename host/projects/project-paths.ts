@@ -1,7 +1,7 @@
-import { type Dirent, existsSync, statSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { existsSync, statSync } from 'node:fs'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { compareProjectNames } from '@tarn-forge/common/project-rules'
+import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { isInside } from '../disk/inside'
 
 const PROJECT_SUFFIX = /\.rnrproj$/i
@@ -55,13 +55,13 @@ export function isFile(path: string): boolean {
   return existsSync(path) && statSync(path).isFile()
 }
 
-function projectFilesAmong(folder: string, entries: Dirent[]): string[] {
+function projectFilesAmong(folder: string, entries: FolderEntry[]): string[] {
   return entries
     .filter((entry) => !entry.isDirectory() && isProjectFile(entry.name))
     .map(({ name }) => join(folder, name))
 }
 
 /** One unreadable folder, or a link to a file, must not hide the projects in the others. */
-function listOrEmpty(folder: string): Promise<Dirent[]> {
-  return readdir(folder, { withFileTypes: true }).catch(() => [])
+function listOrEmpty(folder: string): Promise<FolderEntry[]> {
+  return listFolder(folder).catch(() => [])
 }

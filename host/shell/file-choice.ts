@@ -1,4 +1,4 @@
-import { access, mkdir, readdir, stat } from 'node:fs/promises'
+import { access, mkdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
@@ -6,6 +6,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { unquoted } from '@tarn-forge/common/typed-path'
 import { validateName } from '@tarn-forge/common/validate-name'
+import { listFolder as listEntries } from '@tarn-forge/metadata-index/list-folder'
 import { withDiskCasing } from '../disk/inside'
 import type { FileDialogView, FolderEntry } from './overlay-messages'
 
@@ -37,7 +38,7 @@ export async function listFolder(typed: string): Promise<{ entries: FolderEntry[
   try {
     if (typed === '' && process.platform === 'win32') return { entries: await listDrives() }
     const folder = expand(typed)
-    const items = await readdir(folder, { withFileTypes: true })
+    const items = await listEntries(folder)
     const entries = await Promise.all(
       items.map(async (item) => ({
         name: item.name,

@@ -1,8 +1,9 @@
 import { existsSync, renameSync } from 'node:fs'
-import { mkdir, open, readdir, rm } from 'node:fs/promises'
+import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
+import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import { retryIfLocked } from '../disk/retry-if-locked'
 import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, stagingFolderFor } from './assets-folder'
@@ -106,7 +107,7 @@ async function install(zipPath: string, folder: string, log: (line: string) => v
 
 /** Skips a single top folder, unless it is a package or holds packages. */
 async function withoutWrapper(staging: string): Promise<string> {
-  const [only, ...others] = await readdir(staging, { withFileTypes: true })
+  const [only, ...others] = await listFolder(staging)
   if (!only?.isDirectory() || others.length > 0) return staging
   const inner = join(staging, only.name)
   return looksLikeModelFolder(staging) || looksLikeModelFolder(inner) ? staging : inner

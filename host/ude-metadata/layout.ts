@@ -1,6 +1,7 @@
-import { type Dir, type Dirent, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
+import { type Dir, existsSync, lstatSync, opendirSync, type Stats } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
+import { type FolderEntry, resolveEntrySync } from '@tarn-forge/metadata-index/list-folder'
 import { runInSlices, type ScanSteps } from './scan-steps'
 
 export type LayoutCheck = Result
@@ -29,11 +30,12 @@ export function packagesFolderOf(folder: string): string {
 }
 
 /** Lists a folder lazily, so that a caller can stop early in a large one. An unreadable folder counts as empty. */
-export function* entriesOf(folder: string): Generator<Dirent> {
+export function* entriesOf(folder: string): Generator<FolderEntry> {
   let listing: Dir | undefined
   try {
     listing = opendirSync(folder)
-    for (let entry = listing.readSync(); entry; entry = listing.readSync()) yield entry
+    for (let entry = listing.readSync(); entry; entry = listing.readSync())
+      yield resolveEntrySync(folder, entry)
   } catch {
     // What can't be listed can't be indexed either.
   } finally {
@@ -66,7 +68,7 @@ export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
   return refuse('no Ax-prefixed XML metadata under any model folder')
 }
 
-function* scanLayout(folder: string, level: number): Generator<{ entry: Dirent; folderName: string }> {
+function* scanLayout(folder: string, level: number): Generator<{ entry: FolderEntry; folderName: string }> {
   const folderName = basename(folder)
   const subfolders: string[] = []
   for (const entry of entriesOf(folder)) {

@@ -1,7 +1,8 @@
-import { type Dirent, readdirSync, realpathSync, statSync } from 'node:fs'
+import { realpathSync, statSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { type FolderEntry, listFolderSync } from './list-folder'
 
 /** A folder below the metadata root that holds XML files. */
 export interface MetadataFolder {
@@ -35,10 +36,10 @@ export function openMetadataTree(root: string): MetadataTree {
   const unreadable: MetadataTree['unreadable'] = []
   const followed: string[] = []
   const top: Folder = { path: '', real: '' }
-  let topEntries: Dirent[]
+  let topEntries: FolderEntry[]
   try {
     top.real = realpathSync.native(root)
-    topEntries = readdirSync(root, { withFileTypes: true })
+    topEntries = listFolderSync(root)
   } catch (error) {
     const reason = isMissing(error) ? 'it is not there' : messageOf(error)
     throw new Error(`cannot list the metadata root ${root}: ${reason}`, { cause: error })
@@ -70,16 +71,16 @@ export function openMetadataTree(root: string): MetadataTree {
     }
   }
 
-  function list(path: string): Dirent[] {
+  function list(path: string): FolderEntry[] {
     try {
-      return readdirSync(join(root, path), { withFileTypes: true })
+      return listFolderSync(join(root, path))
     } catch (error) {
       if (!isMissing(error)) unreadable.push({ path, error })
       return []
     }
   }
 
-  function subfolders(parent: Folder, entries: Dirent[]): Folder[] {
+  function subfolders(parent: Folder, entries: FolderEntry[]): Folder[] {
     const folders: Folder[] = []
     for (const entry of entries) {
       if (!isIndexedFolderName(entry.name)) continue
@@ -108,7 +109,7 @@ export function isIndexedFolderName(name: string): boolean {
   return !name.startsWith('.') && !SKIPPED_FOLDERS.has(name.toLowerCase())
 }
 
-function xmlFiles(entries: Dirent[]): string[] {
+function xmlFiles(entries: FolderEntry[]): string[] {
   const files: string[] = []
   for (const entry of entries) {
     const isFile = entry.isFile() || entry.isSymbolicLink()
