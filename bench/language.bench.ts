@@ -46,7 +46,12 @@ type Client = Awaited<ReturnType<typeof startClient>>
 
 /** Samples words from real code, so that common names are weighted by how often they occur. */
 async function measureRequests({ open, request }: Client, documents: string[]): Promise<Figure[]> {
-  const times = { completion: [] as number[], hover: [] as number[], definition: [] as number[] }
+  const times = {
+    completion: [] as number[],
+    hover: [] as number[],
+    definition: [] as number[],
+    references: [] as number[],
+  }
   for (const [number, text] of documents.entries()) {
     const words = [...text.slice(text.indexOf('<Methods>')).matchAll(/\w{3,}(?=[ .:(;,)])/g)]
     const start = text.indexOf('<Methods>')
@@ -56,7 +61,7 @@ async function measureRequests({ open, request }: Client, documents: string[]): 
       const cursor = start + word.index + 2 + (at % 2)
       await open(`${text.slice(0, cursor)}|${text.slice(cursor)}`, `Words${number}.xml`)
       for (const [feature, taken] of Object.entries(times)) {
-        taken.push(await time(() => request(`textDocument/${feature}`)))
+        taken.push(await time(() => request(`textDocument/${feature}`, { context: {} })))
       }
     }
   }
@@ -64,7 +69,7 @@ async function measureRequests({ open, request }: Client, documents: string[]): 
     name: `${feature}, 95th percentile`,
     value: percentile(taken, 95),
     unit: 'ms',
-    aim: 30,
+    aim: feature === 'references' ? 100 : 30,
   }))
 }
 

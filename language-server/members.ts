@@ -265,14 +265,27 @@ function* extensionMembers(
 ): Generator<Member, void, void> {
   for (const { name: extended, type } of owners) {
     if (type === 'AxEnum' || type === 'AxEdt' || type.endsWith('Extension')) continue
-    const attribute = `ExtensionOf(${type === 'AxClass' ? 'classStr' : 'tableStr'}(${extended}))`
-    for (const file of candidateFilesForSourceWord(workspace.index, attribute, MAX_EXTENSIONS)) {
-      const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
-      for (const element of findElements(workspace.index, className)) {
-        if (element.file_path !== file) continue
-        for (const member of indexedMembers(workspace, element, name)) {
-          if (name === null || !isWrapper(workspace, file, member)) yield member
-        }
+    yield* membersOfExtensions(
+      workspace,
+      `${type === 'AxClass' ? 'classStr' : 'tableStr'}(${extended})`,
+      name,
+    )
+  }
+}
+
+/** Yields the members that extension classes add to what the argument of their attribute names. */
+export function* membersOfExtensions(
+  workspace: WorkspaceIndex,
+  extended: string,
+  name: string | null,
+): Generator<Member, void, void> {
+  const attribute = `ExtensionOf(${extended})`
+  for (const file of candidateFilesForSourceWord(workspace.index, attribute, MAX_EXTENSIONS)) {
+    const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
+    for (const element of findElements(workspace.index, className)) {
+      if (element.file_path !== file) continue
+      for (const member of indexedMembers(workspace, element, name)) {
+        if (name === null || !isWrapper(workspace, file, member)) yield member
       }
     }
   }

@@ -8,6 +8,7 @@ import type { Location } from 'vscode-languageserver/node'
 import { type CodePosition, enclosingMethod, findDeclaration, locationInDocument } from './code-position'
 import { type IntrinsicArgument, intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroSources } from './macros'
+import type { TableField } from './markup-names'
 import {
   classFieldsOf,
   indexedMembers,
@@ -32,6 +33,8 @@ export interface NameDeclaration {
   owner: string | null
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
+  /** The type of the XML element that declares a field or a part. */
+  partType?: string
   /** Null if it is built into the platform. */
   locate(): Location | null
 }
@@ -90,6 +93,13 @@ export function declarationsAt(
   const word = wordAt(tree.text, offset)
   if (!word || !tree.nodeAtOffset(wordStart(tree.text, offset)).is('macro_directive')) return null
   return createNameResolver(code, workspace).variablesNamed(word)
+}
+
+/** Returns the field of a table or view that the position names; null for any other name. */
+export function fieldAt(code: CodePosition, workspace: WorkspaceIndex | null): TableField | null {
+  const [found] = declarationsAt(code, workspace) ?? []
+  const name = wordAt(code.tree.text, code.offset)
+  return name && found?.owner && found.partType?.endsWith('Field') ? { table: found.owner, name } : null
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {

@@ -19,7 +19,7 @@ import {
 } from 'vscode-languageserver/node'
 import { startServer } from './server'
 import { startClient } from './testing/client'
-import { axClass, FLEET } from './testing/fleet'
+import { axClass, FLEET, FLEET_BINDINGS } from './testing/fleet'
 
 /** Waits until the server has indexed the workspace folder by itself. */
 const indexed = ({ logs }: { logs: string[] }) =>
@@ -282,6 +282,54 @@ test('references match whole words, case-sensitively, and include the definition
     'AxClass/Pricing.xml <Name>[price]</Name>',
     'AxClass/Pricing.xml public real [price](Vehicle _vehicle)',
   ])
+})
+
+describe('what shows a field or method', () => {
+  const boundRate = [
+    'AxClass/Pricing.xml return _vehicle.[Rate];',
+    'AxForm/Rates.xml <AxFormControl><Name>Cars_control</Name><DataField>[Rate]</DataField><DataSource>Cars</DataSource></AxFormControl>',
+    'AxFormExtension/Rates.Fleet.xml <Controls><AxFormControl><Name>Cars_control</Name><DataField>[Rate]</DataField><DataSource>Cars</DataSource></AxFormControl></Controls>',
+    'AxQuery/Cheap.xml <AxQuerySimpleDataSourceRange><Name>Rate</Name><Field>[Rate]</Field></AxQuerySimpleDataSourceRange>',
+    'AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>',
+    'AxView/CheapView.xml <AxViewField><Name>Rate</Name><DataField>[Rate]</DataField><DataSource>Car</DataSource></AxViewField>',
+  ]
+  const vehicle = FLEET['Fleet/Fleet/AxTable/Vehicle.xml']!
+  const form = FLEET_BINDINGS['Fleet/Fleet/AxForm/Rates.xml']!
+  const boundPark =
+    'AxForm/Rates.xml <AxFormControl><Name>Cars_control</Name><DataMethod>[park]</DataMethod><DataSource>Cars</DataSource></AxFormControl>'
+  test.each([
+    ['a field in code', 'references', method('_vehicle.Ra|te'), boundRate],
+    ['a field in its table', 'references', vehicle.replace('>Rate<', '>Ra|te<'), boundRate],
+    [
+      'a bound field',
+      'references',
+      form.replace('>Rate</DataField><DataS', '>Ra|te</DataField><DataS'),
+      boundRate,
+    ],
+    ['a method', 'references', 'class Demo { void pa|rk() { } }', [boundPark]],
+    [
+      'a bound method of the table',
+      'definition',
+      form.replace('>park<', '>pa|rk<'),
+      ['AxClass/Vehicle_Fleet_Extension.xml <Name>[park]</Name>'],
+    ],
+    [
+      'a bound method of the data source',
+      'definition',
+      form.replace('Method>age<', 'Method>ag|e<'),
+      [
+        'AxForm/Rates.xml <Method><Name>[age]</Name><Source><![CDATA[display int age() { }]]></Source></Method>',
+      ],
+    ],
+  ])('%s: %s', async (_name, request, text, expected) => {
+    const root = tempFolder({ ...FLEET, ...FLEET_BINDINGS })
+    const client = await startInProcess(root)
+    const isForm = text.includes('<AxForm>')
+    const name = isForm ? `${pathToFileURL(root).pathname.slice(1)}/Fleet/Fleet/AxForm/Rates.xml` : undefined
+    await client.open(text, name ?? (text.startsWith('<') ? 'Some.xml' : undefined))
+    const found = await client.request<Location[]>(`textDocument/${request}`, { context: {} })
+    expect(client.formatLocations(found)).toEqual(expected)
+  })
 })
 
 test('a common name is first looked for in the package of the document', async () => {

@@ -30,10 +30,11 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
-import { isMethodName, nameTokenAt } from './name-resolution'
+import { fieldInMarkup, findBoundMember } from './markup-names'
+import { fieldAt, isMethodName, nameTokenAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
-import { findReferencesIndexed, findUsesIndexed } from './references'
+import { findFieldReferences, findReferencesIndexed, findUsesIndexed } from './references'
 import {
   diagnosticsFromVirtual,
   foldingFromVirtual,
@@ -163,8 +164,12 @@ export function startServer(connection: Connection): void {
       const code = codeAtCursor(params)
       const declarations = code && findDeclarations(code, workspace)
       if (declarations) return nullIfEmpty(declarations)
+      if (!workspace) return null
+      const markup = markupAt(params)
+      const bound = markup && findBoundMember(markup.document, markup.offset, workspace)
+      if (bound) return bound
       const word = wordAtPosition(params)
-      return workspace && word ? nullIfEmpty(findElementsNamed(workspace, word)) : null
+      return word ? nullIfEmpty(findElementsNamed(workspace, word)) : null
     }),
   )
 
@@ -178,11 +183,13 @@ export function startServer(connection: Connection): void {
       if (!word) return null
       // On a method's declaration, the list has to match the count that is shown above it.
       const code = codeAtCursor(params)
-      const isMethod = code !== null && isMethodName(nameTokenAt(code))
       const near = params.textDocument.uri
-      const { locations, truncated } = isMethod
-        ? findUsesIndexed(workspace, word, near)
-        : findReferencesIndexed(workspace, word, { near })
+      const field = code ? fieldAt(code, workspace) : fieldInMarkupAt(params, workspace)
+      const { locations, truncated } = field
+        ? findFieldReferences(workspace, field, near)
+        : code && isMethodName(nameTokenAt(code))
+          ? findUsesIndexed(workspace, word, near)
+          : findReferencesIndexed(workspace, word, { near })
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }
@@ -242,10 +249,22 @@ export function startServer(connection: Connection): void {
     return document && parser ? codePositionAt(parser, parsed, document, position) : null
   }
 
+  function markupAt({ textDocument, position }: TextDocumentPositionParams) {
+    const document = documents.get(textDocument.uri)
+    if (!document) return null
+    const offset = new LineStarts(document.getText()).offsetAt(position.line, position.character)
+    return { document, offset }
+  }
+
+  function fieldInMarkupAt(params: TextDocumentPositionParams, index: WorkspaceIndex) {
+    const markup = markupAt(params)
+    return markup ? fieldInMarkup(markup.document, markup.offset, index) : null
+  }
+
   /** Reads the word from the raw text, so that names in markup resolve like names in code. */
-  function wordAtPosition({ textDocument, position }: TextDocumentPositionParams): string | undefined {
-    const text = documents.get(textDocument.uri)?.getText() ?? ''
-    return wordAt(text, new LineStarts(text).offsetAt(position.line, position.character))
+  function wordAtPosition(params: TextDocumentPositionParams): string | undefined {
+    const markup = markupAt(params)
+    return markup ? wordAt(markup.document.getText(), markup.offset) : undefined
   }
 
   /** A query can fail while the index is being rebuilt. Log that and return `fallback` instead of an error. */

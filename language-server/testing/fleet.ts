@@ -83,3 +83,49 @@ void refresh() { }
     'public class FleetTestCase extends SysTestCase\n{\n}',
   ),
 }
+
+const control = (member: string, dataSource: string) =>
+  `<AxFormControl><Name>${dataSource}_control</Name>${member}<DataSource>${dataSource}</DataSource></AxFormControl>`
+
+/** Elements that show the fields and methods of `FLEET`'s tables. */
+export const FLEET_BINDINGS: Record<string, string> = {
+  'Fleet/Fleet/AxForm/Rates.xml': xml(
+    'AxForm',
+    'Rates',
+    `<SourceCode><DataSources><DataSource><Name>Cars</Name><Methods>
+<Method><Name>age</Name><Source><![CDATA[display int age() { }]]></Source></Method>
+</Methods></DataSource></DataSources></SourceCode>
+<DataSources>
+<AxFormDataSource><Name>Cars</Name><Table>Vehicle</Table><Fields>
+<AxFormDataSourceField><DataField>Rate</DataField></AxFormDataSourceField>
+</Fields></AxFormDataSource>
+<AxFormDataSource><Name>Others</Name><Table>Driver</Table></AxFormDataSource>
+</DataSources>
+<Design><Controls>
+${control('<DataField>Rate</DataField>', 'Cars')}
+${control('<DataField>Rate</DataField>', 'Others')}
+${control('<DataMethod>park</DataMethod>', 'Cars')}
+${control('<DataMethod>age</DataMethod>', 'Cars')}
+</Controls></Design>`,
+  ),
+  'Fleet/Fleet/AxFormExtension/Rates.Fleet.xml': xml(
+    'AxFormExtension',
+    'Rates.Fleet',
+    `<Controls>${control('<DataField>Rate</DataField>', 'Cars')}</Controls>`,
+  ),
+  'Fleet/Fleet/AxQuery/Cheap.xml': xml(
+    'AxQuery',
+    'Cheap',
+    `<DataSources><AxQuerySimpleRootDataSource><Name>Car</Name><Table>Vehicle</Table><Ranges>
+<AxQuerySimpleDataSourceRange><Name>Rate</Name><Field>Rate</Field></AxQuerySimpleDataSourceRange>
+</Ranges></AxQuerySimpleRootDataSource></DataSources>`,
+  ),
+  'Fleet/Fleet/AxView/CheapView.xml': xml(
+    'AxView',
+    'CheapView',
+    `<Query>Cheap</Query>
+<Fields>
+<AxViewField><Name>Rate</Name><DataField>Rate</DataField><DataSource>Car</DataSource></AxViewField>
+</Fields>`,
+  ),
+}

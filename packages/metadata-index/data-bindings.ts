@@ -1,0 +1,180 @@
+// Forms, views, data entities and queries bind fields and methods of tables. Their XML names the member and a data
+// source, whose table is declared elsewhere in the same file, in the extended element or in a query.
+import { type OpenElement, readElement } from './element-xml'
+import { propertyWord } from './property-words'
+import type { IndexElementRow } from './rows'
+import { equalsAny, phrase } from './sql'
+import type { IndexHandle } from './store'
+
+export interface DataBinding {
+  /** The name of the field or method. */
+  name: string
+  /** Its offset in the file's text. */
+  at: number
+  /** Null for a method of the form itself. */
+  dataSource: string | null
+  /** The tables of the data source. There are two only for the fields of a join, which can be in either. */
+  tables: string[]
+}
+
+/** Returns the text of an element file below the root, or null if it can't be read. */
+type ReadFile = (filePath: string) => string | null
+
+const FIELD_PROPERTIES = new Set(['DataField', 'ReferenceField', 'Field', 'RelatedField'])
+/** The properties by which controls, and fields of views and entities, show the value of a method. */
+export const METHOD_PROPERTIES = new Set(['DataMethod', 'ViewMethod', 'ComputedFieldMethod'])
+/** The elements that can have data sources, apart from their extensions. */
+const BINDING_TYPES = ['AxForm', 'AxView', 'AxDataEntityView', 'AxQuery']
+const EXTENSION_TYPES = [...BINDING_TYPES.map((type) => `${type}Extension`), 'AxQuerySimpleExtension']
+/** A query can be based on another. */
+const MAX_QUERY_STEPS = 4
+/** A full-text query visits each of its alternatives. */
+const MAX_ALTERNATIVES = 200
+
+/** Returns the relative paths of the files that can bind the field of one of the tables. */
+export function filesBindingField(index: IndexHandle, tables: string[], field: string): string[] {
+  const hasField = hasAnyOf([...FIELD_PROPERTIES], [field])
+  const hasTable = hasAnyOf(['Table'], tables)
+  const found = elementsWith(index, [hasField, hasTable], [...BINDING_TYPES, ...EXTENSION_TYPES])
+  const extensions = elementsWith(index, [hasField], EXTENSION_TYPES)
+  if (extensions.length > 0) {
+    const extended = elementsWith(index, [hasTable], BINDING_TYPES)
+    const names = new Set(extended.map(({ name }) => name.toLowerCase()))
+    found.push(...extensions.filter(({ name }) => names.has(extendedName(name).toLowerCase())))
+  }
+  const queries = elementsWith(index, [hasTable], ['AxQuery']).map(({ name }) => name)
+  if (queries.length > 0) {
+    found.push(...elementsWith(index, [hasField, hasAnyOf(['Query'], queries)], ['AxView']))
+  }
+  return [...new Set(found.map(({ file_path }) => file_path))]
+}
+
+/** Returns the relative paths of the files that bind a method with that name. */
+export function filesBindingMethod(index: IndexHandle, method: string): string[] {
+  const types = [...BINDING_TYPES, ...EXTENSION_TYPES]
+  return elementsWith(index, [hasAnyOf([...METHOD_PROPERTIES], [method])], types).map(
+    ({ file_path }) => file_path,
+  )
+}
+
+/** Returns the table and those that inherit its fields. */
+export function tableAndDerived(index: IndexHandle, table: string): string[] {
+  const tables = new Map([[table.toLowerCase(), table]])
+  for (const base of tables.values()) {
+    for (const { name } of elementsWith(index, [hasAnyOf(['Extends'], [base])], ['AxTable'])) {
+      if (!tables.has(name.toLowerCase())) tables.set(name.toLowerCase(), name)
+    }
+  }
+  return [...tables.values()]
+}
+
+/** A full-text condition: one of the properties has one of the values. */
+function hasAnyOf(properties: string[], values: string[]): string {
+  const words = properties.flatMap((property) => values.map((value) => phrase(propertyWord(property, value))))
+  return `(${words.slice(0, MAX_ALTERNATIVES).join(' OR ')})`
+}
+
+function elementsWith({ db }: IndexHandle, conditions: string[], types: string[]): IndexElementRow[] {
+  const { sql, values } = equalsAny('e.type', types)
+  return db
+    .prepare<(string | number)[], IndexElementRow>(
+      `SELECT e.name, e.type, e.model, e.file_path
+       FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
+       WHERE property_words MATCH ? AND ${sql}`,
+    )
+    .all(conditions.join(' AND '), ...values)
+}
+
+/** Returns the bindings in an element's text; with `name`, only those of the field or method with that name. */
+export function readDataBindings(
+  index: IndexHandle,
+  text: string,
+  readFile: ReadFile,
+  name: string | null = null,
+): DataBinding[] {
+  const found: { name: string; at: number; property: string; container: OpenElement }[] = []
+  const { sourceOf, tableOf, tables } = readSources(
+    index,
+    text,
+    readFile,
+    (property, value, container, at) => {
+      const isBinding = FIELD_PROPERTIES.has(property) || METHOD_PROPERTIES.has(property)
+      if (!isBinding || value === '' || (name !== null && value.toLowerCase() !== name.toLowerCase())) return
+      found.push({ name: value, at: text.indexOf(value, text.indexOf('>', at)), property, container })
+    },
+  )
+  return found.flatMap(({ name, at, property, container }) => {
+    const dataSource = sourceOf.get(container) ?? null
+    const named = dataSource === null ? [] : [tables().get(dataSource.toLowerCase()) ?? []].flat()
+    // Both a control and a field of a view name their data source. Elsewhere, such as in the list of fields of a
+    // form's data source, or in an index, the same property binds nothing.
+    if (property === 'DataField' || property === 'ReferenceField') {
+      return dataSource === null ? [] : { name, at, dataSource, tables: named }
+    }
+    if (METHOD_PROPERTIES.has(property)) return { name, at, dataSource, tables: named }
+    // The parts of a query are inside their data source, unless they name another.
+    let owner: OpenElement | null = container
+    while (owner && !tableOf.has(owner)) owner = owner.parent
+    const isJoin = container.tag === 'AxQuerySimpleDataSourceRelation'
+    if (!owner) return named.length > 0 ? { name, at, dataSource, tables: named } : []
+    const own = named.length > 0 && !isJoin ? [] : [tableOf.get(owner)!]
+    return { name, at, dataSource: dataSource ?? owner.part?.name ?? null, tables: [...own, ...named] }
+  })
+}
+
+type PropertyListener = NonNullable<Parameters<typeof readElement>[1]>
+
+function readSources(
+  index: IndexHandle,
+  text: string,
+  readFile: ReadFile,
+  onProperty: PropertyListener = () => {},
+  steps = MAX_QUERY_STEPS,
+) {
+  const sourceOf = new Map<OpenElement, string>()
+  const tableOf = new Map<OpenElement, string>()
+  let query = ''
+  const element = readElement(text, (property, value, container, at) => {
+    if (property === 'DataSource' || property === 'JoinDataSource') sourceOf.set(container, value)
+    else if (property === 'Table') tableOf.set(container, value)
+    else if (property === 'Query' && !container.parent) query = value
+    else onProperty(property, value, container, at)
+  })
+
+  /** Returns the table of each data source, by its name in lower case. */
+  function tables(): Map<string, string> {
+    known ??= new Map([...sourcesElsewhere(), ...ownSources()])
+    return known
+  }
+  let known: Map<string, string> | undefined
+
+  function* ownSources(): Generator<[string, string]> {
+    for (const [{ part }, table] of tableOf) if (part) yield [part.name.toLowerCase(), table]
+  }
+
+  function* sourcesElsewhere(): Generator<[string, string]> {
+    if (!element || steps === 0) return
+    const types = element.type.endsWith('Extension') ? BINDING_TYPES : ['AxQuery']
+    const name = types === BINDING_TYPES ? extendedName(element.name) : query
+    if (name === '') return
+    const { sql, values } = equalsAny('type', types)
+    const files = index.db
+      .prepare<(string | number)[], { type: string; file_path: string }>(
+        `SELECT type, file_path FROM elements WHERE name = ? AND ${sql}`,
+      )
+      .all(name, ...values)
+    for (const { type, file_path } of files) {
+      // A form and a view can have the same name.
+      if (types === BINDING_TYPES && !element.type.startsWith(type)) continue
+      const other = readFile(file_path)
+      if (other !== null) yield* readSources(index, other, readFile, undefined, steps - 1).tables()
+    }
+  }
+
+  return { sourceOf, tableOf, tables }
+}
+
+/** The name of an extension is that of the extended element, a dot, and a suffix. */
+function extendedName(name: string): string {
+  return name.replace(/\..*/, '')
+}
