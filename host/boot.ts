@@ -171,7 +171,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     reindexFiles,
     reindexAot,
-    lookupElementInfo: aot.lookupElementInfo,
+    aotIndexRequest,
     getCurrentWorkspace,
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
     enqueueEdit: projects.enqueueEdit,

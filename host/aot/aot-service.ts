@@ -1,7 +1,6 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
-import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { HostContext } from '../host-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import type { IndexStats, IndexWorkerEvent, IndexWorkerMethods } from './index-protocol'
@@ -37,18 +36,9 @@ export interface AotService {
     method: M,
     args?: IndexWorkerMethods[M]['args'],
   ): Promise<IndexWorkerMethods[M]['result']>
-  /**
-   * The element of exactly this name, in any letter case. Elements of different types share names, so pass the
-   * type when you know it.
-   */
-  lookupElementInfo(name: string, type?: string): Promise<ElementLookupInfo | null>
   /** Resolves when no background indexing is running. */
   whenBackgroundIdle(): Promise<void>
   stop(): Promise<void>
-}
-
-interface ElementLookupInfo extends IndexElementRow {
-  kind: 'table' | 'class'
 }
 
 interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
@@ -57,7 +47,6 @@ interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> 
   startThread(): WorkerThread
 }
 
-const TABLE_TYPES = ['AxTable', 'AxTableExtension']
 /** A worker that crashes twice within this interval isn't restarted automatically, to avoid a crash loop. */
 const RECOVERY_INTERVAL_MS = 60_000
 /** Counting reads much of a large index, so it waits until a series of changes is over. */
@@ -302,11 +291,6 @@ export function createAotService({
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')
       return worker.request(method, args)
-    },
-    async lookupElementInfo(name, type) {
-      const { elements } = await worker.request('lookup', { queries: [{ name, type }] })
-      const [row] = elements
-      return row ? { ...row, kind: TABLE_TYPES.includes(row.type) ? 'table' : 'class' } : null
     },
     whenBackgroundIdle() {
       return backgroundActive ? new Promise((resolve) => idleWaiters.push(resolve)) : Promise.resolve()

@@ -67,7 +67,7 @@ test('requests for a rescan that come during one share the next, which finds wha
   writeFileSync(join(root, 'Fleet/Fleet/AxTable/Van.xml'), '<AxTable><Name>Van</Name></AxTable>')
   await Promise.all([first, aot.reindexAot(), aot.reindexAot(), aot.reindexAot()])
   expect(rescans()).toBe(2)
-  expect(await aot.lookupElementInfo('Van')).toMatchObject({ name: 'Van' })
+  expect(await aot.aotIndexRequest('findElements', { name: 'Van' })).not.toEqual([])
 })
 
 test('a search does not wait for the many files that another program has changed', async () => {
@@ -82,7 +82,7 @@ test('a search does not wait for the many files that another program has changed
   const before = sentMethods('indexFiles')
   await updates
   expect([before, sentMethods('indexFiles')]).toEqual([1, 20])
-  expect(await aot.lookupElementInfo('Van')).toMatchObject({ name: 'Van' })
+  expect(await aot.aotIndexRequest('findElements', { name: 'Van' })).not.toEqual([])
 })
 
 test('requests return empty results until the index is ready', async () => {
@@ -243,9 +243,9 @@ test('elements of one name are distinguished by type, and a table comes before i
   const types = ['AxMenuItemDisplay', 'AxForm', 'AxTable']
   const root = tempFolder(Object.assign({}, ...types.map((type) => element(type, 'CustTable'))))
   await aot.setAotRoot(at(root))
-  expect(await aot.lookupElementInfo('custtable')).toMatchObject({ type: 'AxTable', kind: 'table' })
-  expect(await aot.lookupElementInfo('CustTable', 'AxForm')).toMatchObject({ type: 'AxForm', kind: 'class' })
-  expect(await aot.lookupElementInfo('Cust')).toBeNull()
+  const queries = [{ name: 'custtable' }, { name: 'CustTable', type: 'axForm' }, { name: 'Cust' }]
+  const { elements } = await aot.aotIndexRequest('lookup', { queries })
+  expect(elements.map((row) => row?.type)).toEqual(['AxTable', 'AxForm', undefined])
 })
 
 test('a root that cannot be listed has no models, and the reason is logged', async () => {

@@ -124,6 +124,8 @@ export interface ElementDeleteRequest {
   relPath?: string
   name: string
   axType: string
+  /** Several models can have an element of this type and name. Without a model, such elements are refused. */
+  model?: string
 }
 
 export interface ElementRenameRequest extends ElementDeleteRequest {

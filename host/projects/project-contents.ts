@@ -95,10 +95,15 @@ async function addEach(
       return refuse(
         `project "${project.name}" has no XppModel property — set its model before adding elements`,
       )
-    const rows = await deps.lookupElements(
-      elements.map(({ name, axType }) => ({ name: name.trim(), type: axType || undefined })),
+    const queries = elements.map(({ name, axType }) => ({ name: name.trim(), type: axType || undefined }))
+    const rows = await deps.lookupElements([
+      ...queries.map((query) => ({ ...query, model: project.data.model })),
+      // An element of another model is refused by the name of that model.
+      ...queries,
+    ])
+    const candidates = elements.map((element, index) =>
+      toReference(element, rows[index] ?? rows[index + elements.length], project),
     )
-    const candidates = elements.map((element, index) => toReference(element, rows[index], project))
     return { ok: true, outcomes: await appendReferences(project, candidates) }
   })
   return result.ok ? result.outcomes : refuseAll(result)

@@ -21,7 +21,7 @@ export function setProperties(
     const type = patch.startupObjectType ?? ''
     const name = patch.startupObject?.trim() ?? ''
     const result: IpcResult = setsStartup
-      ? await checkStartupObject(deps, type, name, graph.ready)
+      ? await checkStartupObject(deps, { type, name, model: data.model }, graph.ready)
       : { ok: true }
     if (!result.ok) return result
 
@@ -35,12 +35,20 @@ export function setProperties(
   })
 }
 
-async function checkStartupObject(deps: ProjectServiceDeps, type: string, name: string, indexReady: boolean) {
-  // The match by name alone lets the refusal say which type the element really has.
-  const [ofType, ofAnyType] = await deps.lookupElements([
-    { name, type: axTypeForStartupType(type) },
+async function checkStartupObject(
+  deps: ProjectServiceDeps,
+  { type, name, model }: { type: string; name: string; model: string },
+  indexReady: boolean,
+) {
+  const axType = axTypeForStartupType(type)
+  // The startup object can belong to another model than the project. The match by name alone lets the refusal say
+  // which type the element really has.
+  const [ofModel, ofOtherModel, ofAnyType] = await deps.lookupElements([
+    { name, type: axType, model },
+    { name, type: axType },
     { name },
   ])
+  const ofType = ofModel ?? ofOtherModel
   const classHasMain =
     ofType && type === 'Class' ? await declaresMain(join(deps.aotRoot(), ofType.file_path)) : null
   return validateStartupObject({ type, name, indexReady, element: ofType ?? ofAnyType, classHasMain })

@@ -28,6 +28,8 @@ const METADATA = Object.fromEntries([
   descriptor('Other'),
   element('AxTable', 'Foo'),
   element('AxForm', 'Foo'),
+  // A variant of the table, which the index lists first.
+  element('AxTable', 'Foo', 'Another'),
   element('AxClass', 'Job', 'Fleet', '<Method><Name>main</Name></Method>'),
   element('AxClass', 'Alien', 'Other'),
   ...NUMBERED.map((name) => element('AxClass', name)),

@@ -3,7 +3,7 @@ import type { ViewOptions } from '@tarn-forge/ai-tools'
 import type { MenuItemKind } from '@tarn-forge/scaffolding/builders/menu-item-tree'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
-import type { ProjectData } from '../projects/rnrproj'
+import type { ProjectData, RewrittenElement } from '../projects/rnrproj'
 import type { TestCaseResult, TestRunRequest } from '../xpp-tests/channels'
 
 const loadProjects = () => import('../projects/rnrproj')
@@ -17,11 +17,8 @@ export const textTasks = {
     return isMergeableProjectDocument(text) ? parseProject(text) : null
   },
   mergeProject: async (text: string, data: ProjectData) => (await loadProjects()).mergeProject(text, data),
-  rewriteElementRefs: async (
-    text: string,
-    element: { axType: string; name: string },
-    newName: string | null,
-  ) => (await loadProjects()).rewriteElementRefs(text, element, newName),
+  rewriteElementRefs: async (text: string, element: RewrittenElement, newName: string | null) =>
+    (await loadProjects()).rewriteElementRefs(text, element, newName),
   hasContentReferences: async (text: string) => (await loadProjects()).contentReferences(text).length > 0,
   readMetadata: async (xml: string) =>
     (await import('@tarn-forge/xml-metadata/metadata-record')).readMetadata(xml),

@@ -1,7 +1,12 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { plainType } from '@tarn-forge/common/plain-type'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
-import type { ActiveProjectDetail, ElementOpResult, ProjectElementNode } from '../../host/projects/channels'
+import type {
+  ActiveProjectDetail,
+  ElementDeleteRequest,
+  ElementOpResult,
+  ProjectElementNode,
+} from '../../host/projects/channels'
 import { bridge } from '../bridge'
 import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
@@ -22,8 +27,8 @@ export function elementMenuRows(
     filePath ? { label, run: () => run(filePath) } : { label, enabled: false }
   const startupRow = { label: 'Set as Startup Object', run: () => setStartupObject(relPath, element) }
   const editRows = [
-    { label: 'Rename Element…', run: () => renameProjectElement(relPath, element) },
-    { label: 'Delete Element…', run: () => deleteProjectElement(relPath, element) },
+    { label: 'Rename Element…', run: () => renameProjectElement({ relPath, model, name, axType }) },
+    { label: 'Delete Element…', run: () => deleteProjectElement({ relPath, model, name, axType }) },
   ]
   return [
     fileRow('Open', host.openSource),
@@ -63,19 +68,21 @@ async function revealElementFile(filePath: string) {
   if (result && !result.ok) showToast(result.reason ?? 'reveal failed', 'error')
 }
 
-async function renameProjectElement(relPath: string, { name, axType }: ProjectElementNode) {
+async function renameProjectElement(element: ElementDeleteRequest) {
+  const { name, axType } = element
   const newName = await promptText(`Rename ${plainType(axType)} "${name}"`, 'New element name', name)
   if (!newName || newName === name) return
   await reportElementOp(
     name,
     bridge.projects
-      .renameElement({ relPath, name, axType, newName })
+      .renameElement({ ...element, newName })
       .catch(() => refuse('could not rename the element')),
     `${name} renamed to ${newName} — uses of the old name in code and metadata were not changed`,
   )
 }
 
-async function deleteProjectElement(relPath: string, { name, axType }: ProjectElementNode) {
+async function deleteProjectElement(element: ElementDeleteRequest) {
+  const { name, axType } = element
   const isConfirmed = await confirmAction(
     `Delete ${plainType(axType)} "${name}"?`,
     'The element XML is moved to the Recycle Bin and the reference is removed from every project. ' +
@@ -85,9 +92,7 @@ async function deleteProjectElement(relPath: string, { name, axType }: ProjectEl
   if (!isConfirmed) return
   await reportElementOp(
     name,
-    bridge.projects
-      .deleteElement({ relPath, name, axType })
-      .catch(() => refuse('could not delete the element')),
+    bridge.projects.deleteElement(element).catch(() => refuse('could not delete the element')),
     `${name} deleted (recycle bin)`,
   )
 }

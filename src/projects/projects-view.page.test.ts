@@ -139,7 +139,7 @@ test('elements can be renamed, except those of a Microsoft model', async () => {
   await choose('Rename Element…')
   await page.keyboard.type('Van\n')
   expect(await called('projects.renameElement')).toEqual([
-    [{ relPath: PROJECT, name: 'Car', axType: 'AxTable', newName: 'Van' }],
+    [{ relPath: PROJECT, model: 'Fleet', name: 'Car', axType: 'AxTable', newName: 'Van' }],
   ])
   expect(await toasts()).toEqual(['name taken'])
 

@@ -19,11 +19,11 @@ export function waitForIndex(): Promise<void> {
 }
 
 async function addGeneratedToActiveProject(relPath: string, model: string, folder?: string) {
-  const name = relPath.replace(/^.*[\\/]|\.xml$/gi, '')
+  const [axType, fileName = ''] = relPath.split(/[\\/]/).slice(-2)
   const state = await bridge.projects.state()
   if (!state.ok || !state.active || !sameName(state.active.model, model)) return
 
-  const request = { name, ...(folder && { folder }) }
+  const request = { name: fileName.replace(/\.xml$/i, ''), axType, ...(folder && { folder }) }
   const result = await bridge.projects.addElement(request)
   if (result.ok || result.code !== 'not-indexed') return
   await waitForIndex()

@@ -70,7 +70,7 @@ test('Escape closes only the card, and the dialog keeps its entries for another 
   expect(await called('scaffold.generate')).toEqual([[request], [request]])
   await advanceClock(page, 1500)
   expect(await page.$('#scaffold-overlay')).toBeNull()
-  expect(await called('projects.addElement')).toEqual([[{ name: 'New' }], [{ name: 'New' }]])
+  expect(await called('projects.addElement')).toEqual(Array(2).fill([{ name: 'New', axType: 'AxClass' }]))
 })
 
 test("without an active model, the folders are marked as Microsoft's, and a free name is proposed", async () => {
@@ -108,7 +108,9 @@ test('one click adds the reference and retries while the index catches up', asyn
   expect(await called('models.addReference')).toEqual([['Fleet', 'Suite']])
   const request = { kind: 'classExtension', targetName: 'Cust' }
   expect(await called('scaffold.generate')).toMatchObject([[request], [request]])
-  expect(await called('projects.addElement')).toEqual([[{ name: 'New', folder: 'Extensions' }]])
+  expect(await called('projects.addElement')).toEqual([
+    [{ name: 'New', axType: 'AxClass', folder: 'Extensions' }],
+  ])
 })
 
 test('one click offers a reference that only another model of the module has', async () => {

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -80,8 +81,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     aotRoot: () => root,
     workspaceRoot: () => workspace,
     activeProjectPath: () => null,
-    lookupElement: async (name, type) =>
-      index.find((row) => row.name === name && (!type || row.type === type)) ?? null,
+    findElements: async (name) => index.filter((row) => row.name === name),
     mutationUnavailable: () => undefined,
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
@@ -116,6 +116,30 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   const element = expect.objectContaining({ oldName: 'Foo', newName: 'Bar' })
   expect(reportFileChanges.mock.calls).toEqual([[{ renamed: { from, to, element } }]])
   expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])
+})
+
+test('elements of the same name in other models, and the projects of these models, are left alone', async () => {
+  const variant = 'Variant/Theirs/AxClass/Foo.xml'
+  const rows = [
+    { name: 'Foo', type: 'AxClass', model: 'Theirs', file_path: variant },
+    { name: 'Foo', type: 'AxClass', model: 'Mine', file_path: `${CLASSES}/Foo.xml` },
+  ]
+  const { ops, root, workspace, read } = setUp({
+    findElements: async (name) => rows.filter((row) => row.name === name),
+  })
+  const startup = { startupObjectType: 'Class', startupObject: 'Foo' } as const
+  const theirs = projectText('Foo', { model: 'Theirs', ...startup })
+  mkdirSync(join(root, variant, '..'), { recursive: true })
+  writeFileSync(join(root, variant), classXml('Foo'))
+  writeFileSync(join(workspace, 'Theirs.rnrproj'), theirs)
+  writeFileSync(join(workspace, 'Mine.rnrproj'), projectText('Foo', { model: 'mine', ...startup }))
+
+  expect(await ops.deleteElement(FOO)).toMatchObject({ ok: false, reason: expect.stringContaining(variant) })
+  const renamed = await ops.renameElement({ ...FOO, axType: 'axclass', model: 'MINE', newName: 'Bar' })
+  expect(renamed).toMatchObject({ newPath: `${CLASSES}/Bar.xml` })
+  expect(read(workspace, 'Mine.rnrproj')).toContain('<XppStartupObject>Bar<')
+  expect(read(root, variant)).toBe(classXml('Foo'))
+  expect(read(workspace, 'Theirs.rnrproj')).toBe(theirs)
 })
 
 test('the active project is updated in any folder, once, except for the references of Visual Studio', async () => {

@@ -11,7 +11,12 @@ import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
 import type { ElementDeleteRequest, ElementOpResult, ElementRenameRequest } from '../channels'
-import { type GateDependencies, resolveAndGate, resolveInsideAotRoot } from './element-gates'
+import {
+  type GateDependencies,
+  type GatedElement,
+  resolveAndGate,
+  resolveInsideAotRoot,
+} from './element-gates'
 import { logSkippedProject, type RewriteDependencies, withProjectRewrites } from './rewrite-project-refs'
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
@@ -50,15 +55,14 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
   const run = (operation: () => Promise<ElementOpResult>) => refuseOnError(() => enqueue(operation))
 
   return {
-    renameElement: ({ name, axType, newName }) =>
-      run(() => rename(name.trim(), axType.trim(), newName.trim())),
-    deleteElement: ({ name, axType }) => run(() => remove(name.trim(), axType.trim())),
+    renameElement: ({ newName, ...element }) => run(() => rename(trimmed(element), newName.trim())),
+    deleteElement: (element) => run(() => remove(trimmed(element))),
   }
 
-  async function rename(name: string, axType: string, newName: string): Promise<ElementOpResult> {
-    const refusal = checkRenameRequest(name, axType, newName)
+  async function rename(request: ElementDeleteRequest, newName: string): Promise<ElementOpResult> {
+    const refusal = checkRenameRequest(request, newName)
     if (refusal) return refusal
-    const gated = await resolveAndGate(deps, name, axType)
+    const gated = await resolveAndGate(deps, request)
     if (!gated.ok) return gated
     const { root, element, relPath, absPath } = gated
 
@@ -70,9 +74,11 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       `an element file named ${newName}.xml already exists in ${folder} — rename refused`,
     )
     if (existsSync(target)) return fileExists
-    const namesake = await deps.lookupElement(newName, element.type)
     // The index can still list an element that was renamed or deleted a moment ago.
-    if (namesake && existsSync(resolve(root, namesake.file_path))) {
+    const namesake = (await deps.findElements(newName)).find(
+      ({ type, file_path }) => sameName(type, element.type) && existsSync(resolve(root, file_path)),
+    )
+    if (namesake) {
       return refuse(
         `a ${element.type} named ${newName} already exists in model "${namesake.model}" — rename refused`,
       )
@@ -91,7 +97,7 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     deps.forgetFullCompile(packageFolder)
     let projects: ChangedProjects
     try {
-      projects = await changeWithProjects({ axType, name: element.name }, newName, {
+      projects = await changeWithProjects(gated, newName, {
         name: `Renaming ${element.name} to ${newName}`,
         create: [{ path: target, content }],
         decisiveStep: { kind: 'remove', path: absPath },
@@ -121,12 +127,12 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     return { ok: true, newPath, ...projects }
   }
 
-  async function remove(name: string, axType: string): Promise<ElementOpResult> {
-    if (!name || !axType) return refuse('projects:deleteElement needs (name, axType)')
-    const gated = await resolveAndGate(deps, name, axType)
+  async function remove(request: ElementDeleteRequest): Promise<ElementOpResult> {
+    if (!request.name || !request.axType) return refuse('projects:deleteElement needs (name, axType)')
+    const gated = await resolveAndGate(deps, request)
     if (!gated.ok) return gated
     const { element, relPath, absPath } = gated
-    const projects = await changeWithProjects({ axType, name: element.name }, null, {
+    const projects = await changeWithProjects(gated, null, {
       name: `Deleting ${element.name}`,
       decisiveStep: { kind: 'recycle', path: absPath },
       onDecided() {
@@ -141,22 +147,28 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
 
   /** Changes the element's file and all projects in one operation. */
   function changeWithProjects(
-    element: { axType: string; name: string },
+    { element, isUnique }: Pick<GatedElement, 'element' | 'isUnique'>,
     newName: string | null,
     { onDecided, ...operation }: FileOperation & { onDecided(): void },
   ): Promise<ChangedProjects> {
-    return withProjectRewrites(deps, element, newName, async (rewrites, unchangedIn) => {
-      const skipped = await runFileOperation({ ...operation, updates: rewrites }, { recycle, onDecided })
-      for (const { path, error } of skipped) logSkippedProject(deps, element.name, path, error)
-      const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
-      const refsUpdated = written.reduce((total, { references }) => total + references, 0)
-      const notWritten = skipped.map(({ path }) => basename(path))
-      return {
-        refsUpdated,
-        ...(unchangedIn.length > 0 && { unchangedIn }),
-        ...(notWritten.length > 0 && { notWritten }),
-      }
-    })
+    const { name, type: axType, model } = element
+    return withProjectRewrites(
+      deps,
+      { name, axType, model, isUnique },
+      newName,
+      async (rewrites, unchangedIn) => {
+        const skipped = await runFileOperation({ ...operation, updates: rewrites }, { recycle, onDecided })
+        for (const { path, error } of skipped) logSkippedProject(deps, name, path, error)
+        const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
+        const refsUpdated = written.reduce((total, { references }) => total + references, 0)
+        const notWritten = skipped.map(({ path }) => basename(path))
+        return {
+          refsUpdated,
+          ...(unchangedIn.length > 0 && { unchangedIn }),
+          ...(notWritten.length > 0 && { notWritten }),
+        }
+      },
+    )
   }
 
   async function recycle(path: string) {
@@ -174,7 +186,14 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
   }
 }
 
-function checkRenameRequest(name: string, axType: string, newName: string): ElementOpResult | undefined {
+function trimmed({ name, axType, model }: ElementDeleteRequest): ElementDeleteRequest {
+  return { name: name.trim(), axType: axType.trim(), model: model?.trim() }
+}
+
+function checkRenameRequest(
+  { name, axType }: ElementDeleteRequest,
+  newName: string,
+): ElementOpResult | undefined {
   if (!name || !axType || !newName) return refuse('projects:renameElement needs (name, axType, newName)')
   if (!RENAME_SUPPORTED_TYPES.some((type) => sameName(type, axType))) {
     return {

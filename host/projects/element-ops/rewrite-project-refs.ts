@@ -6,6 +6,7 @@ import { readTextFileVerbatim } from '../../disk/text-file'
 import type { RunTextTask } from '../../text-tasks/text-tasks'
 import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
+import type { RewrittenElement } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
@@ -29,7 +30,7 @@ export interface ProjectRewrite extends FileUpdate {
  */
 export async function withProjectRewrites<T>(
   deps: RewriteDependencies,
-  element: { axType: string; name: string },
+  element: RewrittenElement,
   newName: string | null,
   apply: (rewrites: ProjectRewrite[], unchangedIn: string[]) => Promise<T>,
 ): Promise<T> {

@@ -7,7 +7,7 @@ import type { ElementOpResult } from '../channels'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
-  extends Pick<AotService, 'getAotRoot' | 'lookupElementInfo' | 'reindexFiles' | 'reindexAot'>,
+  extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
     Pick<
       ElementOpsDependencies,
       'activeProjectPath' | 'enqueueEdit' | 'forgetFullCompile' | 'reportFileChanges'
@@ -36,7 +36,7 @@ export function startElementOpsService(
         aotRoot: deps.getAotRoot,
         workspaceRoot: () => deps.getCurrentWorkspace().root,
         activeProjectPath: deps.activeProjectPath,
-        lookupElement: (name, axType) => deps.lookupElementInfo(name, axType).catch(() => null),
+        findElements: (name) => deps.aotIndexRequest('findElements', { name }).catch(() => []),
         mutationUnavailable: () =>
           getActiveProfile(settings).kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
         trash: shell.moveToRecycleBin,
@@ -75,5 +75,5 @@ export function startElementOpsService(
 
 function readRequest(request: unknown) {
   const text = (field: string) => optionalString(fieldsOf(request)[field]) ?? ''
-  return { name: text('name'), axType: text('axType'), newName: text('newName') }
+  return { name: text('name'), axType: text('axType'), model: text('model'), newName: text('newName') }
 }
