@@ -55,7 +55,11 @@ test.each([
     refs('AxTable T', 'AxView V', 'AxMap M', 'AxView W'),
     '3 project element(s) of type(s) AxMap, AxView cannot',
   ],
-])('the compile widens to the model for %j', (elements, reason) => {
+  [
+    refs(...Array.from({ length: 1000 }, (_, index) => `AxClass FleetVehicleMaintenance${index}`)),
+    "the names of the project's 1000 elements are too long for a command line",
+  ],
+])('the compile widens to the model: %#', (elements, reason) => {
   expect(shapeElementScope(elements)).toMatchObject({
     args: [],
     widened: true,
