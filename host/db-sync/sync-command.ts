@@ -14,13 +14,31 @@ const SENTENCE_BORDER = /(?<=[.!?]) |(?:WARNING: |(?<!\p{Lu})\p{Lu}+ ?: (?=\[))(
 /** The cmdlets report a failure only with a warning, and PowerShell still exits 0. */
 const FAILURE = /Stopping because.*|^.*path wasn't found.*/
 const MAX_REASON_LENGTH = 500
+/** Windows limits a command line to 32,767 characters, also that of the sync engine, which the cmdlet starts. */
+const MAX_NAMES_LENGTH = 24_000
 
-export function buildPartialSyncCommand({ tables, views, tableExtensions }: ProjectSyncScope): string {
-  return [
-    'Invoke-D365DbSyncPartial -SyncMode PartialList',
-    ...listParameter('SyncList', [...tables, ...views]),
-    ...listParameter('SyncExtensionsList', tableExtensions),
-  ].join(' ')
+/** Returns several commands if the names are too long for one command line. */
+export function buildPartialSyncCommands({ tables, views, tableExtensions }: ProjectSyncScope): string[] {
+  const commands: { length: number; SyncList: string[]; SyncExtensionsList: string[] }[] = []
+  for (const list of ['SyncList', 'SyncExtensionsList'] as const) {
+    for (const name of list === 'SyncList' ? [...tables, ...views] : tableExtensions) {
+      const value = quote(name)
+      let command = commands.at(-1)
+      if (!command || command.length + value.length > MAX_NAMES_LENGTH) {
+        command = { length: 0, SyncList: [], SyncExtensionsList: [] }
+        commands.push(command)
+      }
+      command[list].push(value)
+      command.length += value.length + 1
+    }
+  }
+  return commands.map(({ SyncList, SyncExtensionsList }) =>
+    [
+      'Invoke-D365DbSyncPartial -SyncMode PartialList',
+      ...listParameter('SyncList', SyncList),
+      ...listParameter('SyncExtensionsList', SyncExtensionsList),
+    ].join(' '),
+  )
 }
 
 /** Runs one sync cmdlet. There is no time limit; aborting kills PowerShell and the sync engine. */
@@ -39,7 +57,7 @@ export async function spawnSyncCommand(
 
 /** PowerShell refuses a parameter without a value, so an empty list is left out. */
 function listParameter(name: string, values: string[]): string[] {
-  return values.length > 0 ? [`-${name} ${values.map(quote).join(',')}`] : []
+  return values.length > 0 ? [`-${name} ${values.join(',')}`] : []
 }
 
 /** PowerShell also ends a single-quoted string at each of the four typographic single quotes. */

@@ -5,7 +5,7 @@ import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { hasD365Tools, isElevated } from './probes'
-import { buildPartialSyncCommand } from './sync-command'
+import { buildPartialSyncCommands } from './sync-command'
 import { createSyncService, type SyncServiceDeps } from './sync-service'
 import type { ProjectSyncScope, SyncRequest } from './sync-types'
 import { UDE_SYNC_UNAVAILABLE, type UdeSyncHooks } from './ude-sync'
@@ -39,9 +39,20 @@ test.each([
   [{ tables: ["A'B", 'x’; rm ‘‚‛'], views: ['V'] }, "-SyncList 'A''B','x’’; rm ‘‘‚‚‛‛','V'"],
   [{ tableExtensions: ['T.Ext'] }, "-SyncExtensionsList 'T.Ext'"],
 ])('the partial sync of %j', (lists, parameters) => {
-  expect(buildPartialSyncCommand(project(lists))).toBe(
+  expect(buildPartialSyncCommands(project(lists))).toEqual([
     `Invoke-D365DbSyncPartial -SyncMode PartialList ${parameters}`,
-  )
+  ])
+})
+
+test('a partial sync of many tables takes several command lines, none too long for Windows', () => {
+  const names = (prefix: string) => Array.from({ length: 1000 }, (_, index) => `${prefix}Maintenance${index}`)
+  const scope = project({ tables: names('FleetVehicle'), tableExtensions: names('CustTable.Fleet') })
+  const commands = buildPartialSyncCommands(scope)
+  expect(commands.every(({ length }) => length < 30_000)).toBe(true)
+  expect(commands.flatMap((command) => command.match(/(?<=')[\w.]+(?=')/g))).toEqual([
+    ...scope.tables,
+    ...scope.tableExtensions,
+  ])
 })
 
 test('runs the cmdlet of each scope and passes its output on', async () => {

@@ -4,7 +4,7 @@ import type { EnvironmentProfile } from '@tarn-forge/environment'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
 import { checkFreshModelBin } from './fresh-model-bin'
-import { buildPartialSyncCommand, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
+import { buildPartialSyncCommands, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
 import { CANCELLED_BEFORE_START, refused, type SyncEnding, unsuccessful } from './sync-ending'
 import type { ProjectSyncScope, SyncRequest, SyncResult, SyncScope } from './sync-types'
 import { syncInCloud, type UdeSyncHooks } from './ude-sync'
@@ -67,14 +67,16 @@ async function syncLocally(
   if (refusal && !probes.signal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
 
-  const command = scope.scope === 'project' ? buildPartialSyncCommand(scope) : FULL_SYNC_COMMAND
-  const result = await spawnSyncCommand(command, deps.onOutput, signal)
-  if (!result.ok) return unsuccessful(signal.aborted ? 'cancelled' : 'failed', result.reason)
+  const commands = scope.scope === 'project' ? buildPartialSyncCommands(scope) : [FULL_SYNC_COMMAND]
+  for (const command of commands) {
+    const result = await spawnSyncCommand(command, deps.onOutput, signal)
+    if (!result.ok) return unsuccessful(signal.aborted ? 'cancelled' : 'failed', result.reason)
+  }
   const summary =
     scope.scope === 'project'
       ? `project-scope database sync completed (${describeCounts(scope)})`
       : 'full database sync completed'
-  return { outcome: 'succeeded', summary: `${model}: ${summary}`, result }
+  return { outcome: 'succeeded', summary: `${model}: ${summary}`, result: { ok: true } }
 }
 
 /** A scope may come from a page, so it can be missing or unknown. */
