@@ -40,6 +40,8 @@ export interface StageRunners {
 export interface PackageJob {
   /** The package's entry in the run record, which is updated in place as the stages start and end. */
   entry: BuildPackageOutcome
+  /** The packages that the run has built before this one. */
+  builtBefore: BuildPackageOutcome[]
   options: BuildOptions
   extended: boolean
   /** The compiler arguments that select a project's elements; empty to compile the whole package. */
@@ -59,11 +61,14 @@ export interface PackageJob {
 /** The limit of one compile, however much of the run's budget is left. */
 const DEFAULT_TIMEOUT_MS = 20 * 60_000
 
-/** The stages after the compile, in order, with the option that turns each on. */
+/**
+ * The stages after the compile, in order, with the option that turns each on. The report compiler and the best-practice
+ * checks read compiled labels, so a new label must be compiled before them.
+ */
 const OPTIONAL_STAGES = [
-  ['bp', 'runBpChecks'],
-  ['reports', 'buildReports'],
   ['labels', 'buildLabels'],
+  ['reports', 'buildReports'],
+  ['bp', 'runBpChecks'],
   ['sync', 'syncDatabase'],
 ] as const
 
@@ -192,12 +197,18 @@ async function runTool(
 }
 
 async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
-  const { project, output, signal } = job
+  const { project, output, signal, builtBefore } = job
   const { module } = job.entry
   const plan = project && planProjectSyncScope(project.refs)
   if (plan?.kind === 'none') {
     stage.status = 'skipped'
     return output.line(`${module}: database sync skipped — ${plan.reason}`)
+  }
+  const notBuilt = builtBefore.filter(({ status }) => status !== 'succeeded')
+  if (notBuilt.length > 0) {
+    stage.status = 'skipped'
+    const names = notBuilt.map((other) => other.module).join(', ')
+    return output.line(`database sync skipped — not built: ${names}`)
   }
   const scope: SyncScope = plan?.scope ?? { scope: 'full' }
   startStage(job, stage)

@@ -169,9 +169,9 @@ test('an extended run builds in reference order, goes on after a failed stage, a
   const state = await build.buildRun({ modules: ['A'], options })
 
   expect(statuses(state)).toEqual([
-    'C failed: failed,skipped,skipped,skipped,skipped',
-    'B failed: succeeded,failed,pending,pending,pending',
-    'A succeeded: succeeded,succeeded,unavailable,succeeded,succeeded',
+    'C failed: failed,skipped,skipped,skipped',
+    'B failed: succeeded,failed,pending,pending',
+    'A succeeded: succeeded,succeeded,unavailable,succeeded,skipped',
   ])
   expect(build.lines()).toEqual([
     'saved 2 dirty file(s) before build',
@@ -180,17 +180,16 @@ test('an extended run builds in reference order, goes on after a failed stage, a
     'C: compile FAILED — 1 error(s), 0 warning(s)',
     'C: later stages skipped (compile failed)',
     'B: compile succeeded — 0 warning(s)',
-    'B: running BP checks (xppbp)',
+    'B: running labels (labelc)',
     'compile-bridge: no memory\n',
-    'B: BP checks FAILED — 0 error(s), 0 warning(s)',
+    'B: labels FAILED — 0 error(s), 0 warning(s)',
     'A: compile succeeded — 0 warning(s)',
-    'A: running BP checks (xppbp)',
-    'A: BP checks succeeded — 0 warning(s)',
-    'A: reports unavailable (reportsc not found under the toolchain bin)',
     'A: running labels (labelc)',
     'A: labels succeeded — 1 warning(s)',
-    'A: synchronizing database (full)',
-    'A: database sync succeeded',
+    'A: reports unavailable (reportsc not found under the toolchain bin)',
+    'A: running BP checks (xppbp)',
+    'A: BP checks succeeded — 0 warning(s)',
+    'database sync skipped — not built: C, B',
     'Build FAILED — 2/3 package(s) failed (C, B) — 1 error(s), 1 warning(s) — without the unsaved changes of Draft.xml',
   ])
   expect(state.lastResult).toMatchObject({ module: '3 package(s)', errors: 1, warnings: 1, exitCode: 1 })
@@ -198,7 +197,7 @@ test('an extended run builds in reference order, goes on after a failed stage, a
   expect(state.tasks).toHaveLength(1)
   expect(build.pushed.pop()).toEqual(state)
   expect(build.pushed.flatMap(({ diagnostics, tasks }) => [diagnostics, tasks].flat())).toEqual([])
-  expect(statuses(build.pushed[2]!)?.[0]).toBe('C active: active,pending,pending,pending,pending')
+  expect(statuses(build.pushed[2]!)?.[0]).toBe('C active: active,pending,pending,pending')
 })
 
 test('a cancel during the save starts no tool, and a second start meanwhile is refused', async () => {
@@ -353,6 +352,31 @@ test('an incremental compile can succeed and still ask for a full one', async ()
   const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...WARNING, message }] }) })
   await build.buildRun({ modules: ['C'], options: { incremental: true } })
   expect(build.deps.staleness.forgetFullCompile).toHaveBeenCalledExactlyOnceWith('C')
+})
+
+test('the database is synchronized once, after the last package', async () => {
+  const build = setUp()
+  const state = await build.buildRun({ modules: ['A', 'B', 'C'], options: { syncDatabase: true } })
+  expect(statuses(state)).toEqual([
+    'C succeeded: succeeded',
+    'B succeeded: succeeded',
+    'A succeeded: succeeded,succeeded',
+  ])
+  expect(build.deps.runSync).toHaveBeenCalledOnce()
+})
+
+test('a restart repeats the last request', async () => {
+  const build = setUp()
+  await build.restart()
+  expect(build.compiles()).toEqual([])
+  await build.buildRun({ modules: ['A', 'B'], options: { xref: true } })
+  await build.restart()
+  expect(build.compiles()).toEqual(
+    [1, 2].flatMap(() => [
+      ['B', ['-xref']],
+      ['A', ['-xref']],
+    ]),
+  )
 })
 
 test("a project's sync covers only its tables, and is skipped without any", async () => {

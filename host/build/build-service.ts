@@ -34,6 +34,8 @@ export interface BuildService {
    * once with `refused` set.
    */
   buildRun(request: BuildRequest): Promise<BuildState>
+  /** Repeats the last request, as `buildRun`. Does nothing before the first one. */
+  restart(): Promise<unknown>
   /** Does nothing when idle. */
   cancel(): void
   /** Whether the package's last compile was limited to a project's elements; other changes are not in its output. */
@@ -60,7 +62,7 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
 }
 
 /** What all packages of a run share. */
-type Queue = Omit<PackageJob, 'entry' | 'elementArgs' | 'deadline'>
+type Queue = Omit<PackageJob, 'entry' | 'builtBefore' | 'elementArgs' | 'deadline'>
 type Ending = { outcome: LroOutcome; summary: string }
 
 /** The time budget of all packages of a run together. */
@@ -80,6 +82,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     log: deps.log,
     registry: deps.operations,
   })
+  let lastRequest: BuildRequest | undefined
   const partlyCompiled = new Set<string>()
   const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
   let state: BuildState = {
@@ -111,6 +114,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const begun = operation.begin(modules.join(', '))
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
+    lastRequest = request
     const { outcome, summary } = await run({ ...request, modules }, handle.signal).catch(endWithInternalError)
     operation.finish(handle, outcome, summary)
     return snapshot()
@@ -142,7 +146,11 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
     const elementArgs = elements ? announceProjectScope(elements, modules) : []
     const ordered = extended ? await orderPackages(modules, record, tools.models) : modules
-    record.packages = ordered.map((module) => ({ module, status: 'pending', stages: plannedStages(options) }))
+    record.packages = ordered.map((module, index) => {
+      // One sync covers the whole database, so it runs once, after the last package.
+      const syncDatabase = options.syncDatabase && index === ordered.length - 1
+      return { module, status: 'pending', stages: plannedStages({ ...options, syncDatabase }) }
+    })
     const queue: Queue = {
       options,
       extended,
@@ -217,7 +225,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
     const stopHeartbeat = output.startHeartbeat(() => `building ${state.module}`)
     try {
-      for (const entry of packages) {
+      for (const [index, entry] of packages.entries()) {
         if (queue.signal.aborted) entry.status = 'cancelled'
         else if (Date.now() >= deadline) entry.status = 'skipped'
         else {
@@ -225,7 +233,13 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
           update({ module: entry.module })
           if (queue.extended) emitState()
           const elementArgs = elementArgsOf(entry.module)
-          await buildPackage({ ...queue, entry, deadline, elementArgs })
+          await buildPackage({
+            ...queue,
+            entry,
+            builtBefore: packages.slice(0, index),
+            deadline,
+            elementArgs,
+          })
           if (elementArgs.length > 0) partlyCompiled.add(entry.module)
           else if (entry.stages[0]?.status === 'succeeded') partlyCompiled.delete(entry.module)
           update({ diagnostics: queue.findings.diagnostics() })
@@ -295,6 +309,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   return {
     getState: snapshot,
     buildRun,
+    restart: async () => lastRequest && buildRun(lastRequest),
     cancel() {
       if (!operation.busy) return
       const module = state.module ?? ''

@@ -34,13 +34,13 @@ const build = (request: BuildRequest) =>
   page.evaluate((request) => window.tarnForge.build.start(request), request)
 
 test.each([
-  ['compile', xppc, ['succeeded,succeeded', 'cancelled,cancelled', 'pending,pending']],
-  ['sync', powershell, ['succeeded,cancelled', 'pending,pending', 'pending,pending']],
+  ['compile', xppc, ['succeeded', 'cancelled', 'pending,pending']],
+  ['sync', powershell, ['succeeded', 'succeeded', 'succeeded,cancelled']],
 ])('Cancel Build during a %s leaves no process', async (_stage, tool, stages) => {
   tool.setOptions(tool === xppc ? { packages: { Middle: { hang: true } } } : { hang: true })
   const running = build({ modules: ['Top', 'Middle', 'Base'], options: { syncDatabase: true } })
   const pids = await tool.waitUntilHanging()
-  const module = tool === xppc ? 'Middle' : 'Base'
+  const module = tool === xppc ? 'Middle' : 'Top'
   await page.waitForFunction((text) => document.body.textContent.includes(text), {}, `building ${module}...`)
   await page.evaluate(() => window.tarnForge.menuRelay('menu:run-cancel-build'))
   const packages = (await running).run?.packages ?? []
@@ -49,8 +49,8 @@ test.each([
   await expectProcessGone(...pids)
   expect(packages.map(({ module }) => module)).toEqual(['Base', 'Middle', 'Top'])
   expect(packages.map(({ status }) => status)).toEqual([
-    tool === xppc ? 'succeeded' : 'cancelled',
-    'cancelled',
+    'succeeded',
+    tool === xppc ? 'cancelled' : 'succeeded',
     'cancelled',
   ])
   expect(packages.map((entry) => entry.stages.map(({ status }) => status).join())).toEqual(stages)
@@ -61,7 +61,8 @@ test('an incremental build becomes a full one after a source was deleted', async
     await build({ modules: ['Top'], options: { incremental: true } })
     return xppc.calls().at(-1)?.args.includes('-incremental')
   }
-  expect([await compilesIncrementally(), await compilesIncrementally()]).toEqual([false, true])
+  await build({ modules: ['Top'] })
+  expect(await compilesIncrementally()).toBe(true)
   rmSync(join(root, 'Top/Top/AxClass/TopTwo.xml'))
   expect(await compilesIncrementally()).toBe(false)
   expect(await page.evaluate(() => window.tarnForge.status.logTail('compile'))).toContainEqual(

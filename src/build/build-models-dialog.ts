@@ -50,7 +50,7 @@ const BUILD_OPTION_ROWS: BuildOptionRow[] = [
     key: 'syncDatabase',
     label: 'Synchronize database',
     tooltip:
-      "Full database sync as a build stage: runs per built package after its stages, only when that package's compile succeeded. Requires an elevated Tarnforge (Run as administrator) with d365fo.tools on a onebox VM (no UDE equivalent).",
+      'Full database sync as the last build stage: runs once after all packages, only when each of them was built. Requires an elevated Tarnforge (Run as administrator) with d365fo.tools on a onebox VM (no UDE equivalent).',
   },
   { label: 'Build Pre-Compiled Forms', tooltip: 'No CLI surface on this toolchain — unavailable.' },
   { label: 'Build Aggregate Measurements', tooltip: 'No CLI surface on this toolchain — unavailable.' },
