@@ -127,6 +127,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     autoSave,
     chooseAotRoot,
     cancelBuild: () => build.cancel(),
+    restartBuild: () => build.restart(),
     openWindow: windows.open,
   })
   const { updateRunMenuState } = menu

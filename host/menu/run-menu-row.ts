@@ -14,6 +14,7 @@ export interface MenuServices extends Pick<HostContext, 'shell' | 'router'> {
   /** Lets the user pick another metadata root and switches to it. */
   chooseAotRoot(over: ShellWindow): Promise<unknown>
   cancelBuild(): void
+  restartBuild(): Promise<unknown>
   openWindow(): Promise<unknown>
 }
 
@@ -35,6 +36,7 @@ export const hostRows: ReadonlyMap<string, RunHostRow> = new Map(
     'menu:toggle-devtools': (_services, window) => window.toggleDeveloperTools(),
     'menu:zoom': (_services, window, direction) => zoomByStep(window, direction),
     'menu:run-cancel-build': ({ cancelBuild }) => cancelBuild(),
+    'menu:run-restart-build': ({ restartBuild }) => restartBuild(),
     'menu:help-about': ({ shell }, window) => shell.showMessage(aboutMessage(shell.version), window),
   }),
 )

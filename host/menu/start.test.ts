@@ -11,6 +11,7 @@ function setUp(settings: Record<string, unknown> = {}, shell: Partial<DesktopShe
   const actions = {
     chooseAotRoot: vi.fn(async () => {}),
     cancelBuild: vi.fn(),
+    restartBuild: vi.fn(),
     openWindow: vi.fn(async () => {}),
   }
   const workspace = startWorkspaceService(host)

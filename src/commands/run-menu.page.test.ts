@@ -30,20 +30,14 @@ async function expectEnabled(commands: string[]) {
   }
 }
 
-test('the Run rows and their commands follow the build; Restart Build builds the last model', async () => {
-  const steps: [state: Payload<'build.onState'>[0], enabled: string[], restarted: string[]][] = [
-    [buildState({ building: false, module: null }), ['xpp.buildModel'], []],
-    [buildState({ building: true, module: 'Fleet' }), ['run.cancelBuild'], []],
-    [buildState({ building: false, module: null }), ['run.restartBuild', 'xpp.buildModel'], ['Fleet']],
+test('the Run rows and their commands follow the build', async () => {
+  const steps: [state: Payload<'build.onState'>[0], enabled: string[]][] = [
+    [buildState({ building: false, module: null }), ['xpp.buildModel']],
+    [buildState({ building: true, module: 'Fleet' }), ['run.cancelBuild']],
+    [buildState({ building: false, module: null }), ['run.restartBuild', 'xpp.buildModel']],
   ]
-  for (const [state, enabled, restarted] of steps) {
-    const started = await page.evaluate((state) => {
-      push('build.onState', state)
-      calls.length = 0
-      push('onMenuCommand', 'menu:run-restart-build', [])
-      return calls.map(([, module]) => module)
-    }, state)
-    expect(started).toEqual(restarted)
+  for (const [state, enabled] of steps) {
+    await page.evaluate((state) => push('build.onState', state), state)
     await expectEnabled(enabled)
   }
 })

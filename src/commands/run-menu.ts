@@ -1,22 +1,16 @@
 import { STEP_ROWS } from '@tarn-forge/common/menus'
-import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import type { Menus } from './menus'
 
-/** Enables the Run menu's rows according to the build and debug state, and handles Restart Build. */
+/** Enables the Run menu's rows according to the build and debug state. */
 export function installRunMenu(menus: Menus): void {
-  let building = false
-  let lastModule: string | undefined
+  let canRestart = false
 
-  bridge.build.onState((state) => {
-    building = state.building
-    lastModule = state.module ?? state.lastResult?.module ?? lastModule
-    updateTitleBarRunMenu(menus, { building, canRestart: lastModule !== undefined })
+  bridge.build.onState(({ building, module, lastResult }) => {
+    canRestart ||= module !== null || lastResult !== null
+    updateTitleBarRunMenu(menus, { building, canRestart })
   })
   bridge.debug.onState((state) => updateTitleBarDebugMenu(menus, state))
-  menus.handle('menu:run-restart-build', () => {
-    if (lastModule !== undefined && !building) bridge.build.start(lastModule).catch(reportUnexpected)
-  })
 }
 
 function updateTitleBarRunMenu(
