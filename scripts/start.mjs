@@ -1,15 +1,15 @@
 // npm start: runs the built application. npm run dev: the same, with the page served by Vite.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
+import { networkEnvironment } from './network-environment.mjs'
 import { prepare } from './prepare.mjs'
+import { printOutput } from './print-output.mjs'
 import { projectRoot } from './project.mjs'
 
 const development = process.argv.includes('--dev')
 await prepare(development ? { page: false } : undefined)
 
-// Companies add their own certificates to the system's store, such as an AOS's or a proxy's. Node 22.19 and later can
-// read it; earlier versions ignore the variable and trust only their built-in list.
-const environment = { NODE_USE_SYSTEM_CA: '1', ...process.env }
+const environment = networkEnvironment()
 if (development) {
   const { createServer } = await import('vite')
   const server = await createServer()
@@ -17,9 +17,10 @@ if (development) {
   environment.XPP_DEV_SERVER = server.resolvedUrls.local[0]
 }
 const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs')], {
-  stdio: 'inherit',
+  stdio: ['inherit', 'pipe', 'pipe'],
   env: environment,
 })
+const output = printOutput([host.stdout, host.stderr])
 // Forward signals so that the host shuts down cleanly. Windows sends them to every process of the console anyway,
 // and `kill` would terminate the host there without a clean shutdown.
 const isWindows = process.platform === 'win32'
@@ -30,4 +31,7 @@ const shellPid = process.ppid
 if (process.env.npm_lifecycle_event && !isWindows) {
   setInterval(() => process.ppid === shellPid || host.kill('SIGTERM'), 500)
 }
-host.on('exit', (code) => process.exit(code ?? 1))
+host.on('exit', async (code) => {
+  await output.end()
+  process.exit(code ?? 1)
+})
