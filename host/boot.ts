@@ -18,6 +18,7 @@ import { createFileChangeLock } from './disk/change-files'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
+import { createVmDrives } from './environment/vm-drives'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
@@ -105,9 +106,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
   host.rootSwitch.addStep(announceIndex)
 
   splash.showStatus('Starting services…')
-  const findToolchain = createToolchainFinder(host.settings, getAotRoot)
+  const vmDrives = createVmDrives()
+  const findToolchain = createToolchainFinder(host.settings, getAotRoot, vmDrives)
   startFirstRunService(host, {
-    detectToolchain: findToolchain,
+    async detectToolchain() {
+      const found = findToolchain()
+      return !found.xppcPath && (await vmDrives.findFixed()) ? findToolchain() : found
+    },
     detectUdeAssets: detectUdeAssetsRoot,
     isElevated,
     hasD365Tools,
@@ -134,6 +139,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const build = startBuildService(host, {
     aot,
     findToolchain,
+    findFixedDrives: vmDrives.findFixed,
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })

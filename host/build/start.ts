@@ -26,13 +26,15 @@ import { normalizeBuildStartPayload } from './start-payload'
 interface Dependencies {
   aot: Pick<AotService, 'isReady' | 'aotIndexRequest' | 'getAotRoot'>
   findToolchain: FindToolchain
+  /** Returns whether the tools may be found on more drives from now on. */
+  findFixedDrives(): Promise<boolean>
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
 }
 
 export function startBuildService(
   { shell, router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
-  { aot, findToolchain, workbenchWindows, updateRunMenuState }: Dependencies,
+  { aot, findToolchain, findFixedDrives, workbenchWindows, updateRunMenuState }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
   const profileKind = () => getActiveProfile(settings).kind
@@ -47,8 +49,12 @@ export function startBuildService(
   function reportToolchain() {
     const { xppcPath, packagesPath } = findToolchain()
     status.compileToolchain(xppcPath, packagesPath || null)
+    return xppcPath !== null
   }
-  reportToolchain()
+  if (!reportToolchain())
+    findFixedDrives()
+      .then((hasMore) => hasMore && reportToolchain())
+      .catch(reportUnexpected)
   rootSwitch.addStep(reportToolchain)
 
   function reportProgress({ building, module }: BuildState) {

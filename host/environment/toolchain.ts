@@ -7,6 +7,7 @@ import { packagesFolderOf } from '../ude-metadata/layout'
 import { platformFoldersOf } from '../ude-metadata/platform-configs'
 import { getActiveProfile } from './metadata-root'
 import { metadataConfigs } from './stored-entries'
+import type { VmDrives } from './vm-drives'
 
 /** Returns the tools for the current metadata root, and the folders that they read and write. */
 export type FindToolchain = () => ToolchainInfo
@@ -15,6 +16,7 @@ export type FindToolchain = () => ToolchainInfo
 export function createToolchainFinder(
   settings: Pick<SettingsFile, 'load'>,
   getAotRoot: () => string,
+  vmDrives: Pick<VmDrives, 'known'>,
 ): FindToolchain {
   return () => {
     const root = getAotRoot()
@@ -25,7 +27,7 @@ export function createToolchainFinder(
     return detectToolchain({
       root,
       references: (references.length > 0 ? references : platformFoldersOf(root)).map(packagesFolderOf),
-      onVm: getActiveProfile(settings).kind !== 'ude',
+      vmDrives: getActiveProfile(settings).kind === 'ude' ? [] : vmDrives.known(),
     })
   }
 }

@@ -38,10 +38,11 @@ test.each<[string, string, string[], string | null, string, string[]]>([
     'repo/Fleet/x': '',
     'ude/bin/xppc.exe': '',
   })
-  vi.stubEnv('ServiceDrive', `${drive} `)
   const path = (name: string) =>
     name === 'vm' ? join(drive, 'AosService', 'PackagesLocalDirectory') : join(drive, name)
-  expect(detectToolchain({ root: path(root), references: references.map(path), onVm: true })).toMatchObject({
+  expect(
+    detectToolchain({ root: path(root), references: references.map(path), vmDrives: [drive] }),
+  ).toMatchObject({
     packagesPath: tools && path(tools),
     folders: {
       sources: path(root),
@@ -57,8 +58,7 @@ test("the store of a VM can be the one in its web.config, and isn't searched wit
     'AosService/PackagesLocalDirectory/bin/other.dll': '',
     'AosService/WebRoot/web.config': `<add key="Aos.PackageDirectory" value="${configured}" />`,
   })
-  vi.stubEnv('ServiceDrive', drive)
   const root = tempFolder()
-  expect(detectToolchain({ root, onVm: true }).folders.compiled).toBe(configured)
+  expect(detectToolchain({ root, vmDrives: [drive] }).folders.compiled).toBe(configured)
   expect(detectToolchain({ root })).toMatchObject({ xppcPath: null, folders: { compiled: root } })
 })

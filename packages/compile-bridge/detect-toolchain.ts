@@ -1,7 +1,6 @@
 import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
-import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
 import { findProgram } from '@tarn-forge/process-runner'
 import type { ToolchainInfo } from './types'
 
@@ -10,22 +9,20 @@ export interface ToolchainSearch {
   root: string
   /** Further folders with packages, searched for the tools after the root. */
   references?: readonly string[]
-  /** Whether the tools may also be in the package store of a development VM. */
-  onVm?: boolean
+  /** The drives that may hold the package store of a development VM, such as "K:". */
+  vmDrives?: readonly string[]
 }
 
-/** Cloud-hosted VMs use K: or J:, and the downloadable VM uses C:. */
-const DRIVE_LETTERS = 'KCJIDEFGHLMNOPQRSTUVWXYZ'
 const PACKAGE_TEMPLATE = join('CustomDeployablePackage', 'ImportISVLicense.zip')
 
 /**
  * Finds the platform's tools, which are in the `bin` folder of a package store: the metadata root itself, one of its
  * reference folders, or the store of the development VM. It starts no process and never throws.
  */
-export function detectToolchain({ root, references = [], onVm = false }: ToolchainSearch): ToolchainInfo {
+export function detectToolchain({ root, references = [], vmDrives = [] }: ToolchainSearch): ToolchainInfo {
   const sources = resolve(root)
   const configured = [sources, ...references.map((folder) => resolve(folder))]
-  const tools = firstToolsIn(configured) ?? (onVm ? firstToolsIn(vmStores()) : undefined)
+  const tools = firstToolsIn(configured) ?? firstToolsIn(vmStores(vmDrives))
 
   // The server of a VM loads its packages from the VM's store. Elsewhere, a package is compiled where its sources are.
   const usesVmStore = tools && (!configured.includes(tools.packagesPath) || isVmStore(tools.packagesPath))
@@ -61,11 +58,9 @@ function firstToolsIn(stores: Iterable<string>): Tools | undefined {
   return undefined
 }
 
-/** A generator, so that later drives, which may be slow network shares, are only touched when needed. */
-function* vmStores(): Generator<string> {
-  const lettered = process.platform === 'win32' ? [...DRIVE_LETTERS].map((letter) => `${letter}:`) : []
-  for (const drive of new Set([pathFromEnvValue(process.env.ServiceDrive), ...lettered])) {
-    if (!drive) continue
+/** A generator, so that later drives are only touched when needed. */
+function* vmStores(drives: readonly string[]): Generator<string> {
+  for (const drive of drives) {
     const aosService = join(`${drive}/`, 'AosService')
     yield join(aosService, 'PackagesLocalDirectory')
     const configured = readPackageDirectory(join(aosService, 'WebRoot', 'web.config'))
