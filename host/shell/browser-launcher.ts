@@ -5,7 +5,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isRecord, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
-import { type Browser, type BrowserOptions, startBrowser } from './browser'
+import { type Browser, type BrowserOptions, DebuggingForbiddenError, startBrowser } from './browser'
 import { writeBrowserPreferences } from './browser-preferences'
 import type { WindowOptions } from './desktop-shell'
 import type { Devtools } from './devtools'
@@ -32,7 +32,9 @@ export interface LaunchedBrowser extends Browser {
   readonly webApp?: WebApp
 }
 
-interface LauncherOptions extends BrowserOptions {
+interface LauncherOptions extends Omit<BrowserOptions, 'program'> {
+  /** The browsers to use, in this order. Another one is tried only if a policy forbids those before it. */
+  programs: string[]
   /** False to use a plain app window, in which the browser draws a title bar of its own. */
   useWebApp: boolean
   pageStorage: PageStorage
@@ -74,8 +76,11 @@ const UNFRAMED_TIMEOUT_MS = 5_000
 export function createBrowserLauncher({
   useWebApp,
   pageStorage,
-  ...options
+  programs,
+  ...others
 }: LauncherOptions): BrowserLauncher {
+  const [program = '', ...otherPrograms] = programs
+  const options = { ...others, program }
   const stateFile = createStateFile(join(options.profileFolder, 'launch-state.json'))
   let state = readState()
   let notice: Promise<() => void> | undefined
@@ -154,6 +159,10 @@ export function createBrowserLauncher({
       })
       await withTimeout(showNotice(browser.devtools, first))
     } catch (error) {
+      if (error instanceof DebuggingForbiddenError) {
+        await close()
+        throw error
+      }
       reportUnexpected(error)
     }
     return () => void close().catch(reportUnexpected)
@@ -221,6 +230,19 @@ export function createBrowserLauncher({
   }
 
   async function launch(first: FirstWindow): Promise<LaunchedBrowser> {
+    try {
+      return await launchCurrent(first)
+    } catch (error) {
+      const next = error instanceof DebuggingForbiddenError ? otherPrograms.shift() : undefined
+      if (!next) throw error
+      reportUnexpected(`[shell] ${messageOf(error)} Trying ${next}.`)
+      options.program = next
+      notice = undefined
+      return launch(first)
+    }
+  }
+
+  async function launchCurrent(first: FirstWindow): Promise<LaunchedBrowser> {
     if (!useWebApp) return launchPlain(first)
     const failedStarts = { ...state.failed?.starts }
     const failures = new Set<string>()
@@ -232,6 +254,7 @@ export function createBrowserLauncher({
         browser = await launchWebApp(app, first)
         delete failedStarts[app.origin]
       } catch (error) {
+        if (error instanceof DebuggingForbiddenError) throw error
         failures.add(messageOf(error).split('\n')[0]!)
         failedStarts[app.origin] = failedBefore + 1
       }

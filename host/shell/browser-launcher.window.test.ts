@@ -56,7 +56,7 @@ test.for([
 
     for (const failures of [1, 2, 2]) {
       const launcher = createBrowserLauncher({
-        program,
+        programs: [program],
         profileFolder: join(folder, 'browser'),
         host: PAGE_HOST,
         port: server.port,
@@ -78,3 +78,27 @@ test.for([
     }
   },
 )
+
+test('a browser that a policy forbids is given up at once, and the next one is used', async ({ skip }) => {
+  skip(process.platform === 'win32', 'needs a shell script')
+  reportUnexpected.mockClear()
+  const forbidden = join(tempFolder(), 'browser')
+  const line = 'DevTools remote debugging is disallowed by the system admin.'
+  writeFileSync(forbidden, `#!/bin/sh\necho "${line}" >&2\nexec sleep 60\n`, { mode: 0o755 })
+  const launcher = (programs: string[]) =>
+    createBrowserLauncher({
+      programs,
+      profileFolder: tempFolder(),
+      host: PAGE_HOST,
+      port: 9,
+      headless: true,
+      useWebApp: false,
+      pageStorage: createPageStorage(tempFolder()),
+      extraArguments: [],
+    })
+  const window = { width: 500, height: 400, background: '#222222' }
+  const browser = await launcher([forbidden, findBrowser()!]).launch(window)
+  await browser.close()
+  expect(reportUnexpected.mock.calls).toEqual([[expect.stringContaining(`Trying ${findBrowser()}`)]])
+  await expect(launcher([forbidden]).launch(window)).rejects.toThrow('The policy RemoteDebuggingAllowed')
+})

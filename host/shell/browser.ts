@@ -30,6 +30,15 @@ export interface Browser {
   kill(): void
 }
 
+/** The browser runs, but a policy of the organisation doesn't let this application draw windows with it. */
+export class DebuggingForbiddenError extends Error {
+  constructor(program: string) {
+    super(`The policy RemoteDebuggingAllowed of your organisation keeps ${program} from drawing the windows.`)
+  }
+}
+
+/** Printed instead of an answer. */
+const FORBIDDEN_BY_POLICY = 'remote debugging is disallowed'
 const START_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 3_000
 const STDERR_TAIL_LENGTH = 2_000
@@ -45,8 +54,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   })
   const kill = () => killProcessTreeSync(child)
   let stderrTail = ''
+  let isForbidden = false
   child.stderr?.on('data', (text: Buffer) => {
     stderrTail = (stderrTail + text).slice(-STDERR_TAIL_LENGTH)
+    if (isForbidden || !stderrTail.includes(FORBIDDEN_BY_POLICY)) return
+    isForbidden = true
+    kill()
   })
   // A browser that outlives the host would keep the next start from using its profile.
   process.on('exit', kill)
@@ -84,6 +97,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     }
   } catch (error) {
     const exitReason = await exited
+    if (isForbidden) throw new DebuggingForbiddenError(options.program)
     const reason = timedOut ? `no answer within ${START_TIMEOUT_MS / 1000} seconds` : exitReason
     throw new Error(`The browser ${options.program} did not start: ${reason}\n${stderrTail}`.trim(), {
       cause: error,

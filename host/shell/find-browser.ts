@@ -11,18 +11,17 @@ export function missingBrowserMessage({ XPP_BROWSER }: Environment = process.env
     : 'Tarnforge draws its windows with a browser: install Microsoft Edge, Google Chrome or Chromium, or name one in XPP_BROWSER.'
 }
 
-/** Returns the browser that `XPP_BROWSER` names, or else the first of Edge, Chrome and Chromium that is installed. */
-export function findBrowser(
+/** Returns the browser that `XPP_BROWSER` names, or else those of Edge, Chrome and Chromium that are installed. */
+export function findBrowsers(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
-): string | undefined {
+): string[] {
   const named = pathFromEnvValue(environment.XPP_BROWSER)
-  if (named) return findProgram(named, environment, platform)
-  for (const candidate of defaultLocations(environment, platform)) {
-    const found = findProgram(candidate, environment, platform)
-    if (found) return found
-  }
+  const candidates = named ? [named] : defaultLocations(environment, platform)
+  return [...new Set(candidates.flatMap((candidate) => findProgram(candidate, environment, platform) ?? []))]
 }
+
+export const findBrowser = (): string | undefined => findBrowsers()[0]
 
 function defaultLocations(environment: Environment, platform: NodeJS.Platform): string[] {
   if (platform === 'win32') {

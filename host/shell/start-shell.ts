@@ -11,7 +11,7 @@ import { moveToLocalFolder, openDataFolders } from './data-folder'
 import { openLink, reveal } from './desktop-files'
 import type { DesktopShell } from './desktop-shell'
 import { createDialogs } from './dialogs'
-import { findBrowser, missingBrowserMessage } from './find-browser'
+import { findBrowsers, missingBrowserMessage } from './find-browser'
 import { gtkTheme } from './gtk-theme'
 import { createApplicationMenu } from './menu'
 import { INSTALLING_PAGE, PAGE_HOST, startPageServer } from './page-server'
@@ -55,8 +55,8 @@ export async function startDesktopShell({
   readTheme,
   exit = process.exit,
 }: ShellOptions): Promise<DesktopShell> {
-  const program = findBrowser()
-  if (!program) throw new Error(missingBrowserMessage())
+  const programs = findBrowsers()
+  if (programs.length === 0) throw new Error(missingBrowserMessage())
 
   const folders = openDataFolders(applicationName)
   const { dataFolder, localDataFolder } = folders
@@ -76,7 +76,7 @@ export async function startDesktopShell({
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   const pageStorage = createPageStorage(profileFolder)
   const launcher = createBrowserLauncher({
-    program,
+    programs,
     profileFolder,
     host: PAGE_HOST,
     port: server.port,
