@@ -43,8 +43,6 @@ interface Target {
   root: string
   path: string
   relPath: string
-  /** The name of the type folder, if it has yet to be created with the first element of that type. */
-  newFolder: string | null
 }
 
 const TYPE_FOLDER = /^Ax[A-Z]\w*$/
@@ -79,10 +77,7 @@ export function createMetadataFiles({
     try {
       const target = await resolveTarget(getAotRoot(), path)
       current = await readIfExists(target.path)
-      const proposed = await runTextTask('proposeText', current, fields)
-      const { newFolder } = target
-      if (newFolder && /<(\w+)/.exec(proposed)?.[1] !== newFolder)
-        throw new Error(`the folder ${dirname(path)} does not exist, and its name is not the element's type`)
+      const proposed = await runTextTask('proposeText', target.relPath, current, fields)
       const paths = [target.path, join(target.root, target.relPath)]
       return {
         current,
@@ -127,9 +122,9 @@ async function resolveTarget(root: string, requested: string): Promise<Target> {
   const path = (await unlessMissing(realpath(absolute))) ?? join(folder, basename(absolute))
   const relPath = await relativeToMetadataRoot(root, path)
   if (!relPath) throw outside
-  // Only a model's folder has type folders.
+  // Only a model's folder has type folders. A missing one is created with the first element of its type.
   if (newFolder && relPath.split(sep).length !== 4) throw noFolder
-  return { root, path, relPath, newFolder }
+  return { root, path, relPath }
 }
 
 async function assertNotMicrosoft(root: string, relPath: string) {

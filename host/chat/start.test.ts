@@ -204,7 +204,7 @@ test('bad calls become tool errors, also in Auto mode', async () => {
     [write('Fleet/Other/AxMap/Car.xml'), 'does not exist'],
     [write('Fleet/Fleet/Maps/Car.xml'), 'does not exist'],
     [newClass('Fleet/AxClass/Bus.xml'), 'does not exist'],
-    [newClass('Fleet/Fleet/AxMap/Bus.xml'), "is not the element's type"],
+    [newClass('Fleet/Fleet/AxMap/Bus.xml'), 'belong in the folder AxClass'],
     [call('metadata_write', { path: CAR, model: { name: 'Car' } }), 'nothing was written'],
     [call('metadata_write', '{"path":'), 'not a valid JSON object'],
     [call('metadata_find_methods', { name: 1 }), 'arguments.name must be a string'],

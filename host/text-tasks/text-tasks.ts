@@ -30,8 +30,8 @@ export const textTasks = {
   viewElement: async (xml: string, options: ViewOptions) =>
     (await import('@tarn-forge/ai-tools')).viewElement(xml, options),
   /** Returns the text of an element file with the chat's changes. */
-  proposeText: async (current: string | null, fields: unknown) =>
-    (await import('@tarn-forge/ai-tools')).proposeText(current, fields),
+  proposeText: async (path: string, current: string | null, fields: unknown) =>
+    (await import('@tarn-forge/ai-tools')).proposeText(path, current, fields),
   async mergeMenuItem(menuXml: string, name: string, submenuPath?: string, kind?: MenuItemKind) {
     const { mergeMenuItemIntoMenu } = await import('@tarn-forge/scaffolding/builders/menu-builder')
     return mergeMenuItemIntoMenu(menuXml, name, submenuPath, kind)

@@ -1,5 +1,13 @@
 import { isRecord } from '@tarn-forge/common/type-guards'
-import { isNode, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
+import {
+  isCode,
+  newElement,
+  type Place,
+  placeIn,
+  withOuterLineBreaks,
+} from '@tarn-forge/xml-metadata/new-element'
+import { isChildTag, isNode, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
+import { isSameValue } from '@tarn-forge/xml-metadata/write-xml'
 
 /** The tags of list items. A list with one item is stored as that item, so only its tag shows that it is a list. */
 const LIST_ITEM_TAG = /^(Ax.*|Method|DataSource|Field|Control)$/
@@ -29,32 +37,69 @@ export function overlayList<Stored, Sent>(
   return result.filter((item) => item !== null)
 }
 
-/** Lays a sent element over the stored one. Children that weren't sent stay, and null removes one. */
-export function overlayNode(stored: XmlValue | undefined, sent: Record<string, unknown>): XmlNode {
-  const children = new Map(Object.entries(isNode(stored) ? stored : {}))
+/**
+ * Lays a sent element over the stored one. Children that weren't sent stay, and null removes one. New children get
+ * the platform's form.
+ */
+export function overlayNode(place: Place, stored: XmlNode, sent: Record<string, unknown>): XmlNode {
+  const children = new Map(Object.entries(stored))
   for (const [tag, value] of Object.entries(sent)) {
-    if (tag === 'remove') {
-      if (value) throw new Error('"remove" must be true and works only on list items with a Name')
-    } else if (value === null) children.delete(tag)
-    else children.set(tag, overlayChild(tag, children.get(tag), value))
+    if (tag === 'remove') checkNotRemoved(value)
+    else if (value === null) children.delete(tag)
+    else if (isChildTag(tag)) children.set(tag, overlayChild(placeIn(place, tag), children.get(tag), value))
+    else children.set(tag, toXmlValue(value))
+    if (isChildTag(tag)) children.delete('@_i:nil')
   }
   return Object.fromEntries(children)
 }
 
-function overlayChild(tag: string, stored: XmlValue | undefined, sent: unknown): XmlValue {
+function overlayChild(place: Place, stored: XmlValue | undefined, sent: unknown): XmlValue {
   const storedItems = [stored ?? []].flat()
   const sentItems: unknown[] = [sent].flat()
-  const isList = Array.isArray(stored) || Array.isArray(sent) || LIST_ITEM_TAG.test(tag)
+  const isList = Array.isArray(stored) || Array.isArray(sent) || LIST_ITEM_TAG.test(place.tag)
   if (isList && sentItems.every(nameOf) && storedItems.every(nameOf)) {
     return overlayList<XmlValue, unknown>(storedItems, sentItems, nameOf, (old, item) =>
-      isRecord(item) && item.remove === true ? null : overlayValue(old, item),
+      isRemoved(item) ? null : overlayValue(place, old, item),
     )
   }
-  return Array.isArray(sent) ? sent.map((item) => overlayValue(undefined, item)) : overlayValue(stored, sent)
+  if (!Array.isArray(sent)) return overlayValue(place, stored, sent)
+  return sent.map((item) => {
+    const value = toXmlValue(item)
+    return storedItems.find((old) => isSameValue(old, value)) ?? newElement(place, value)
+  })
 }
 
-function overlayValue(stored: XmlValue | undefined, sent: unknown): XmlValue {
-  return isRecord(sent) ? overlayNode(stored, sent) : String(sent ?? '')
+function overlayValue(place: Place, stored: XmlValue | undefined, sent: unknown): XmlValue {
+  if (stored === undefined) return newElement(place, toXmlValue(sent))
+  if (isRecord(sent)) return overlayNode(place, isNode(stored) ? stored : {}, sent)
+  const text = String(sent ?? '')
+  if (!isNode(stored)) return stored === '' && isCode(place) ? newElement(place, text) : text
+  const attributes = Object.entries(stored).filter(([key]) => key.startsWith('@_') && key !== '@_i:nil')
+  const content =
+    typeof stored.__cdata === 'string'
+      ? { __cdata: withOuterLineBreaks(text, stored.__cdata) }
+      : { '#text': text }
+  return { ...Object.fromEntries(attributes), ...content }
+}
+
+function toXmlValue(sent: unknown): XmlValue {
+  if (Array.isArray(sent)) return sent.filter((item) => !isRemoved(item)).map(toXmlValue)
+  return isRecord(sent) ? toXmlNode(sent) : String(sent ?? '')
+}
+
+/** Returns a sent element as a tree, without the entries that mean that something is absent. */
+export function toXmlNode(sent: Record<string, unknown>): XmlNode {
+  checkNotRemoved(sent.remove)
+  const children = Object.entries(sent).filter(([tag, value]) => tag !== 'remove' && value !== null)
+  return Object.fromEntries(children.map(([tag, value]) => [tag, toXmlValue(value)]))
+}
+
+function checkNotRemoved(value: unknown) {
+  if (value) throw new Error('"remove" must be true and works only on list items with a Name')
+}
+
+function isRemoved(item: unknown): boolean {
+  return isRecord(item) && item.remove === true && nameOf(item) !== ''
 }
 
 function nameOf(item: unknown): string {

@@ -1,62 +1,145 @@
 import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { generateClassExtension } from '@tarn-forge/scaffolding'
+import { buildForm } from '@tarn-forge/scaffolding/builders/form-builder'
+import { buildTable } from '@tarn-forge/scaffolding/builders/table-builder'
 import { readMetadata } from '@tarn-forge/xml-metadata'
+import { escapeText } from '@tarn-forge/xml-metadata/write-xml'
 import { expect, test } from 'vitest'
 import { proposeText } from './propose-text'
 import { recordView } from './record-view'
 
 const SAMPLES = fileURLToPath(new URL('../../samples', import.meta.url))
 const EDT = '<AxEdt><Name>Id</Name><Label>Old</Label><ReferenceTable>Car</ReferenceTable></AxEdt>'
-const field = (name: string) => `<AxTableField><Name>${name}</Name></AxTableField>`
+const fieldType = { '@_i:type': 'AxTableFieldInt' }
+const field = (name: string) =>
+  `<AxTableField xmlns="" i:type="AxTableFieldInt"><Name>${name}</Name></AxTableField>`
 const table = (...names: string[]) =>
   `<AxTable><Name>Car</Name><Fields>${names.map(field).join('')}</Fields></AxTable>`
 const fields = (AxTableField: unknown) => ({ raw: { AxTable: { Fields: { AxTableField } } } })
 const query = (...names: string[]) =>
   `<AxQuery><Name>Q</Name><Methods>${names.map((name) => `<Method><Name>${name}</Name></Method>`).join('')}</Methods></AxQuery>`
 const asSent = (text: string) => JSON.parse(JSON.stringify(recordView(readMetadata(text))))
+const samples = readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' })
+  .filter((path) => path.endsWith('.xml'))
+  .map((path) => ({ path, text: readFileSync(join(SAMPLES, path), 'utf8') }))
+const sampleText = (name: string) => samples.find(({ path }) => path.endsWith(name))!.text
 
-test('every sample is unchanged when its record is written back', () => {
-  const paths = readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' }).filter((path) =>
-    path.endsWith('.xml'),
-  )
-  const changed = paths.filter((path) => {
-    const text = readFileSync(join(SAMPLES, path), 'utf8')
-    return proposeText(text, asSent(text)) !== text
+test.each<[string, (text: string) => string]>([
+  ['the platform form', (text) => text],
+  ['a byte-order mark and CR LF', (text) => `\uFEFF${text.replaceAll('\n', '\r\n')}\r\n`],
+  ['two spaces', (text) => text.replaceAll('\t', '  ')],
+  ['comments', (text) => text.replaceAll('</Name>', '<!-- a --></Name><!-- b -->')],
+  ['tags on one line', (text) => text.replace(/>\s+</g, '><')],
+  ['other empty elements', (text) => text.replace(/<(\w+)([^<>]*) \/>/g, '<$1$2></$1>')],
+  ['escaped code', (text) => text.replace(/<!\[CDATA\[(.*?)\]\]>/gs, (_, code) => escapeText(code))],
+  ['names in CDATA', (text) => text.replace(/<Name>(.*)<\/Name>/g, '<Name><![CDATA[$1]]></Name>')],
+  ['empty code', (text) => text.replace(/<!\[CDATA\[.*?\]\]>/gs, '<![CDATA[]]>')],
+  ['no types and namespaces', (text) => text.replace(/\s(xmlns|i:type)="[^"]*"/g, '')],
+])('files with %s are unchanged when their records are written back', (_form, transform) => {
+  const changed = samples.filter(({ path, text }) => {
+    const stored = transform(text)
+    return proposeText(path, stored, asSent(stored)) !== stored
   })
-  expect(paths).not.toEqual([])
-  expect(changed).toEqual([])
+  expect(samples).not.toEqual([])
+  expect(changed.map(({ path }) => path)).toEqual([])
+})
+
+test('a copy under a new name differs only in the name', () => {
+  for (const { path, text } of samples) {
+    const sent = asSent(text)
+    const root = sent.raw && Object.values<Record<string, unknown>>(sent.raw)[0]
+    if (root) root.Name = 'Copy'
+    if (sent.name) sent.name = 'Copy'
+    const copy = text
+      .replace(/<Name>.*<\/Name>/, '<Name>Copy</Name>')
+      .replace(/(<SourceCode>.*?^(?:\w+ )*?(?:class|interface) )\w+/ms, '$1Copy')
+    expect(proposeText(join(dirname(path), 'Copy.xml'), null, sent), path).toBe(copy)
+  }
 })
 
 test('a new file is laid out like a generated one', () => {
   const { xml } = generateClassExtension({ targetClass: 'Car', methods: [{ source: 'void park()\n{\n}' }] })
-  expect(proposeText(null, asSent(xml))).toBe(xml)
+  expect(proposeText('AxClass/Car_Extension.xml', null, asSent(xml))).toBe(xml)
 })
 
-test('a new file declares the prefix of i:type', () =>
-  expect(proposeText(null, fields({ '@_i:type': 'AxTableFieldInt', Name: 'A' }))).toContain(
-    '<AxTable xmlns:i=',
-  ))
+test('what is added to a form gets the form of the existing parts', () => {
+  const form = sampleText('AxForm/DemoBranchTable.xml')
+  const sent = {
+    AxForm: {
+      SourceCode: {
+        DataSources: {
+          DataSource: { Name: 'Line', Methods: { Method: { Name: 'init', Source: 'void init()\n{\n}' } } },
+        },
+      },
+      DataSources: { AxFormDataSource: { Name: 'Line', Table: 'DemoLine' } },
+      Design: {
+        Caption: 'Branches & lines',
+        ViewEditMode: 'View',
+        Controls: { AxFormControl: { Name: 'LineGroup', Type: 'Group' } },
+      },
+    },
+  }
+  const changed = proposeText('AxForm/DemoBranchTable.xml', form, { raw: sent })
+  const added = changed.split('\n').filter((line) => !form.split('\n').includes(line))
+  expect(added.map((line) => line.trim())).toMatchInlineSnapshot(`
+    [
+      "<DataSources xmlns="">",
+      "<DataSource>",
+      "<Name>Line</Name>",
+      "<Methods>",
+      "<Method>",
+      "<Name>init</Name>",
+      "<Source><![CDATA[",
+      "void init()",
+      "</Method>",
+      "</Methods>",
+      "</DataSource>",
+      "</DataSources>",
+      "<Name>Line</Name>",
+      "<Table>DemoLine</Table>",
+      "<Fields />",
+      "<Caption xmlns="">Branches &amp; lines</Caption>",
+      "<ViewEditMode xmlns="">View</ViewEditMode>",
+      "<Name>LineGroup</Name>",
+      "<Controls />",
+    ]
+  `)
+})
+
+test('a new element is completed to what the wizard makes of the same input', () => {
+  const types = { edt: () => undefined, field: () => undefined }
+  const [table] = buildTable({ name: 'Car', fields: [{ name: 'A', type: 'int' }] }, types)
+  const [form] = buildForm({ name: 'Car', pattern: 'none', caption: 'Cars' })
+  const propose = (type: string, root: object) =>
+    proposeText(`${type}/Car.xml`, null, { name: 'Car', raw: { [type]: root } })
+  expect(propose('AxTable', { Fields: { AxTableField: { ...fieldType, Name: 'A' } } })).toBe(table?.xml)
+  expect(propose('AxForm', { Design: { Caption: 'Cars' } })).toBe(form?.xml)
+  expect(
+    propose('AxMenu', { Elements: { AxMenuElement: { '@_i:type': 'AxMenuElementSubMenu', Name: 'A' } } }),
+  ).toMatch(/ xmlns="\S+V1">.*<AxMenuElement xmlns="".*<Elements \/>/s)
+})
 
 test('a cut record says so and loses nothing when it is written back', () => {
   const methods = ['a', 'b', 'c'].map((name) => ({ name, source: name.repeat(30_000) }))
-  const text = proposeText(null, { type: 'AxClass', name: 'Big', methods })
+  const text = proposeText('AxClass/Big.xml', null, { type: 'AxClass', name: 'Big', methods })
   expect(asSent(text)).toMatchObject({ methods: [{ name: 'a' }], cut: expect.stringContaining('b, c') })
-  expect(proposeText(text, asSent(text))).toBe(text)
+  expect(proposeText('AxClass/Big.xml', text, asSent(text))).toBe(text)
 })
 
 test('X++ without its outer line breaks gets those of the old source, or else of the platform', () => {
+  const path = 'AxClass/Car.xml'
   const text = (declaration: string, ...sources: string[]) => {
     const methods = sources.map((source, index) => ({ name: 'ab'.charAt(index), source }))
-    return proposeText(null, { type: 'AxClass', name: 'Car', declaration, methods })
+    return proposeText(path, null, { type: 'AxClass', name: 'Car', declaration, methods })
   }
   const methods = [
     { name: 'a', source: 'int a()\n{\n}' },
     { name: 'b', source: 'void b()\n{\n}' },
   ]
   expect(
-    proposeText(text('\nclass Car\n{\n}\n', '\nvoid a()\n{\n}\n'), {
+    proposeText(path, text('\nclass Car\n{\n}\n', '\nvoid a()\n{\n}\n'), {
       declaration: 'class Car\n{\n}',
       methods,
     }),
@@ -66,20 +149,28 @@ test('X++ without its outer line breaks gets those of the old source, or else of
 test.each([
   [EDT, { label: 'New', sourceText: '<AxEdt/>' }, EDT.replace('Old', 'New')],
   [EDT, { raw: { AxEdt: { ReferenceTable: null } } }, '<AxEdt><Name>Id</Name><Label>Old</Label></AxEdt>'],
-  [table('A'), fields({ Name: 'B' }), table('A', 'B')],
+  [table('A'), fields({ ...fieldType, Name: 'B' }), table('A', 'B')],
   [query('a'), { raw: { AxQuery: { Methods: { Method: { Name: 'b' } } } } }, query('a', 'b')],
   [table('A', 'B'), fields([{ Name: 'A', remove: true }]), table('B')],
   [table('A', 'B'), fields([{ Name: 'B' }, { Name: 'A' }]), table('B', 'A')],
-])('%s with %j', (current, sent, expected) => expect(proposeText(current, sent)).toBe(expected))
+])('%s with %j', (current, sent, expected) =>
+  expect(proposeText('AxTable/Other.xml', current, sent)).toBe(expected),
+)
 
 test.each([
   ['<AxEdt>', { label: 'New' }, 'not readable XML'],
   [EDT, { type: 'AxClass' }, 'root element is AxEdt, not AxClass'],
+  [EDT, { name: 'Other' }, 'must be that of its file Car.xml'],
   [table('A'), { label: 'New' }, 'has no "label"'],
   [table('A'), { methods: [{ name: 'find' }] }, 'needs a source'],
   [table('A'), { fields: [{ name: 'B' }] }, 'has no "fields"'],
   [table('A'), fields({ DataField: 'A', remove: true }), 'only on list items with a Name'],
+  [table('A'), fields({ Name: 'B' }), 'needs "@_i:type": AxTableFieldContainer'],
+  ['<AxForm><Name>Car</Name></AxForm>', { declaration: 'class Car {}' }, 'its method "classDeclaration"'],
+  ['<AxMenu><Name>Car</Name></AxMenu>', { methods: [] }, 'has no "methods"'],
   [null, { type: 'AxTable', name: 'Car' }, 'also raw'],
+  [null, { type: 'AxClass', name: 'Car' }, 'belong in the folder AxClass'],
+  [null, { name: 'Bus', raw: { AxTable: {} } }, 'not "Bus"'],
 ])('%s with %j is refused', (current, sent, reason) =>
-  expect(() => proposeText(current, sent)).toThrow(reason),
+  expect(() => proposeText('DemoFleet/DemoFleet/axtable/Car.xml', current, sent)).toThrow(reason),
 )

@@ -1,8 +1,21 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
-import { findXmlError, XMLNS_I } from '@tarn-forge/xml-metadata/object-tree'
-import { rootOf } from '@tarn-forge/xml-metadata/write-xml'
-import { overlayList, overlayNode } from './overlay'
+import { EDT_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
+import {
+  CLASS_DECLARATION,
+  hasClassDeclarationMethod,
+  hasClassHeader,
+  newRootElement,
+  rootPlace,
+  typeFolderOf,
+  withOuterLineBreaks,
+} from '@tarn-forge/xml-metadata/new-element'
+import { isNode, parseXml, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
+import { XmlError } from '@tarn-forge/xml-metadata/scan-xml'
+import { rootOf, serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
+import { overlayList, overlayNode, toXmlNode } from './overlay'
 import { checkValue, type ValueOf } from './schema'
 
 const text = { type: 'string' } as const
@@ -15,7 +28,11 @@ export const RECORD_SCHEMA = {
   properties: {
     type: { type: 'string', description: 'Such as AxClass or AxTable. A new file needs type and name.' },
     name: text,
-    declaration: { type: 'string', description: 'The X++ class header with its fields.' },
+    declaration: {
+      type: 'string',
+      description:
+        'The X++ class header with its fields. Forms and queries have it as a method, classDeclaration.',
+    },
     methods: {
       type: 'array',
       description:
@@ -44,7 +61,7 @@ export const RECORD_SCHEMA = {
 
 type SentFields = ValueOf<typeof RECORD_SCHEMA>
 
-/** The types that the writer can build without a tree. */
+/** The types that can be created without a tree. */
 const TYPED_ROOTS = ['AxClass', 'AxEnum', 'AxEdt']
 
 /** Parts of a record that was read, which the model may send back but which are never written. */
@@ -52,9 +69,10 @@ const IGNORED_FIELDS = ['sourceText', 'cut']
 
 /**
  * Returns the text of a file after the model's fields are laid over its current text (null for a new file).
- * Both the approval preview and the write use it. Throws the reason if the fields can't be applied.
+ * Both the approval preview and the write use it. Throws the reason if the fields can't be applied, or if the
+ * element doesn't belong in the file at `path`, which is relative to the metadata root.
  */
-export function proposeText(current: string | null, fields: unknown): string {
+export function proposeText(path: string, current: string | null, fields: unknown): string {
   const sent = checkValue(RECORD_SCHEMA, fields, 'model')
   checkFieldsKnown(fields)
   const stored = readMetadata(current ?? newDocument(sent))
@@ -64,7 +82,7 @@ export function proposeText(current: string | null, fields: unknown): string {
     (root) => root && root !== tag,
   )
   if (otherRoot) throw new Error(`the file's root element is ${tag}, not ${otherRoot}`)
-  checkFieldsApply(stored, sent)
+  checkFieldsApply(tag, stored, sent)
 
   const { type: _type, methods, elements, raw, ...texts } = sent
   const record: MetadataRecord = { ...stored, ...texts }
@@ -74,17 +92,56 @@ export function proposeText(current: string | null, fields: unknown): string {
     record.methods = overlayEntries<{ name: string; source?: string }>(stored.methods, methods)
       .map(requireSource)
       .map(({ name, source }) => {
-        const old = stored.methods?.find((method) => method.name.toLowerCase() === name.toLowerCase())
-        return { name, source: withOuterLineBreaks(source, old?.source || '\n\n') }
+        const old = stored.methods?.find((method) => sameName(method.name, name))
+        const isUnchanged = old?.source === source
+        return { name, source: isUnchanged ? source : withOuterLineBreaks(source, old?.source || '\n\n') }
       })
   if (elements) record.elements = overlayEntries(stored.elements, elements)
-  const root = raw?.[tag]
-  if (current !== null && isRecord(root)) record.raw = { [tag]: overlayNode(stored.raw?.[tag], root) }
+  const storedRoot = stored.raw?.[tag]
+  if (isNode(storedRoot)) {
+    const place = rootPlace(tag, storedRoot)
+    const sentRoot = raw?.[tag]
+    let root = current !== null && isRecord(sentRoot) ? overlayNode(place, storedRoot, sentRoot) : storedRoot
+    if (methods && !(isNode(root.SourceCode) && root.SourceCode.Methods !== undefined))
+      root = overlayNode(place, root, { SourceCode: { Methods: '' } })
+    record.raw = { [tag]: root }
+  }
 
   const proposed = writeMetadata(record)
-  const error = findXmlError(proposed)
-  if (error) throw new Error(`the result would not be valid XML: ${error.message}`)
-  return proposed
+  const name = rootNameOf(tag, parseProposed(proposed))
+  // A file whose name or folder already differs from its element's can still be changed.
+  if (current === null) checkFolder(path, tag)
+  if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
+  // A copy under a new name still has the old one in its class header, which doesn't compile.
+  return current === null && hasClassHeader(tag) ? renameDeclaration(proposed, undefined, name) : proposed
+}
+
+function parseProposed(text: string): XmlNode {
+  try {
+    return parseXml(text)
+  } catch (error) {
+    if (!(error instanceof XmlError)) throw error
+    throw new Error(`the result would not be valid XML: ${error.message}`, { cause: error })
+  }
+}
+
+function rootNameOf(tag: string, tree: XmlNode = {}): string {
+  const root = tree[tag]
+  return isNode(root) ? textOf(root.Name) : ''
+}
+
+/** The platform finds an element by its type's folder and by its file's name. */
+function checkFolder(path: string, tag: string) {
+  const [folder = ''] = path.split(/[\\/]/).slice(-2)
+  const typeFolder = typeFolderOf(tag)
+  if (!sameName(folder, typeFolder))
+    throw new Error(`${tag} elements belong in the folder ${typeFolder}, not ${folder}`)
+}
+
+function checkFileName(path: string, name: string) {
+  const [file = ''] = path.split(/[\\/]/).slice(-1)
+  if (!sameName(`${name}.xml`, file))
+    throw new Error(`the element's name must be that of its file ${file}, not "${name}"`)
 }
 
 /** Returns undefined for a record that was read from broken text. */
@@ -97,18 +154,16 @@ function tagOfType(type: string | undefined): string | undefined {
   return type === 'AxClassExtension' ? 'AxClass' : type
 }
 
-function newDocument({ type, name, raw = {} }: SentFields): string {
+function newDocument({ type, name = '', baseType, raw = {} }: SentFields): string {
   const tag = tagOfType(type) ?? Object.keys(raw)[0]
-  const root = tag && raw[tag]
-  if (tag && isRecord(root)) {
-    // The platform can't load a file that uses `i:type` without declaring the prefix.
-    const tree = overlayNode({ '@_xmlns:i': XMLNS_I }, root)
-    return writeMetadata({ type: 'Unknown', name: '', raw: { [tag]: tree } })
-  }
-  if (tag && name && TYPED_ROOTS.includes(tag)) return writeMetadata({ type: tag, name })
-  throw new Error(
-    `a new file needs type and name, and also raw unless it is one of ${TYPED_ROOTS.join(', ')}`,
-  )
+  const root = tag ? raw[tag] : undefined
+  if (!tag || !(isRecord(root) || (name && TYPED_ROOTS.includes(tag))))
+    throw new Error(
+      `a new file needs type and name, and also raw unless it is one of ${TYPED_ROOTS.join(', ')}`,
+    )
+  const [edtType] = Object.entries(EDT_TYPES).find(([, edtBaseType]) => edtBaseType === baseType) ?? []
+  const children = { ...(tag === 'AxEdt' && { '@_i:type': edtType ?? 'AxEdtString' }), ...fieldsOf(root) }
+  return serializeDocument({ [tag]: newRootElement(tag, name, toXmlNode(children)) })
 }
 
 function checkFieldsKnown(fields: unknown) {
@@ -120,8 +175,10 @@ function checkFieldsKnown(fields: unknown) {
 }
 
 /** The writer ignores fields that an element type doesn't have, which would report a lost change as written. */
-function checkFieldsApply({ type, raw }: MetadataRecord, sent: SentFields) {
-  const hasCode = !['Unknown', 'AxEnum', 'AxEdt'].includes(type)
+function checkFieldsApply(tag: string, { type, raw }: MetadataRecord, sent: SentFields) {
+  const hasCode = type !== 'Unknown' && hasClassHeader(tag)
+  if (hasCode && sent.declaration !== undefined && hasClassDeclarationMethod(tag))
+    throw new Error(`the class header of an ${tag} is its method "${CLASS_DECLARATION}"`)
   const applies = {
     declaration: hasCode,
     methods: hasCode,
@@ -151,11 +208,4 @@ function overlayEntries<Entry extends { name: string }>(
 function requireSource({ name, source }: { name: string; source?: string }) {
   if (source === undefined) throw new Error(`the new method "${name}" needs a source`)
   return { name, source }
-}
-
-/** The platform writes line breaks around X++, which models tend to leave out. Takes missing ones from `stored`. */
-function withOuterLineBreaks(source: string, stored: string) {
-  const [before = ''] = /^\r?\n/.exec(stored) ?? []
-  const [after = ''] = /(\r?\n)+$/.exec(stored) ?? []
-  return (/^\s*\n/.test(source) ? '' : before) + source + (/\n\s*$/.test(source) ? '' : after)
 }

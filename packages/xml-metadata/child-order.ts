@@ -37,6 +37,15 @@ export function listedChildren(tag: string, type?: string): readonly string[] | 
   return (families ??= readFamilies()).get(tag)?.get(type === undefined ? tag : `${tag}:${type}`)
 }
 
+/** Returns the `i:type`s that an element with this tag can have, if the platform never writes it without one. */
+export function requiredTypes(tag: string): string[] | undefined {
+  const family = TAG_ALIASES.get(tag) ?? tag
+  const kinds = (families ??= readFamilies()).get(family)
+  // Of a kind with a single type, too few are known to rule out others.
+  if (!kinds || kinds.has(family) || kinds.size === 1 || !family.startsWith('Ax')) return undefined
+  return [...kinds.keys()].map((key) => key.slice(family.length + 1))
+}
+
 /** The order for unknown kinds: name, source code, simple properties, lists. */
 export const generalOrder: ChildOrder = createOrder(['Name', 'SourceCode'])
 

@@ -16,15 +16,18 @@ export function renameNameAndDeclaration(xml: string, oldName: string, newName: 
   return renameDeclaration(renameElementName(xml, newName), oldName, newName)
 }
 
-/** Replaces the name after `class` or `interface` in an element's XML, if it is the old name. Nothing else changes. */
-export function renameDeclaration(xml: string, oldName: string, newName: string): string {
+/**
+ * Replaces the name after `class` or `interface` in an element's XML, if it is the old name or none is given.
+ * Nothing else changes.
+ */
+export function renameDeclaration(xml: string, oldName: string | undefined, newName: string): string {
   const span = findDeclaration(xml)
   if (!span || span.selfClosed) return xml
   const content = xml.slice(span.openEnd, contentEnd(xml, span))
   const { root } = parseXpp(decodeInPlace(content.slice(0, MAX_HEADER_LENGTH)))
   const [declaration] = root.descendants('class_declaration', 'interface_declaration')
   const name = declaration?.field('name')
-  if (!name || !sameName(name.text, oldName)) return xml
+  if (!name || !sameName(name.text, oldName ?? name.text)) return xml
 
   const before = content.slice(0, name.startOffset)
   const isInCdata = before.lastIndexOf(CDATA_START) > before.lastIndexOf(']]>')

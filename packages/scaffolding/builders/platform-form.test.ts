@@ -9,6 +9,7 @@ import {
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
 import { EDT_BASE_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
+import { alwaysWrittenChildren } from '@tarn-forge/xml-metadata/new-element'
 import { isNode, parseXml, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { readContent, rootOf, typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { parseXpp } from '@tarn-forge/xpp-parser'
@@ -166,33 +167,6 @@ const CASES: Case[] = [
   ['report', 'no menu items', { table: 'CarTmp', fields: edtFields, menuItem: false }],
 ]
 
-/** The children that the platform writes even when they are empty, by tag or `i:type`. */
-const ALWAYS_WRITTEN: Record<string, string> = {
-  AxClass: 'SourceCode',
-  AxEdt: 'ArrayElements Relations TableReferences',
-  AxEnum: 'EnumValues',
-  AxTable:
-    'SourceCode DeleteActions FieldGroups Fields FullTextIndexes Indexes Mappings Relations StateMachines',
-  AxTableFieldGroup: 'Fields',
-  AxView: 'SourceCode FieldGroups Fields Indexes Mappings Relations StateMachines ViewMetadata',
-  AxQuerySimpleRootDataSource: 'DataSources DerivedDataSources Fields Ranges GroupBy Having OrderBy',
-  AxQuerySimpleEmbeddedDataSource: 'DataSources DerivedDataSources Fields Ranges Relations',
-  AxForm: 'SourceCode DataSources Design Parts',
-  AxFormDataSource: 'Fields ReferencedDataSources DataSourceLinks DerivedDataSources',
-  AxFormControl: 'FormControlExtension',
-  AxFormActionPaneControl: 'Controls',
-  AxFormButtonGroupControl: 'Controls',
-  AxFormComboBoxControl: 'Items',
-  AxFormGridControl: 'Controls',
-  AxFormGroupControl: 'Controls',
-  AxFormTabControl: 'Controls',
-  AxFormTabPageControl: 'Controls',
-  AxMenu: 'Elements',
-  AxSecurityPrivilege: 'DataEntityPermissions DirectAccessPermissions EntryPoints FormControlOverrides',
-  AxSecurityEntryPointReference: 'Forms',
-  AxReport: 'DataMethods DataSets DefaultParameterGroup Designs EmbeddedImages',
-}
-
 test('the cases cover every builder', () => {
   expect(new Set(CASES.map(([wizardId]) => wizardId))).toEqual(
     new Set(BUILDERS.map(({ wizardId }) => wizardId)),
@@ -221,7 +195,8 @@ function* elementProblems(tag: string, value: XmlValue): Generator<string> {
   const type = typeOf(value)
   const kind = type ?? tag
   const tags = children.map((child) => child.tag)
-  for (const required of [tag, type].flatMap((key) => ALWAYS_WRITTEN[key ?? '']?.split(' ') ?? [])) {
+  const isNil = isNode(value) && value['@_i:nil'] !== undefined
+  for (const required of isNil ? [] : alwaysWrittenChildren(tag, type)) {
     if (!tags.includes(required)) yield `${kind} lacks ${required}`
   }
   const order = childOrder(tag, type)

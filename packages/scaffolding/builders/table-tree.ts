@@ -1,6 +1,7 @@
 // The parts that every new table has, and that views share with tables.
 import { sameName } from '@tarn-forge/common/model-rules'
 import { EDT_TYPES, type MetadataRecord } from '@tarn-forge/xml-metadata/metadata-record'
+import { STANDARD_FIELD_GROUPS } from '@tarn-forge/xml-metadata/new-element'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { type DataType, elementModel, type ResolvedTypes } from './builder'
 import { oneOf } from './params'
@@ -33,8 +34,6 @@ export interface TableField {
 }
 
 export type TypedTableField = TableField & { type: TableFieldType }
-
-const FIELD_GROUPS = ['AutoReport', 'AutoLookup', 'AutoIdentification', 'AutoSummary', 'AutoBrowse'] as const
 
 /**
  * The field's EDT or enum decides its type; the given type is used only if neither can be found. Throws for an enum
@@ -85,10 +84,10 @@ export function tableLikeModel(type: 'AxTable' | 'AxView', name: string, childre
 }
 
 export function standardFieldGroups(
-  members: Partial<Record<(typeof FIELD_GROUPS)[number], string[]>> = {},
+  members: Partial<Record<(typeof STANDARD_FIELD_GROUPS)[number], string[]>> = {},
 ): XmlNode {
   return {
-    AxTableFieldGroup: FIELD_GROUPS.map((name) => ({
+    AxTableFieldGroup: STANDARD_FIELD_GROUPS.map((name) => ({
       Name: name,
       AutoPopulate: name === 'AutoIdentification' ? 'Yes' : undefined,
       Fields: { AxTableFieldGroupField: (members[name] ?? []).map((DataField) => ({ DataField })) },
