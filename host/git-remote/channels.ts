@@ -9,8 +9,9 @@ export interface RemoteCommit {
 
 /** How the current branch compares with its upstream. The fields after `upstream` are filled only if it has one. */
 export interface RemoteState {
-  /** False when git is not installed; `reason` then says what to do. */
+  /** False when git is not installed. */
   available: boolean
+  /** What the user can do if git is not installed, or refuses to open the repository. */
   reason: string | null
   isRepo: boolean
   /** The repository's top folder; without a repository, the folder that was asked about. */
@@ -65,7 +66,7 @@ export type GitRemoteEvent =
   | { type: RemoteDoneType; ok: boolean }
   | { type: 'auto-fetched'; ok: boolean; at: string }
 
-/** These work on the repository of the metadata root. */
+/** These work on the repository that source control shows. */
 export interface GitRemoteRequests {
   'gitremote:state': () => RemoteState
   'gitremote:fetch': () => RemoteOpResult

@@ -1,4 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { untrustedRepositoryText } from '../git/error-text'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
 import { classify, LOG_FORMAT, nonEmptyLines, parseLog, withoutUserInfo } from './git-output'
 import { type GitRunResult, runGit, runGitQuery } from './git-process'
@@ -52,7 +53,7 @@ export function createRemoteOps(
      * null and does nothing unless the user has used these remotes of this repository before.
      */
     async fetchUsedRemotes(folder: string): Promise<RemoteOpResult | null> {
-      const root = gitExe && (await repoRoot(folder))
+      const { root } = await findRoot(folder)
       if (!root) return fetch(folder)
       const addresses = await remoteAddresses(root, await stateOfRoot(root), 'fetch')
       const areUsed = addresses.length > 0 && addresses.every((address) => usedRemotes?.has(root, address))
@@ -84,8 +85,11 @@ export function createRemoteOps(
     work: (root: string, git: RunGit) => Promise<GitRunResult | RemoteOpResult>,
   ): Promise<RemoteOpResult> {
     if (!gitExe) return refusal(op, 'unavailable', UNAVAILABLE_REASON, unavailableState(folder))
-    const root = await repoRoot(folder)
-    if (!root) return refusal(op, 'not-repo', `${folder} is not inside a git repository`, emptyState(folder))
+    const { root, reason } = await findRoot(folder)
+    if (!root) {
+      const text = reason ?? `${folder} is not inside a git repository`
+      return refusal(op, 'not-repo', text, { ...emptyState(folder), reason })
+    }
     const result = await work(root, (args, timeoutMs = NETWORK_TIMEOUT_MS) =>
       runGit(gitExe, ['-C', root, ...args], timeoutMs, (text) => onProgress?.(op, text)),
     )
@@ -145,8 +149,8 @@ export function createRemoteOps(
 
   async function remoteState(folder: string): Promise<RemoteState> {
     if (!gitExe) return unavailableState(folder)
-    const root = await repoRoot(folder)
-    return root ? stateOfRoot(root) : emptyState(folder)
+    const { root, reason } = await findRoot(folder)
+    return root ? stateOfRoot(root) : { ...emptyState(folder), reason }
   }
 
   async function stateOfRoot(root: string): Promise<RemoteState> {
@@ -187,15 +191,27 @@ export function createRemoteOps(
     return parseLog((await query(root, ['log', LOG_FORMAT, '-n', String(LOG_CAP), range])) ?? '')
   }
 
-  function repoRoot(folder: string) {
-    return query(folder, ['rev-parse', '--show-toplevel'])
+  /** Returns the top folder of the repository, or null; then `reason` is set if git refuses to open it. */
+  async function findRoot(folder: string): Promise<{ root: string | null; reason: string | null }> {
+    // Git would take an empty folder for its working directory.
+    if (!gitExe || !folder) return { root: null, reason: null }
+    const { code, stdout, stderr } = await runQuery(gitExe, folder, ['rev-parse', '--show-toplevel'])
+    const untrusted = /dubious ownership in repository at '(.+)'/.exec(stderr)?.[1]
+    return {
+      root: (code === 0 && stdout.trim()) || null,
+      reason: untrusted ? untrustedRepositoryText(untrusted) : null,
+    }
   }
 
   /** Returns the trimmed output, or null if there is none or git failed. */
   async function query(folder: string, args: string[]) {
     if (!gitExe) return null
-    const { code, stdout } = await runGitQuery(gitExe, ['-C', folder, ...args], STATE_TIMEOUT_MS)
+    const { code, stdout } = await runQuery(gitExe, folder, args)
     return (code === 0 && stdout.trim()) || null
+  }
+
+  function runQuery(exe: string, folder: string, args: string[]) {
+    return runGitQuery(exe, ['-C', folder, ...args], STATE_TIMEOUT_MS)
   }
 }
 

@@ -8,5 +8,12 @@ export function gitErrorText(error: unknown): string {
     return "the repository has a sparse index, which can't be read here — run: git sparse-checkout reapply --no-sparse-index"
   if (message.includes('extensions.partialclone'))
     return "the repository is a partial clone, which can't be read here — use git in the terminal"
+  const untrusted = /^.*?repository path '(.+?)[\\/]?' is not owned by current user/s.exec(message)?.[1]
+  if (untrusted) return untrustedRepositoryText(untrusted)
   return message.replace(/^libgit2 error: (.*?)(?:; class=.*)?$/s, '$1')
+}
+
+/** Git opens a repository of another account only if its folder is listed as safe. */
+export function untrustedRepositoryText(folder: string): string {
+  return `the repository belongs to another user account — if you trust it, run: git config --global --add safe.directory "${folder}"`
 }
