@@ -26,6 +26,7 @@ import { repairFiles } from './files/save-recovery'
 import { startFilesService } from './files/start'
 import { startFirstRunService } from './first-run/start'
 import { repairRepositories } from './git/repair-repositories'
+import { findShownRepository } from './git/shown-repository'
 import { startGitService } from './git/start'
 import { startGitRemoteService } from './git-remote/start'
 import type { HostContext } from './host-context'
@@ -81,8 +82,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
-  const workspaceRoot = getWorkspace(host.settings.load()).root ?? metadataRoot.root
-  repairs.push(...(await repairRepositories([metadataRoot.root, workspaceRoot], host.status)))
+  const workspaceRoot = getWorkspace(host.settings.load()).root
+  const shownRepository = await findShownRepository(workspaceRoot, metadataRoot.root)
+  const repositoryFolders = [metadataRoot.root, workspaceRoot ?? '', shownRepository?.root ?? '']
+  repairs.push(...(await repairRepositories(repositoryFolders, host.status)))
   startStatusService(host)
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)

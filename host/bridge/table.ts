@@ -154,8 +154,9 @@ export const bridgeTable = {
     deleteBranch: packed('git:delete-branch', 'name', 'root'),
     log: packed('git:log', 'root'),
     init: packed('git:init', 'root'),
+    initPreview: packed('git:init-preview', 'root'),
     metadataPath: request('git:metadata-path'),
-    sharesMetadataRepo: request('git:shares-metadata-repo'),
+    repository: request('git:repository'),
     onChanged: push('git:changed'),
   },
   gitRemote: {

@@ -201,7 +201,7 @@ test('publish accepts a folder only inside the workspace', async () => {
   const elsewhere = repoWithRemote().repo.root
   const host = testHost()
   startGitRemoteService(host, {
-    defaultRoot: () => elsewhere,
+    defaultRoot: async () => elsewhere,
     getCurrentWorkspace: () => repo,
     onWorkTreeChanged() {},
   })

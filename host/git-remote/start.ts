@@ -9,8 +9,8 @@ import { createRemoteOps, emptyState, type RemoteOps, refusal } from './remote-o
 import { createUsedRemotes } from './used-remotes'
 
 interface Dependencies {
-  /** A folder of the repository to work on. */
-  defaultRoot(): string
+  /** A folder of the repository to work on, or "" without one. */
+  defaultRoot(): Promise<string>
   getCurrentWorkspace(): { root: string | null }
   onWorkTreeChanged(): void
 }
@@ -27,18 +27,18 @@ export function startGitRemoteService(
   const emit = (event: GitRemoteEvent) => router.broadcast('gitremote:event', event)
   const usedRemotes = createUsedRemotes(shell.dataFolder)
   const autoFetch = startAutoFetch(shell.dataFolder, async () => {
-    const result = await createRemoteOps(locateGit(), { usedRemotes }).fetchUsedRemotes(defaultRoot())
+    const result = await createRemoteOps(locateGit(), { usedRemotes }).fetchUsedRemotes(await defaultRoot())
     if (result) emit({ type: 'auto-fetched', ok: result.ok, at: new Date().toISOString() })
   })
 
-  router.handle('gitremote:state', () => createRemoteOps(locateGit()).remoteState(defaultRoot()))
-  router.handle('gitremote:fetch', () => withEvents('fetched', (ops) => ops.fetch(defaultRoot())))
-  router.handle('gitremote:pull', () => withEvents('pulled', (ops) => ops.pull(defaultRoot())))
-  router.handle('gitremote:push', () => withEvents('pushed', (ops) => ops.push(defaultRoot())))
+  router.handle('gitremote:state', async () => createRemoteOps(locateGit()).remoteState(await defaultRoot()))
+  router.handle('gitremote:fetch', () => withEvents('fetched', async (ops) => ops.fetch(await defaultRoot())))
+  router.handle('gitremote:pull', () => withEvents('pulled', async (ops) => ops.pull(await defaultRoot())))
+  router.handle('gitremote:push', () => withEvents('pushed', async (ops) => ops.push(await defaultRoot())))
   router.handle('gitremote:publish', (_from, request) =>
     withEvents('published', (ops) => publish(ops, fieldsOf(request).root)),
   )
-  router.handle('gitremote:sync', () => withEvents('synced', (ops) => ops.sync(defaultRoot())))
+  router.handle('gitremote:sync', () => withEvents('synced', async (ops) => ops.sync(await defaultRoot())))
   router.handle('gitremote:prefs', autoFetch.load)
   router.handle('gitremote:setAutoFetch', (_from, enabled) => autoFetch.save({ autoFetch: enabled === true }))
 
@@ -69,7 +69,7 @@ export function startGitRemoteService(
   }
 
   async function publish(ops: RemoteOps, root: unknown) {
-    if (root === undefined || root === null) return ops.publish(defaultRoot())
+    if (root === undefined || root === null) return ops.publish(await defaultRoot())
     const workspace = getCurrentWorkspace().root
     if (workspace && isNonEmptyString(root)) {
       const folder = resolve(workspace, root)

@@ -30,8 +30,15 @@ export interface GitStatusResult {
   error?: string
 }
 
+/** The repository that source control works on, in all views. */
+export interface ShownRepository {
+  root: string
+  /** The folder that led to it: the workspace, the metadata root, or the packages that are linked into that root. */
+  origin: 'workspace' | 'metadata' | 'packages'
+}
+
 export interface GitRequest {
-  /** Any folder of the repository. Defaults to the metadata root. */
+  /** Any folder of the repository. Defaults to the one that source control shows. */
   root?: string
   paths?: string[]
   all?: boolean
@@ -71,6 +78,15 @@ export interface GitLog {
 
 export type GitInitResult = Result<{ already?: true; commitOid?: string }, { existingRepoRoot?: string }>
 
+/** What the first commit of a new repository would hold. */
+export interface GitInitPreview {
+  /** The first few, relative to the folder. */
+  files: string[]
+  fileCount: number
+  /** How many of the files are X++ elements. */
+  elementCount: number
+}
+
 export interface GitPushes {
   /** Something has changed the state of a repository that the windows show: its index, a branch or the current commit. */
   'git:changed': () => void
@@ -88,8 +104,10 @@ export interface GitRequests {
   'git:log': (request: GitRequest) => GitLog
   /** `root` is required here. */
   'git:init': (request: GitRequest) => GitInitResult
+  /** Null if "git:init" would not create a repository in `root`. */
+  'git:init-preview': (request: GitRequest) => GitInitPreview | null
   /** Converts an absolute path to one relative to the metadata root; null if the file is outside. */
   'git:metadata-path': (path: string) => string | null
-  /** Whether the folder and the metadata root are in the same repository, or both in none. */
-  'git:shares-metadata-repo': (folder: string) => boolean
+  /** Null if there is no repository to show. */
+  'git:repository': () => ShownRepository | null
 }

@@ -1,4 +1,4 @@
-import type { GitBranchList, GitLogEntry, GitStatusResult } from './channels'
+import type { GitBranchList, GitInitPreview, GitLogEntry, GitStatusResult } from './channels'
 
 /** What is missing comes from git's configuration. */
 export interface GitAuthor {
@@ -22,6 +22,7 @@ export interface RepositoryMethods {
   checkout: Method<{ name: string; create: boolean }, { current: string }>
   deleteBranch: Method<{ name: string }, unknown>
   log: Method<NoArgs, GitLogEntry[]>
+  previewInit: Method<NoArgs, GitInitPreview>
   init: Method<{ seedGitignore: boolean; initialCommit: boolean; author: GitAuthor }, { commitOid?: string }>
 }
 

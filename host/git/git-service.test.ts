@@ -1,4 +1,5 @@
 import {
+  chownSync,
   cpSync,
   existsSync,
   readdirSync,
@@ -15,6 +16,8 @@ import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignor
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { openRepository } from 'es-git'
 import { expect, test } from 'vitest'
+import { resolveGitExe } from '../git-remote/git-process'
+import { createRemoteOps } from '../git-remote/remote-ops'
 import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
 import { createGitService } from './git-service'
 import { runGitMethod } from './worker/git-methods'
@@ -416,6 +419,26 @@ test('init seeds and commits once, and refuses the metadata root and nested fold
   expect(await git.gitStatus(root)).toMatchObject({ branch: 'main', files: [] })
   expect(await git.initRepo(root)).toEqual({ ok: true, already: true })
   expect(await git.initRepo(join(root, 'sub'))).toMatchObject({ ok: false, existingRepoRoot: root })
+})
+
+test('a preview lists what the first commit will hold, and writes nothing', async () => {
+  const root = tempFolder({ 'A.rnrproj': '', 'bin/x': '', 'M/AxClass/C.xml': '', 'nested/.git/HEAD': 'x' })
+  const { files } = (await git.previewInit(root, ''))!
+  expect(readdirSync(root).sort()).toEqual(['A.rnrproj', 'M', 'bin', 'nested'])
+  expect(await git.initRepo(root)).toMatchObject({ ok: true })
+  expect(repoAt(root).git('ls-files').trim().split('\n')).toEqual(files)
+  expect(await git.previewInit(root, '')).toBeNull()
+})
+
+test.runIf(process.getuid?.() === 0)('a repository of another user is refused with the remedy', async () => {
+  const repo = tempRepo({ a: 'a' })
+  for (const path of ['.', '.git']) chownSync(join(repo.root, path), 4242, 4242)
+  const remedy = `git config --global --add safe.directory "${repo.root}"`
+  expect(await git.gitStatus(repo.root)).toMatchObject({ error: expect.stringContaining(remedy) })
+  expect(await git.gitStageAll(repo.root)).toEqual(refused(remedy))
+  const remote = createRemoteOps(resolveGitExe())
+  expect(await remote.remoteState(repo.root)).toMatchObject({ reason: expect.stringContaining(remedy) })
+  expect(await remote.fetch(repo.root)).toMatchObject({ stderr: expect.stringContaining(remedy) })
 })
 
 test('a repository that cannot be set up is removed, so that it can be created again', async () => {

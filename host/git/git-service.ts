@@ -5,6 +5,7 @@ import { createTaskQueue, shareNextRun } from '@tarn-forge/common/task-queue'
 import { isInside } from '../disk/inside'
 import type {
   GitBranchList,
+  GitInitPreview,
   GitInitResult,
   GitLog,
   GitOpResult,
@@ -61,6 +62,12 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     },
 
     initRepo,
+
+    /** Returns what the first commit of a new repository would hold, or null if `initRepo` would create none. */
+    async previewInit(root: string, aotRoot: string): Promise<GitInitPreview | null> {
+      const outcome = await checkInitFolder(root, aotRoot)
+      return 'top' in outcome ? call('previewInit', outcome) : null
+    },
   }
 
   async function gitStatus(root: string): Promise<GitStatusResult> {
@@ -73,27 +80,35 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     { seedGitignore = true, initialCommit = true }: Pick<GitRequest, 'seedGitignore' | 'initialCommit'> = {},
     aotRoot = '',
   ): Promise<GitInitResult> {
-    if (root.trim() === '') return refuse('git init requires an explicit project folder root')
-    const top = resolve(root.trim())
-    try {
-      if (!(await stat(top)).isDirectory()) return refuse(`not a directory: ${top}`)
-    } catch (error) {
-      return refuse(`cannot access ${top}: ${messageOf(error)}`)
-    }
-    const existingRepoRoot = findRepo(top)
-    if (existingRepoRoot === top) return { ok: true, already: true }
-    if (aotRoot && isInside(aotRoot, top, true))
-      return refuse('refusing to init a repository inside the AOT metadata root')
-    if (existingRepoRoot) {
-      const reason = `an enclosing repository already exists at ${existingRepoRoot} — use the existing repo instead`
-      return { ok: false, reason, existingRepoRoot }
-    }
+    const outcome = await checkInitFolder(root, aotRoot)
+    if (!('top' in outcome)) return outcome
+    const { top } = outcome
     try {
       return { ok: true, ...(await call('init', { top, seedGitignore, initialCommit, author: getAuthor() })) }
     } catch (error) {
       return refuse(gitErrorText(error))
     }
   }
+}
+
+/** Returns the absolute folder if it can get a repository, else the result of `git:init`. */
+async function checkInitFolder(root: string, aotRoot: string): Promise<{ top: string } | GitInitResult> {
+  if (root.trim() === '') return refuse('git init requires an explicit project folder root')
+  const top = resolve(root.trim())
+  try {
+    if (!(await stat(top)).isDirectory()) return refuse(`not a directory: ${top}`)
+  } catch (error) {
+    return refuse(`cannot access ${top}: ${messageOf(error)}`)
+  }
+  const existingRepoRoot = findRepo(top)
+  if (existingRepoRoot === top) return { ok: true, already: true }
+  if (aotRoot && isInside(aotRoot, top, true))
+    return refuse('refusing to init a repository inside the AOT metadata root')
+  if (existingRepoRoot) {
+    const reason = `an enclosing repository already exists at ${existingRepoRoot} — use the existing repo instead`
+    return { ok: false, reason, existingRepoRoot }
+  }
+  return { top }
 }
 
 async function change<T>(root: string, work: (top: string) => Promise<T>): Promise<GitOpResult<T>> {

@@ -1,16 +1,15 @@
-import { realpath } from 'node:fs/promises'
+import { createLatest } from '@tarn-forge/common/latest'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { appFolder } from '../app-folder'
 import { requireString } from '../bridge/arguments'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
-import { findRepo } from './find-repo'
 import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { createGitWorkerClient } from './git-worker-client'
+import { findShownRepository } from './shown-repository'
 import { createRepositoryWatcher } from './watch-repositories'
 
 interface Dependencies {
@@ -30,53 +29,68 @@ export function startGitService(
   const worker = createGitWorkerClient()
   shell.onWillQuit(() => void worker.stop().catch(reportUnexpected))
   const git = createGitService(worker.request, authorFromSettings)
-  const defaultRoot = () => getAotRoot() || appFolder
-  const rootOf = (request: unknown) => text(fieldsOf(request).root).trim() || defaultRoot()
+  const shownRepository = () => findShownRepository(getCurrentWorkspace().root, getAotRoot())
+  /** Returns "" if there is no repository to show. */
+  const defaultRoot = async () => (await shownRepository())?.root ?? ''
+  const rootOf = async (request: unknown) => text(fieldsOf(request).root).trim() || defaultRoot()
 
   const repositories = createRepositoryWatcher(({ isHead }) => {
     router.broadcast('git:changed')
     // The files are watched, too, but not those outside the metadata root and the workspace folder.
     if (isHead) reportFileChanges()
   })
-  const watchRepositories = () =>
-    repositories.watch([defaultRoot(), getCurrentWorkspace().root].filter((folder) => folder !== null))
-  watchRepositories()
+  const latestWatch = createLatest()
+  const watchRepositories = async () => {
+    const isCurrent = latestWatch.begin()
+    const shown = await defaultRoot()
+    // The others may get a repository.
+    if (isCurrent())
+      repositories.watch([shown, getAotRoot(), getCurrentWorkspace().root ?? ''].filter(Boolean))
+  }
+  watchRepositories().catch(reportUnexpected)
   rootSwitch.addStep(watchRepositories)
-  onWorkspaceChanged(watchRepositories)
-  shell.onWillQuit(() => repositories.watch([]))
+  onWorkspaceChanged(() => void watchRepositories().catch(reportUnexpected))
+  shell.onWillQuit(() => {
+    latestWatch.begin()
+    repositories.watch([])
+  })
 
-  router.handle('git:status', (_from, request) => git.gitStatus(rootOf(request)))
-  router.handle('git:branch', (_from, request) => git.gitBranches(rootOf(request)))
-  router.handle('git:log', (_from, request) => git.gitLog(rootOf(request)))
-  router.handle('git:commit', (_from, request) =>
+  router.handle('git:status', async (_from, request) => git.gitStatus(await rootOf(request)))
+  router.handle('git:branch', async (_from, request) => git.gitBranches(await rootOf(request)))
+  router.handle('git:log', async (_from, request) => git.gitLog(await rootOf(request)))
+  router.handle('git:commit', async (_from, request) =>
     shell.finishBeforeQuit(
       'committing',
-      git.gitCommitStaged(text(fieldsOf(request).message), rootOf(request)),
+      git.gitCommitStaged(text(fieldsOf(request).message), await rootOf(request)),
     ),
   )
-  router.handle('git:stage', (_from, request) => {
+  router.handle('git:stage', async (_from, request) => {
     const { all, paths = [] } = fieldsOf(request)
-    const staged = all === true ? git.gitStageAll(rootOf(request)) : git.gitStage(paths, rootOf(request))
+    const staged =
+      all === true ? git.gitStageAll(await rootOf(request)) : git.gitStage(paths, await rootOf(request))
     return shell.finishBeforeQuit('staging changes', staged)
   })
-  router.handle('git:unstage', (_from, request) => {
+  router.handle('git:unstage', async (_from, request) => {
     const { all, paths = [] } = fieldsOf(request)
     const unstaged =
-      all === true ? git.gitUnstageAll(rootOf(request)) : git.gitUnstage(paths, rootOf(request))
+      all === true ? git.gitUnstageAll(await rootOf(request)) : git.gitUnstage(paths, await rootOf(request))
     return shell.finishBeforeQuit('unstaging changes', unstaged)
   })
-  router.handle('git:discard', (_from, request) =>
+  router.handle('git:discard', async (_from, request) =>
     shell
-      .finishBeforeQuit('discarding changes', git.gitDiscard(fieldsOf(request).paths ?? [], rootOf(request)))
+      .finishBeforeQuit(
+        'discarding changes',
+        git.gitDiscard(fieldsOf(request).paths ?? [], await rootOf(request)),
+      )
       .finally(onWorkTreeChanged),
   )
-  router.handle('git:checkout', (_from, request) => {
+  router.handle('git:checkout', async (_from, request) => {
     const { name, create } = fieldsOf(request)
-    const switched = git.gitCheckout(text(name), create === true, rootOf(request))
+    const switched = git.gitCheckout(text(name), create === true, await rootOf(request))
     return shell.finishBeforeQuit(`switching to ${text(name)}`, switched).finally(onWorkTreeChanged)
   })
-  router.handle('git:delete-branch', (_from, request) =>
-    git.gitDeleteBranch(text(fieldsOf(request).name), rootOf(request)),
+  router.handle('git:delete-branch', async (_from, request) =>
+    git.gitDeleteBranch(text(fieldsOf(request).name), await rootOf(request)),
   )
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
@@ -84,17 +98,14 @@ export function startGitService(
     const created = git.initRepo(text(root), options, getAotRoot())
     return shell.finishBeforeQuit('creating a repository', created).finally(watchRepositories)
   })
+  router.handle('git:init-preview', (_from, request) =>
+    git.previewInit(text(fieldsOf(request).root), getAotRoot()),
+  )
   router.handle('git:metadata-path', async (_from, path) => {
     const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))
     return relPath?.replaceAll('\\', '/') ?? null
   })
-  router.handle('git:shares-metadata-repo', async (_from, folder) => {
-    const folders = [requireString(folder, 'expected a folder as text'), defaultRoot()]
-    const [own, metadata] = await Promise.all(
-      folders.map((path) => realpath(path).then(findRepo, () => null)),
-    )
-    return own === metadata
-  })
+  router.handle('git:repository', shownRepository)
 
   return { defaultRoot, onWorkTreeChanged, callGit: worker.request }
 

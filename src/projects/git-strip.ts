@@ -4,6 +4,8 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { dispatch, onPageEvent } from '../dom/page-events'
 import { changeCount } from '../scm/change-count'
+import { confirmInit } from '../scm/confirm-init'
+import { announceRemoteFailure } from '../scm/remote-failure'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { guardedBridgeCall } from './project-requests'
@@ -63,6 +65,7 @@ export function createGitStrip(showSourceControl: () => void) {
   }
 
   async function initProjectRepository(root: string) {
+    if (!(await guardedBridgeCall(confirmInit(root), 'could not list the files of the project'))) return
     const result = await guardedBridgeCall(bridge.git.init(root), 'could not create the repository')
     if (!result) return
     if (!result.ok) {
@@ -76,7 +79,7 @@ export function createGitStrip(showSourceControl: () => void) {
   async function publishProjectBranch(root: string) {
     const result = await guardedBridgeCall(bridge.gitRemote.publish({ root }), 'could not publish the branch')
     if (result?.ok) announce('branch published')
-    else if (result) showToast('publish failed', 'error')
+    else if (result) announceRemoteFailure('publish failed', result.stderr)
   }
 
   function announce(successText: string) {

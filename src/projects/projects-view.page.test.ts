@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { emptyState } from '../../host/git-remote/remote-ops'
 import { fakeHost } from '../testing/fake-host'
 import { openPageWith } from '../testing/open-page-with'
 import { projectElement, projectsState } from '../testing/projects-state'
@@ -179,8 +180,12 @@ test('Add Existing adds the form that shares its name with a table, also after t
 test("artifacts and Publish use the project's own folder", async () => {
   await click('.projects-artifact', 'a.md')
   expect(await page.evaluate(() => openedPaths)).toEqual(['Rent/ai/a.md'])
+  const state = { ...emptyState('C:/ws'), isRepo: true }
+  const failure = { ok: false, op: 'publish', kind: 'no-remote', code: null, stdout: '', state } as const
+  await answer('gitRemote.publish', { ...failure, stderr: 'no remotes configured — add one first' })
   await click('.projects-tool-btn', 'Publish…')
   expect(await called('gitRemote.publish')).toEqual([[{ root: 'C:\\ws\\Rent' }]])
+  expect(await toasts()).toEqual(['publish failed: no remotes configured — add one first'])
 })
 
 test('an artifact that another window deletes disappears', async () => {

@@ -32,8 +32,11 @@ await page.evaluate(
         merging: false,
       }
     }
+    let workspace = '/first'
+    window.tarnForge.workspace.onChanged(({ root }) => (workspace = root ?? ''))
     Object.assign(answers, {
       'workspace.get': { root: '/first', name: null },
+      'git.repository': () => ({ root: workspace, origin: 'workspace' }),
       'git.status': (root: string) =>
         root === '/slow'
           ? new Promise((resolve) => (window.finishSlowStatus = () => resolve(statusOf(root))))
@@ -41,12 +44,11 @@ await page.evaluate(
       'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
       'git.log': { isRepo: true, commits: [] },
       'git.discard': { isRepo: true, ok: false, error: 'locked' },
-      'git.sharesMetadataRepo': false,
       'gitRemote.prefs': { autoFetch: false },
       'gitRemote.state': state,
       'gitRemote.sync': { ok: false, kind: 'diverged', error: 'pull failed (diverged)', stderr: ' ', state },
     })
-    document.body.append(createGitPanel(createGitRemotePanel(), () => ['/last/Last.xml']).element)
+    document.body.append(createGitPanel(createGitRemotePanel(), () => ['C:\\store\\Fleet\\Last.xml']).element)
   },
   { ...emptyState('/metadata'), isRepo: true, branch: 'main', upstream: 'origin/main', ahead: 1 },
 )
@@ -71,6 +73,9 @@ test('a git command elsewhere refreshes the panel, and a commit asks about unsav
     const staged = [{ path: 'Last.xml', status: 'modified' as const }]
     const lists = { files: staged, staged, unstaged: [], conflicts: [], merging: false }
     answers['git.status'] = { isRepo: true, root: '/last', branch: 'main', ...lists }
+    // The repository is linked into the metadata root, where the file is opened.
+    answers['aot.root'] = 'C:/store'
+    answers['git.metadataPath'] = 'Fleet/Last.xml'
     answers['git.commit'] = { isRepo: true, ok: true, oid: '0123456789' }
     push('git.onChanged')
   })
@@ -94,8 +99,8 @@ test('an arrow key in the branch list opens it instead of choosing the next bran
   expect(await page.$eval('#git-create-row', (row) => (row as HTMLElement).hidden)).toBe(true)
 })
 
-test('the remote block names its repository, and syncs only after confirmation', async () => {
-  await expect.poll(() => textOf('#git-remote-state')).toBe('Metadata root: ⇅ origin/main ↑1 ↓0')
+test('a sync asks first, and its failure is also announced where the panel is hidden', async () => {
+  await expect.poll(() => textOf('#git-remote-state')).toBe('⇅ origin/main ↑1 ↓0')
   for (const button of ['#scaffold-cancel', '#scaffold-ok']) {
     await page.evaluate(() => dispatchEvent(new CustomEvent('xpp:git-sync')))
     await page.waitForSelector(button)
@@ -103,6 +108,7 @@ test('the remote block names its repository, and syncs only after confirmation',
   }
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
+  expect(await textOf('.xpp-toast.error')).toBe('sync pull failed (diverged)')
 
   // A merge in the terminal makes the failure obsolete.
   await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
@@ -122,31 +128,36 @@ test('the remote block names its repository, and syncs only after confirmation',
   await page.waitForSelector('#git-remote-error', { hidden: true })
 })
 
-test('without a repository, the panel shows that of the metadata root, else a single sentence', async () => {
+test('a project folder without a repository gets one after a question about its files', async () => {
   const isVisible = (selector: string) =>
     page.$eval(selector, (element) => element.checkVisibility() && element.textContent !== '')
-  const setUp = (hasMetadataRepo: boolean) =>
-    page.evaluate((hasMetadataRepo) => {
-      const files = [{ path: 'Sales.xml', status: 'modified' as const }]
-      const lists = { files, staged: [], unstaged: files, conflicts: [], merging: false }
-      answers['aot.root'] = '/metadata'
-      answers['git.init'] = { ok: true }
-      answers['fsops.list'] = { ok: true, entries: [{ kind: 'file', name: 'A.rnrproj' }] }
-      answers['git.status'] = (root?: string): GitStatusResult =>
-        root || !hasMetadataRepo
-          ? { isRepo: false, root: root ?? '', branch: null, ...lists, files: [], unstaged: [] }
-          : { isRepo: true, root: '/metadata', branch: 'main', ...lists }
-      push('workspace.onChanged', { root: '/project', name: null })
-    }, hasMetadataRepo)
-  await setUp(true)
-  await expect.poll(() => textOf('#git-repository')).toBe('Metadata root: /metadata')
-  expect([await textOf('.git-path'), await isVisible('#git-init-button')]).toEqual(['Sales.xml', true])
-  await setUp(false)
+  await page.evaluate(() => {
+    answers['git.repository'] = { root: '/src/Fleet', origin: 'packages' }
+    answers['fsops.list'] = { ok: true, entries: [{ kind: 'file', name: 'A.rnrproj' }] }
+    push('workspace.onChanged', { root: '/project', name: null })
+  })
+  await expect.poll(() => textOf('#git-repository')).toBe('Repository of the linked packages: Fleet')
+  expect(await isVisible('#git-init-button')).toBe(true)
+
+  await page.evaluate(() => {
+    const lists = { files: [], staged: [], unstaged: [], conflicts: [], merging: false }
+    answers['git.repository'] = null
+    answers['git.status'] = { isRepo: false, root: '', branch: null, ...lists }
+    answers['git.initPreview'] = { files: ['A.rnrproj'], fileCount: 1, elementCount: 0 }
+    answers['git.init'] = { ok: true }
+    push('git.onChanged')
+  })
   await expect.poll(() => textOf('#git-groups')).toBe('not a git repositoryInitialize Repository')
-  for (const hidden of ['#git-remote-panel', '#git-commit-button', '#git-log-details'])
+  for (const hidden of ['#git-remote-state', '#git-commit-button', '#git-log-details'])
     expect(await isVisible(hidden)).toBe(false)
-  await click('#git-init-button')
-  await expect.poll(() => callsOf('git.init')).toEqual([['git.init', '/project']])
+  for (const button of ['button:not(.primary)', '.primary']) {
+    await click('#git-init-button')
+    await page.waitForSelector('#git-confirm')
+    expect(await textOf('#git-confirm .dialog-message')).toContain('A.rnrproj\n\nThere is no X++ code')
+    await click(`#git-confirm ${button}`)
+    await page.waitForSelector('#git-init-button:enabled')
+  }
+  expect(await callsOf('git.init')).toEqual([['git.init', '/project']])
 })
 
 test('auto-fetch that cannot be switched stays as it is, with the reason', async () => {

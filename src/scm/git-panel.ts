@@ -2,7 +2,13 @@ import { createLatest } from '@tarn-forge/common/latest'
 import './git-panel.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { GitFileChange, GitLog, GitOpResult, GitStatusResult } from '../../host/git/channels'
+import type {
+  GitFileChange,
+  GitLog,
+  GitOpResult,
+  GitStatusResult,
+  ShownRepository,
+} from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
@@ -14,6 +20,7 @@ import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createStatusLine } from '../widgets/status-line'
 import { createBranchBar } from './branch-bar'
 import { changeGroups } from './change-groups'
+import { confirmInit } from './confirm-init'
 import type { GitRemotePanel } from './git-remote-panel'
 import { commitRow, disclosure, emptyRow } from './panel-parts'
 
@@ -24,11 +31,16 @@ const GIT_CHANGE_DEBOUNCE_MS = 100
 const NOT_A_REPOSITORY = 'not a git repository'
 /** Leaves only the message and its button visible. */
 const NO_REPOSITORY = 'no-repository'
+const ORIGINS: Record<ShownRepository['origin'], string> = {
+  workspace: 'Repository',
+  metadata: 'Repository of the metadata root',
+  packages: 'Repository of the linked packages',
+}
 const MERGE_NOTE =
   'Merge in progress — resolve each conflict in the editor, then stage it. Then commit the merge with git in the terminal.'
 
 /**
- * The Source Control section. It shows the repository of the workspace folder, else that of the metadata root.
+ * The Source Control section. It shows the repository that the host chooses for all views.
  * `unsavedFiles` returns the paths of the files with unsaved edits.
  */
 export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => string[]): View {
@@ -64,7 +76,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     onclick: () => commitStaged().catch(reportUnexpected),
   })
   const mergeNote = h('p', { id: 'git-merge-note', className: 'note', hidden: true }, MERGE_NOTE)
-  const repositoryNote = h('p', { id: 'git-repository', className: 'note', hidden: true })
+  const repositoryNote = h('p', { id: 'git-repository', className: 'note' })
   const groups = h('div', { id: 'git-groups' })
   addRowKeys(groups)
   const history = h('ul', { id: 'git-log' })
@@ -129,23 +141,17 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   async function refresh() {
     const isNewer = refreshes.beginRefresh()
     const root = workspaceRoot
-    let repository = await readRepository(root)
-    const projectFolder = !repository.status.isRepo && root && (await isProjectFolder()) ? root : undefined
-    let isMetadata = false
-    if (!repository.status.isRepo && root && (await bridge.aot.root())) {
-      const metadata = await readRepository(undefined)
-      isMetadata = metadata.status.isRepo
-      if (isMetadata) repository = metadata
-    }
+    const shown = await bridge.git.repository()
+    const { status: newStatus, branches, log } = await readRepository(shown?.root)
+    const projectFolder =
+      shown?.origin !== 'workspace' && root && (await isProjectFolder()) ? root : undefined
     // One operation causes several refreshes. The first already shows its outcome, so don't wait for the last.
     if (root !== workspaceRoot || !isNewer()) return
-    const { branches, log } = repository
-    status = repository.status
-    remote.refresh(isMetadata ? undefined : root)
+    status = newStatus
+    remote.refresh()
     element.classList.toggle(NO_REPOSITORY, !status.isRepo)
-    repositoryNote.hidden = !isMetadata
-    repositoryNote.textContent = `Metadata root: ${status.root}`
-    repositoryNote.title = 'The workspace folder has no repository'
+    repositoryNote.textContent = shown && `${ORIGINS[shown.origin]}: ${fileName(shown.root)}`
+    repositoryNote.title = status.root
     showChanges(status, projectFolder)
     branchBar.show(status.root, branches, log.commits.length > 0)
     showHistory(log)
@@ -221,7 +227,15 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   async function mayLeaveOutEdits(root: string, staged: GitFileChange[]) {
     const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase()
     const unsaved = new Set(unsavedFiles().map(keyOf))
-    const names = staged.map(({ path }) => path).filter((path) => unsaved.has(keyOf(`${root}/${path}`)))
+    const unsavedNames = new Set([...unsaved].map(fileName))
+    const names: string[] = []
+    for (const { path } of staged) {
+      if (!unsavedNames.has(fileName(keyOf(path)))) continue
+      const fullPath = `${root}/${path}`
+      // The files of a linked package are opened by their paths in the metadata root.
+      const linkedPath = `${await bridge.aot.root()}/${await bridge.git.metadataPath(fullPath)}`
+      if (unsaved.has(keyOf(fullPath)) || unsaved.has(keyOf(linkedPath))) names.push(path)
+    }
     if (names.length === 0) return true
     return confirmDialog({
       id: 'git-confirm',
@@ -246,6 +260,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   }
 
   async function initialize(folder: string) {
+    if (!(await confirmInit(folder))) return
     showOutcome('initializing repository…')
     const result = await bridge.git.init(folder)
     await refreshAfterChange()
@@ -259,6 +274,10 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     if (relPath) dispatch('xpp:open-file', { relPath })
     else showOutcome('file is outside the AOT root', true)
   }
+}
+
+function fileName(path: string): string {
+  return path.slice(path.search(/[^\\/]*$/))
 }
 
 async function readRepository(root: string | undefined) {

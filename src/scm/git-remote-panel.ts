@@ -9,11 +9,12 @@ import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { createCheckboxField } from '../widgets/fields'
 import { commitRow, disclosure, emptyRow } from './panel-parts'
+import { announceRemoteFailure } from './remote-failure'
 
 export interface GitRemotePanel {
   element: HTMLElement
-  /** Reads the state again. `workspaceRoot` is the folder whose repository the panel above shows, if any. */
-  refresh(workspaceRoot: string | undefined): void
+  /** Reads the state again. */
+  refresh(): void
 }
 
 const PROGRESS_LENGTH = 140
@@ -24,13 +25,11 @@ const HINTS: Partial<Record<RemoteFailureKind, string>> = {
   rejected: 'rejected — Fetch first, review Incoming, then Pull',
 }
 
-/** Fetch, pull, push and publish, always for the repository of the metadata root. */
+/** Fetch, pull, push and publish, for the repository that the panel above shows. */
 export function createGitRemotePanel(): GitRemotePanel {
   const { gitRemote } = bridge
   const refreshes = createLatest()
   let shownBranch: string | null = null
-  let workspaceRoot: string | undefined
-  let isOtherRepository = false
   let isBusy = false
   /** Whether the panel shows that the branches have diverged, which a merge in the terminal resolves. */
   let hasDiverged = false
@@ -75,6 +74,12 @@ export function createGitRemotePanel(): GitRemotePanel {
       'div',
       { id: 'git-remote-panel' },
       stateLine,
+      autoFetch.element,
+      incoming.element,
+      outgoing.element,
+      progress,
+      errorBlock,
+      // Last, so that they can stay at the lower edge of the panel whatever appears above them.
       h(
         'div',
         { id: 'git-remote-buttons', className: 'git-controls' },
@@ -83,26 +88,17 @@ export function createGitRemotePanel(): GitRemotePanel {
         pushButton,
         publishButton,
       ),
-      autoFetch.element,
-      incoming.element,
-      outgoing.element,
-      progress,
-      errorBlock,
     ),
-    refresh(root) {
-      workspaceRoot = root
-      refresh()
-    },
+    refresh,
   }
 
   function refresh() {
     const isNewer = refreshes.beginRefresh()
-    const root = workspaceRoot
-    Promise.all([gitRemote.state(), root === undefined || bridge.git.sharesMetadataRepo(root)])
-      .then(([state, isSame]) => {
+    gitRemote
+      .state()
+      .then((state) => {
         // A branch switch causes several refreshes. The first already shows the new branch, so don't wait for the last.
-        if (root !== workspaceRoot || !isNewer()) return
-        isOtherRepository = !isSame
+        if (!isNewer()) return
         const isOutdated = state.branch !== shownBranch || (hasDiverged && state.behind === 0)
         showState(state)
         if (isOutdated && !isBusy) clearOutcome()
@@ -128,10 +124,8 @@ export function createGitRemotePanel(): GitRemotePanel {
   function showState(state: RemoteState) {
     const { available, isRepo, upstream } = state
     shownBranch = state.branch
-    stateLine.textContent = (isOtherRepository ? 'Metadata root: ' : '') + stateText(state)
-    stateLine.title = [isOtherRepository && state.root, state.remoteUrl ?? upstream]
-      .filter(Boolean)
-      .join('\n')
+    stateLine.textContent = stateText(state)
+    stateLine.title = state.remoteUrl ?? upstream ?? ''
     stateLine.classList.toggle('text-warning', !available)
     fetchButton.disabled = publishButton.disabled = !isRepo
     pullButton.disabled = pushButton.disabled = !upstream
@@ -155,6 +149,12 @@ export function createGitRemotePanel(): GitRemotePanel {
     errorBlock.scrollIntoView({ block: 'nearest' })
   }
 
+  /** For what is started in the status bar, where this panel may be hidden. */
+  function announceError(summary: string, text: string | null) {
+    showError(summary, text)
+    announceRemoteFailure(summary, text)
+  }
+
   function clearOutcome() {
     hasDiverged = false
     errorBlock.hidden = true
@@ -176,26 +176,27 @@ export function createGitRemotePanel(): GitRemotePanel {
     }
   }
 
-  function runOperation(op: RemoteOp) {
+  function runOperation(op: RemoteOp, showFailure = showError) {
     return whileBusy(`${op}…`, async () => {
       const { kind, stderr, state } = await gitRemote[op]()
       progress.textContent = kind ? (HINTS[kind] ?? '') : `${op} ok`
-      if (kind) showError(`${op} failed (${kind})`, stderr)
+      if (kind) showFailure(`${op} failed (${kind})`, stderr)
       hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
     })
   }
 
-  async function confirmPublish(message: string) {
-    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish')
+  async function confirmPublish(message: string, showFailure = showError) {
+    if (await confirm('Publish branch', message, 'Publish')) await runOperation('publish', showFailure)
   }
 
   async function confirmSync() {
     if (isBusy) return
     const { available, reason, isRepo, branch, upstream, ahead, behind } = await gitRemote.state()
-    if (!available) return showError('sync unavailable', reason)
-    if (!isRepo) return
-    if (!upstream) return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`)
+    if (!available) return announceError('sync unavailable', reason)
+    if (!isRepo) return reason ? announceError('sync unavailable', reason) : undefined
+    if (!upstream)
+      return confirmPublish(`Branch "${branch}" has no upstream. Publish it (push -u)?`, announceError)
     const message = `Sync branch "${branch}" with ${upstream}? Pull (ff-only) then push. ↓${behind} incoming · ↑${ahead} outgoing. Never automatic, never a silent merge.`
     if (!(await confirm('Sync', message, 'Sync'))) return
     await whileBusy('sync: pull…', async () => {
@@ -203,7 +204,7 @@ export function createGitRemotePanel(): GitRemotePanel {
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
       if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? '')
       else progress.textContent = 'sync ok (pull + push)'
-      if (kind) showError(`sync ${error}`, stderr)
+      if (kind) announceError(`sync ${error}`, stderr)
       hasDiverged = kind === 'diverged'
       return state
     })
@@ -212,7 +213,7 @@ export function createGitRemotePanel(): GitRemotePanel {
 
 function stateText({ available, reason, isRepo, upstream, ahead, behind }: RemoteState): string {
   if (!available) return `Remote unavailable: ${reason}`
-  if (!isRepo) return 'not a git repository'
+  if (!isRepo) return reason ?? 'not a git repository'
   return upstream ? `⇅ ${upstream} ↑${ahead} ↓${behind}` : 'no upstream configured'
 }
 

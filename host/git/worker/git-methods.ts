@@ -9,6 +9,7 @@ import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
 import { checkout, deleteBranch, listBranches, readLog } from './branches'
 import { discard, finishInterruptedDiscard } from './discard'
+import { previewInit } from './init-preview'
 import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
 import { mergeState } from './merge-state'
 import { currentBranch, hasOwnFiles } from './repository'
@@ -77,6 +78,7 @@ const methods: {
   },
   deleteBranch: ({ top, name }) => change(top, (repo) => deleteBranch(repo, name)),
   log: async ({ top }) => readLog(await open(top)),
+  previewInit: ({ top }) => previewInit(top),
   async init(args) {
     const { top } = args
     const created = ['.git', '.gitignore']
