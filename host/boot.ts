@@ -155,6 +155,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
     reindexAot,
     onFilesChanged: (changes) => projects.followFiles(changes),
   })
+  // An open tab of the settings file follows the changes that the program makes.
+  host.settings.onChanged(() => reportFileChanges({ changed: [host.settings.path] }))
   const startFollowing = () =>
     followDisk(host, {
       getAotRoot,

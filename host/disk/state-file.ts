@@ -1,5 +1,6 @@
 import { copyFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { describeJsonError } from '@tarn-forge/common/json-error'
 import { isNestedTooDeeply } from '@tarn-forge/common/parse-json'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { assertRegularFile, readTextIfExists } from './regular-file'
@@ -14,8 +15,11 @@ export type StateFileContent =
 
 /** A JSON file in which the application keeps state. Read it before the first write, and validate the value. */
 export interface StateFile {
-  /** Never throws. A file that can't be read or parsed is moved aside. */
-  read(): StateFileContent
+  /**
+   * Never throws. A file that can't be read or parsed is moved aside. With `staysInPlace` it is left alone, and writes
+   * fail until a read succeeds.
+   */
+  read(options?: { staysInPlace?: boolean }): StateFileContent
   /**
    * Moves the file to "<path>.corrupt-<time>.bak", for example because its value has the wrong shape, and returns
    * that path. Returns null if it can be neither moved nor copied; writes then fail until a read succeeds.
@@ -52,15 +56,16 @@ export function createStateFile(path: string): StateFile {
   }
 
   return {
-    read() {
+    read({ staysInPlace = false } = {}) {
       isProtected = false
       try {
         const text = readTextIfExists(path)
         if (text === null) return { kind: 'missing' }
         if (isNestedTooDeeply(text)) throw new SyntaxError('the JSON is nested too deeply')
-        return { kind: 'loaded', value: JSON.parse(stripByteOrderMark(text)) }
+        return { kind: 'loaded', value: parse(stripByteOrderMark(text)) }
       } catch (error) {
-        return { kind: 'unreadable', error, backupPath: backUp(tryToPreserve) }
+        isProtected = staysInPlace
+        return { kind: 'unreadable', error, backupPath: staysInPlace ? null : backUp(tryToPreserve) }
       }
     },
     moveAside: () => backUp(tryToPreserve),
@@ -82,6 +87,14 @@ export function createStateFile(path: string): StateFile {
       pendingWrites.abort()
       pendingWrites = new AbortController()
     },
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new SyntaxError(describeJsonError(text), { cause })
   }
 }
 

@@ -55,7 +55,7 @@ export interface SettingsEditorSnapshot {
   unknown: UnknownSettingEntry[]
   /** The settings file; empty when there is no data folder. */
   path: string
-  /** Only in a push: what was wrong with the changed file, and where the original was kept. */
+  /** Only in a push: what is wrong with the changed file. The values are then those of the last valid one. */
   loadIssue?: string
 }
 

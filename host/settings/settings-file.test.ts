@@ -116,8 +116,9 @@ test('nothing is saved over a file that could be neither read nor backed up', ()
     settings.update((all) => {
       all.colorTheme = 'light'
     })
-  expect(save).toThrow('settings.json could not be read — nothing was saved')
+  settings.load()
   expect(settings.takeLoadIssue()?.message).toMatch(/\(backup failed; the file was left in place\)$/)
+  expect(save).toThrow("settings.json can't be read (read refused)")
 
   failing.clear()
   expect(textOnDisk()).toBe('{"autoSave":true}')
@@ -125,6 +126,31 @@ test('nothing is saved over a file that could be neither read nor backed up', ()
   expect(settings.load()).toMatchObject({ autoSave: true, colorTheme: 'light' })
   expect(readdirSync(folder)).toEqual(['settings.json'])
 })
+
+test.each([
+  ['{\n  "autoSave": true\n  "a": 1\n}', 'line 2: a comma'],
+  ['[]', 'no settings object'],
+  ['', 'line 1'],
+])(
+  'after the first load, the damaged file %j stays in place and the last valid settings apply',
+  (text, reason) => {
+    const { folder, settings, textOnDisk } = setUp('{"settingsVersion":3,"autoSave":true}', {
+      kimiApiKey: 'key',
+    })
+    const valid = settings.load()
+    const save = () => settings.update((all) => Object.assign(all, { colorTheme: 'light' }))
+    writeFileSync(settings.path, text)
+    expect(settings.load()).toEqual(valid)
+    const message = expect.stringContaining(reason)
+    expect(settings.takeLoadIssue()).toEqual({ kind: 'corrupt-file', message })
+    expect(save).toThrow(expect.objectContaining({ message }))
+    expect([textOnDisk(), readdirSync(folder)]).toEqual([text, ['settings.json']])
+
+    writeFileSync(settings.path, '{"settingsVersion":3}')
+    save()
+    expect(settings.load()).toEqual({ settingsVersion: 3, colorTheme: 'light', kimiApiKey: 'key' })
+  },
+)
 
 test('an interrupted save leaves the old file', () => {
   const { folder, settings, textOnDisk } = setUp('{"autoSave":true}')

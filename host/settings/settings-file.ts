@@ -23,7 +23,10 @@ export interface SettingsLoadIssue {
  */
 export interface SettingsFile {
   readonly path: string
-  /** Never throws: a file that can't be read is moved aside and counts as empty. */
+  /**
+   * Never throws. A file that can't be read is moved aside by the first load, and counts as empty. Later it is probably
+   * being edited: it stays in place, and until it is valid again, the last valid settings apply and saving throws.
+   */
   load(): SettingsEnvelope
   /** Replaces the whole file; throws if it can't be written. Prefer `update`, which preserves other keys. */
   save(settings: SettingsEnvelope): void
@@ -43,12 +46,23 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   const changed = createEmitter<[]>()
   let isWatched = false
   let issue: SettingsLoadIssue | null = null
+  /** The settings in the file when it was valid, without the protected ones. Undefined before the first load. */
+  let lastValid: SettingsEnvelope | undefined
+  /** Why the file can't be changed. */
+  let damage: string | undefined
   /** Whether the last load could read the protected store. If so, a key that is missing now was removed on purpose. */
   let couldReadSecrets = false
 
   function readDocument(): SettingsEnvelope {
-    const content = file.read()
+    const content = file.read({ staysInPlace: lastValid !== undefined })
+    damage = undefined
     if (content.kind === 'missing') return {}
+    if (lastValid && (content.kind === 'unreadable' || !isRecord(content.value))) {
+      const reason = content.kind === 'unreadable' ? messageOf(content.error) : 'it holds no settings object'
+      damage = `settings.json can't be read (${reason}) — the last valid settings apply, and none can be changed until the file is corrected`
+      issue = { kind: 'corrupt-file', message: damage }
+      return lastValid
+    }
     if (content.kind === 'unreadable') {
       const { error, backupPath } = content
       const outcome = backupPath
@@ -72,7 +86,8 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   }
 
   function load(): SettingsEnvelope {
-    const settings = readDocument()
+    lastValid = readDocument()
+    const settings = structuredClone(lastValid)
     const stored = secrets.values()
     couldReadSecrets = stored !== null
     for (const key of PROTECTED_KEYS) {
@@ -84,6 +99,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
   }
 
   function save(settings: SettingsEnvelope) {
+    if (damage) throw new Error(damage)
     file.assertWritable()
     const document: SettingsEnvelope = { ...settings, settingsVersion: versionOf(settings) }
     const stored = secrets.values()
@@ -93,6 +109,7 @@ export function createSettingsFile(folder: string, secrets: ProtectedStore): Set
       delete document[key]
     }
     file.writeSync(document)
+    lastValid = document
     for (const key of PROTECTED_KEYS) {
       if (couldReadSecrets && stored && key in stored && !isNonEmptyString(settings[key])) secrets.remove(key)
     }

@@ -48,8 +48,16 @@ test('a change made in one window is pushed to the others at once', async () => 
 
 test('a syntax error in a manual edit is logged and pushed', async () => {
   const { settings, status, pushes } = setUp()
+  settings.load()
   writeFileSync(settings.path, '{"autoSave":true')
-  const explained = expect.stringContaining('[settings] corrupt-file: settings.json was unreadable')
+  const explained = expect.stringContaining("[settings] corrupt-file: settings.json can't be read (line 1")
   await expect.poll(() => status.logTail('aot')).toEqual([explained])
-  expect(pushes[0]?.[1]).toMatchObject({ loadIssue: expect.stringContaining('the original was preserved') })
+  expect(pushes[0]?.[1]).toMatchObject({
+    loadIssue: expect.stringContaining('the last valid settings apply'),
+  })
+  settings.load()
+  pushes.length = 0
+  writeFileSync(settings.path, '{"autoSave":true}')
+  await expect.poll(() => pushes).toHaveLength(1)
+  expect(pushes[0]?.[1]).not.toHaveProperty('loadIssue')
 })

@@ -37,13 +37,14 @@ export function startSettingsService({
   })
 
   settings.onChanged(() => {
+    // An earlier load may have left the issue of a file that has been corrected since.
+    settings.takeLoadIssue()
     const snapshot = editor.get()
     const issue = settings.takeLoadIssue()
     // A migration warning recurs at every load, so it is reported only when it first appears.
     const isNewIssue = issue?.kind === 'corrupt-file' || issue?.message !== lastIssue?.message
     lastIssue = issue
     if (issue && isNewIssue) {
-      // A syntax error in a manual edit resets every setting, so report the reason and the backup's name.
       logIssue(issue)
       router.broadcast('settings:changed', { ...snapshot, loadIssue: issue.message })
       return

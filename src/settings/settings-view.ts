@@ -32,6 +32,8 @@ export function createSettingsView(host: SettingsViewHost) {
   let snapshot: SettingsEditorSnapshot | undefined
   /** A pushed snapshot that waits until the user has finished typing. */
   let pending: SettingsEditorSnapshot | undefined
+  /** Whether the last push reported that the file can't be read. */
+  let isFileDamaged = false
   let modifiedOnly = false
   const rows = new Map<string, SettingRowView>()
   const sections = new Map<string, ReturnType<typeof createSection>>()
@@ -79,21 +81,16 @@ export function createSettingsView(host: SettingsViewHost) {
   const destroy = host.onChanged((pushed) => {
     pending = pushed
     showPending()
-    if (!pushed.loadIssue) return
-    status.showError(pushed.loadIssue)
-    // The page stores its theme again after a reset, and the host doesn't push a page's writes.
-    load()
+    if (pushed.loadIssue) status.showError(pushed.loadIssue)
+    else if (isFileDamaged) status.clear()
+    isFileDamaged = pushed.loadIssue !== undefined
   })
   showMessage('loading settings…')
-  load()
+  host
+    .get()
+    .then(show, () => showMessage('could not load the settings'))
+    .catch(reportUnexpected)
   return { element, destroy }
-
-  function load() {
-    host
-      .get()
-      .then(show, () => showMessage('could not load the settings'))
-      .catch(reportUnexpected)
-  }
 
   function showPending() {
     const isTyping = content.contains(document.activeElement) && hasUnsavedText(document.activeElement)
