@@ -87,6 +87,15 @@ declare module 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js'
   }
 }
 
+declare module 'monaco-editor/editor/contrib/gotoSymbol/browser/referencesModel.js' {
+  import type { languages } from 'monaco-editor/editor.js'
+
+  /** What the references list shows. */
+  export const ReferencesModel: {
+    _compareReferences(a: languages.Location, b: languages.Location): number
+  }
+}
+
 declare module 'monaco-editor/editor/contrib/suggest/browser/suggestController.js' {
   import type { editor, IPosition, languages } from 'monaco-editor/editor.js'
 

@@ -169,6 +169,23 @@ test('a word typed while the suggestions for an earlier one are loading gets its
   expect(await page.$eval('.suggest-widget .label-name', ({ textContent }) => textContent)).toBe('CustTable')
 })
 
+test("the references list keeps the server's order of files", async () => {
+  await page.evaluate(() => {
+    const range = { start: { line: 0, character: 0 }, end: { line: 0, character: 1 } }
+    for (const name of ['other', 'own'])
+      monaco.editor.createModel('a', 'xpp', monaco.Uri.parse(`file:///${name}`))
+    openDocument('a', 'a')
+    answers['lsp.request'] = ['own', 'other'].map((name) => ({ uri: `file:///${name}`, range }))
+    editor.trigger('test', 'editor.action.referenceSearch.trigger', null)
+  })
+  await advanceClock(page, CHANGE_DEBOUNCE_MS)
+  await page.waitForSelector('.ref-tree .monaco-list-row[aria-expanded]')
+  const files = await page.$$eval('.ref-tree .monaco-list-row[aria-expanded] .label-name', (rows) =>
+    rows.map(({ textContent }) => textContent),
+  )
+  expect(files).toEqual(['own', 'other'])
+})
+
 test('a restarted server receives the documents that are still open, in order', async () => {
   await page.evaluate(() => {
     openDocument('first', '1')

@@ -17,6 +17,7 @@ import {
   toEditorRange,
   toPosition,
 } from './protocol-types'
+import { keepFileOrder } from './reference-order'
 
 /** X++ code appears in .xpp files and embedded in XML element files. */
 export const XPP_LANGUAGES = ['xpp', 'xml']
@@ -124,10 +125,11 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
         .catch(showError)
       if (reply?.length === MAX_REFERENCES)
         showToast(`Only the first ${MAX_REFERENCES} references are listed`)
-      return (reply ?? []).map(({ uri, range }) => ({
+      const references = (reply ?? []).map(({ uri, range }) => ({
         uri: monaco.Uri.parse(uri),
         range: toEditorRange(range),
       }))
+      return keepFileOrder(references)
     },
   })
 }
