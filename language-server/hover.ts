@@ -30,7 +30,7 @@ export function hoverAt(code: CodePosition, workspace: WorkspaceIndex | null): s
   if (!name || node.is('comment') || node.is('string_literal')) return null
   if (NAMES.some((type) => node.is(type))) {
     const [found] = declarationsAt(code, workspace) ?? []
-    const declaration = found && (found.declaration ?? describeField(code, found, name))
+    const declaration = found && (found.declaration ?? describeField(code, workspace, found, name))
     if (!declaration) return null
     return found.owner ? `${codeSpan(declaration)} — ${codeSpan(found.owner)}` : codeSpan(declaration)
   }
@@ -40,10 +40,18 @@ export function hoverAt(code: CodePosition, workspace: WorkspaceIndex | null): s
 }
 
 /** Reads the type of a table field from its XML, which the index doesn't store. */
-function describeField({ document }: CodePosition, field: NameDeclaration, name: string): string | null {
+function describeField(
+  { document }: CodePosition,
+  workspace: WorkspaceIndex | null,
+  field: NameDeclaration,
+  name: string,
+): string | null {
   const location = field.locate()
   if (!location) return null
-  const text = location.uri === document.uri ? document.text : readFile(location.uri)
+  const text =
+    location.uri === document.uri
+      ? document.text
+      : (workspace?.openDocuments.get(location.uri)?.getText() ?? readFile(location.uri))
   if (text === null) return null
   const start = new LineStarts(text).offsetAt(location.range.start.line, location.range.start.character)
   const tag = text.lastIndexOf('<Ax', start)

@@ -1,10 +1,18 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import { readElement } from '@tarn-forge/metadata-index/element-xml'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
-import { locateName, locationOf, type NamedRow, readIndexedFile, type WorkspaceIndex } from './workspace'
+import {
+  locateName,
+  locationOf,
+  type NamedRow,
+  openTextOf,
+  readIndexedFile,
+  type WorkspaceIndex,
+} from './workspace'
 
 /** A member of a type, from the index, from an open document, or built into the platform. */
 export interface Member {
@@ -169,10 +177,12 @@ function* indexedFields(
   { name: owner, file_path, declaration }: Pick<OwnerRow, 'name' | 'file_path' | 'declaration'>,
   name: string | null,
 ): Generator<Member, void, void> {
-  if (!declaration || (name !== null && !declaration.toLowerCase().includes(name.toLowerCase()))) return
-  yield* declaredFields(parseXpp(declaration), owner, name, (node) => {
+  const openText = openTextOf(workspace, file_path)
+  const current = openText === undefined ? declaration : (readElement(openText)?.declaration ?? null)
+  if (!current || (name !== null && !current.toLowerCase().includes(name.toLowerCase()))) return
+  yield* declaredFields(parseXpp(current), owner, name, (node) => {
     const text = readIndexedFile(workspace, file_path)
-    const start = text?.indexOf(declaration) ?? -1
+    const start = text?.indexOf(current) ?? -1
     if (text === null || start === -1) return null
     const position = new LineStarts(text).positionAt(start + node.startOffset)
     return locationOf(workspace, file_path, position, node.text.length)

@@ -2,7 +2,13 @@ import { relative } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
-import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import {
+  candidateFilesForSourceWord,
+  elementModelOfFile,
+  findElements,
+  isMicrosoftModel,
+  listModels,
+} from '@tarn-forge/metadata-index'
 import {
   filesBindingField,
   filesBindingMethod,
@@ -26,7 +32,7 @@ interface FoundReferences {
 const MAX_CANDIDATE_FILES = 500
 
 interface ReferenceOptions {
-  /** The URI of the document from which the user asks. Its package comes first, since common names reach a limit. */
+  /** The URI of the document from which the user asks. Its model comes first, since common names reach a limit. */
   near?: string
   /** Files to search in addition to those whose code has the word. */
   files?: string[]
@@ -36,19 +42,23 @@ interface ReferenceOptions {
 
 /**
  * Finds the word in X++ code and in the files of elements with that name. Reads only the candidate files from the
- * index, in path order.
+ * index: those of the user's own models first, each group in path order.
  */
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
-  { near, files = [], offsetsIn = (text) => wordOffsets(text, word) }: ReferenceOptions = {},
+  { near, files = [], offsetsIn = (text) => wordsIn(text, word) }: ReferenceOptions = {},
 ): FoundReferences {
-  const inSources = candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES)
-  const named = findElements(workspace.index, word).map((element) => element.file_path)
-  const [model] = relative(workspace.root, canonicalUriToFsPath(near ?? '') ?? '').split(/[\\/]/)
-  const nearby = near ? candidateFilesForSourceWord(workspace.index, word, MAX_CANDIDATE_FILES, model) : []
+  const { index } = workspace
+  const inSources = candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES)
+  const named = findElements(index, word).map((element) => element.file_path)
+  const { own, rankOf } = ownModels(workspace, near)
+  const nearby = own.flatMap((models) =>
+    candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES, models),
+  )
+  const candidates = new Set([...nearby, ...inSources, ...named, ...files, ...openFilesWith(workspace, word)])
   const locations: Location[] = []
-  for (const file of new Set([...nearby.sort(), ...[...inSources, ...named, ...files].sort()])) {
+  for (const file of inOrder([...candidates], rankOf)) {
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const lines = new LineStarts(text)
@@ -58,6 +68,47 @@ export function findReferencesIndexed(
     }
   }
   return { locations, truncated: inSources.length === MAX_CANDIDATE_FILES }
+}
+
+/**
+ * Returns the models whose references come first: that of the document, then all others that aren't Microsoft's.
+ * If the document is Microsoft's, its model comes second.
+ */
+function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
+  if (near === undefined) return { own: [], rankOf: () => 0 }
+  const models = listModels(index)
+  const names = new Set(models.map(({ name }) => name.toLowerCase()))
+  const modelOf = (path: string) => elementModelOfFile(path, names).toLowerCase()
+  const path = relative(root, canonicalUriToFsPath(near) ?? '')
+  const current = path.startsWith('..') ? '' : modelOf(path)
+  const custom = models.flatMap(({ name, publisher }) =>
+    isMicrosoftModel(name, publisher) ? [] : name.toLowerCase(),
+  )
+  const others = custom.filter((name) => name !== current)
+  const isMicrosoft = names.has(current) && !custom.includes(current)
+  const groups = isMicrosoft ? [others, [current]] : [[current], others]
+  const own = groups.filter(([name = '']) => name !== '')
+  const ranks = new Map(own.flatMap((group, rank) => group.map((name) => [name, rank])))
+  return { own, rankOf: (path: string) => ranks.get(modelOf(path)) ?? own.length }
+}
+
+function inOrder(files: string[], rankOf: (file: string) => number): string[] {
+  const ranked = files.map((file) => ({ file, rank: rankOf(file) }))
+  ranked.sort((a, b) => a.rank - b.rank || (a.file < b.file ? -1 : 1))
+  return ranked.map(({ file }) => file)
+}
+
+/** Returns the open element files that have the word, which the index may not know yet. */
+function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): string[] {
+  return [...openDocuments].flatMap(([uri, document]) => {
+    const path = relative(root, canonicalUriToFsPath(uri) ?? '').replaceAll('\\', '/')
+    const isElement = !/^\.\.\/|^\w:|^\//.test(path) && /\.xml$/i.test(path)
+    return isElement && !wordOffsets(document.getText(), word).next().done ? path : []
+  })
+}
+
+function* wordsIn(text: string, word: string): Generator<number, void, void> {
+  for (const { offset } of occurrencesOf(text, word)) yield offset
 }
 
 /**

@@ -273,12 +273,12 @@ test.each([
   expect(hover?.contents.value).toBe(expected)
 })
 
-test('references match whole words, case-sensitively, and include the definition', async () => {
+test('references match whole words in any letter case, and include the definition', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void a(Pricing p) { p.pri|ce(); } }')
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
-    'AxClass/NightPricing.xml this.[price](null); // the price by night',
-    'AxClass/NightPricing.xml this.price(null); // the [price] by night',
+    'AxClass/NightPricing.xml this.[Price](null); // the price by night',
+    'AxClass/NightPricing.xml this.Price(null); // the [price] by night',
     'AxClass/Pricing.xml <Name>[price]</Name>',
     'AxClass/Pricing.xml public real [price](Vehicle _vehicle)',
   ])
@@ -332,23 +332,60 @@ describe('what shows a field or method', () => {
   })
 })
 
-test('a common name is first looked for in the package of the document', async () => {
-  const busy = axClass('Busy', 'class Busy {}', `void run()\n{\n${'price();\n'.repeat(250)}}`)
-  const root = tempFolder({ ...FLEET, 'Busy/Busy/AxClass/Busy.xml': busy })
+test("a common name is first looked for in the document's model, then in the user's other models", async () => {
+  const busy = (name: string, calls: number) =>
+    axClass(name, `class ${name} {}`, `void run()\n{\n${'price();\n'.repeat(calls)}}`)
+  const descriptor = (name: string, publisher: string) =>
+    `<AxModelInfo><ModelModule>${name}</ModelModule><Name>${name}</Name><Publisher>${publisher}</Publisher></AxModelInfo>`
+  const root = tempFolder({
+    'App/Descriptor/App.xml': descriptor('App', 'Microsoft Corporation'),
+    'App/App/AxClass/Busy.xml': busy('Busy', 250),
+    'Other/Descriptor/Other.xml': descriptor('Other', 'Contoso'),
+    'Other/Other/AxClass/Second.xml': busy('Second', 1),
+    // The package and its model have different names.
+    'Pack/Descriptor/Sales.xml': descriptor('Sales', 'Contoso'),
+    'Pack/Sales/AxClass/First.xml': busy('First', 1),
+  })
   const { open, request, formatLocations } = await startInProcess(root)
-  await open('class Demo { void pri|ce() { } }', `${pathToFileURL(root).pathname.slice(1)}/Fleet/Demo.xpp`)
-  const locations = await request<Location[]>('textDocument/references', { context: {} })
-  expect(formatLocations(locations.slice(0, 2))).toEqual([
-    'AxClass/NightPricing.xml this.[price](null); // the price by night',
-    'AxClass/Busy.xml [price]();',
-  ])
+  const folder = pathToFileURL(root).pathname.slice(1)
+  for (const [document, order] of [
+    ['Pack/Sales/AxClass/New.xpp', ['First', 'Second', 'Busy']],
+    ['App/App/AxClass/New.xpp', ['Second', 'First', 'Busy']],
+  ] as const) {
+    await open('class Demo { void pri|ce() { } }', `${folder}/${document}`)
+    const locations = await request<Location[]>('textDocument/references', { context: {} })
+    expect(formatLocations(locations.slice(0, 3))).toEqual(
+      order.map((name) => `AxClass/${name}.xml [price]();`),
+    )
+  }
+})
+
+test('locations in an open document are those of its unsaved text', async () => {
+  const root = tempFolder({ ...FLEET, ...FLEET_BINDINGS })
+  const { open, request } = await startInProcess(root)
+  const folder = pathToFileURL(root).pathname.slice(1)
+  const path = 'Fleet/Fleet/AxClass/Pricing.xml'
+  const edited = FLEET[path]!.replace('int a, b;', `${'\n'.repeat(8)}int a, b;`)
+  await open(edited, `${folder}/${path}`)
+  const lineOf = (text: string) => edited.slice(0, edited.indexOf(text)).split('\n').length - 1
+  for (const [text, expected] of [
+    [method('Pricing p; p.pri|ce(a);'), '<Name>price'],
+    ['class D extends Pricing { void run() { a| = 1; } }', 'int a'],
+  ] as const) {
+    await open(text)
+    const [found] = await request<Location[]>('textDocument/definition')
+    expect(found!.range.start.line).toBe(lineOf(expected))
+  }
+  await open(method('_vehicle.Rat|e = 1;'))
+  const [found] = await request<Location[]>('textDocument/references', { context: {} })
+  expect(found!.range.start.line).toBe(lineOf('.Rate'))
 })
 
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void pri|ce() { } }')
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
-    'AxClass/NightPricing.xml this.[price](null); // the price by night',
+    'AxClass/NightPricing.xml this.[Price](null); // the price by night',
   ])
 })
 

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
+import { canonicalFileUriKey, canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { isRecord } from '@tarn-forge/common/type-guards'
@@ -53,6 +53,7 @@ export function startServer(connection: Connection): void {
   const parser = tryCreateXppParser()
   const languageFeatures = parser ? 'full' : 'degraded-no-binding'
   const documents = new TextDocuments(TextDocument)
+  const openDocuments = new Map<string, TextDocument>()
   let workspace: WorkspaceIndex | null = null
   const parsed = createParsedDocuments(parser, (declaration, code) =>
     withFallback('macros', undefined, () => macrosOfClass(workspace, declaration, code)),
@@ -81,7 +82,7 @@ export function startServer(connection: Connection): void {
     workspaceFallbackRoot = root || ''
     const dbPath = stringProperty(initializationOptions, 'indexDbPath')
     if (dbPath) {
-      workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot, reportAttachFailure)
+      workspace = openWorkspaceDb(dbPath, workspaceFallbackRoot, openDocuments, reportAttachFailure)
       log(
         workspace
           ? `attached to persisted index: ${dbPath}`
@@ -102,7 +103,7 @@ export function startServer(connection: Connection): void {
     try {
       // A client that passes a database path is building that index, and will send "xpp/indexReady".
       if (hasDatabase && isLargeFolder(root)) return
-      const opened = openWorkspace(root)
+      const opened = openWorkspace(root, openDocuments)
       workspace = opened.workspace
       opened.indexed.then(() => log(`workspace indexed in-process: ${root}`), reportFailure)
     } catch (error) {
@@ -112,7 +113,8 @@ export function startServer(connection: Connection): void {
 
   connection.onNotification('xpp/indexReady', (params: unknown) => {
     const dbPath = stringProperty(params, 'dbPath')
-    const opened = dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot, reportAttachFailure)
+    const opened =
+      dbPath && openWorkspaceDb(dbPath, workspaceFallbackRoot, openDocuments, reportAttachFailure)
     if (!opened) return
     workspace?.close()
     workspace = opened
@@ -124,14 +126,19 @@ export function startServer(connection: Connection): void {
     workspace = null
   })
 
-  documents.onDidChangeContent(({ document: { uri, version } }) => {
+  documents.onDidChangeContent(({ document }) => {
+    const { uri, version } = document
+    openDocuments.set(canonicalFileUriKey(uri), document)
     void connection.sendDiagnostics({
       uri,
       version,
       diagnostics: analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ?? [],
     })
   })
-  documents.onDidClose(({ document }) => parsed.close(document.uri))
+  documents.onDidClose(({ document }) => {
+    openDocuments.delete(canonicalFileUriKey(document.uri))
+    parsed.close(document.uri)
+  })
 
   connection.onDocumentSymbol(({ textDocument: { uri } }) => {
     const symbols = analyzeDocument(uri, extractSymbols, symbolsFromVirtual) ?? []

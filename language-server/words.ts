@@ -20,9 +20,11 @@ export function wordStart(text: string, offset: number): number {
   return start
 }
 
-/** Yields the offsets of whole-word, case-sensitive matches, in order. */
+/** Yields the offsets of whole words that equal this one in any letter case, in order. */
 export function* wordOffsets(text: string, word: string): Generator<number, void, void> {
-  for (let at = text.indexOf(word); at !== -1; at = text.indexOf(word, at + 1)) {
+  const pattern = new RegExp(word.replace(/\W/g, '\\$&'), 'gi')
+  for (let found = pattern.exec(text); found; found = pattern.exec(text)) {
+    const at = found.index
     const isWhole =
       !isWordCharacter(text.charCodeAt(at - 1)) && !isWordCharacter(text.charCodeAt(at + word.length))
     if (isWhole) yield at

@@ -1,7 +1,7 @@
 import { partNameContains } from '@tarn-forge/metadata-index/search-names'
 import { beginsWith, type Condition, containsAny } from '@tarn-forge/metadata-index/sql'
 import { type SymbolInformation, SymbolKind } from 'vscode-languageserver/node'
-import { locateName, locationOf, type NamedRow, type WorkspaceIndex } from './workspace'
+import { locateName, locationOf, type NamedRow, openTextOf, type WorkspaceIndex } from './workspace'
 
 const MAX_WORKSPACE_SYMBOLS = 50
 
@@ -71,7 +71,7 @@ function* methods(workspace: WorkspaceIndex, { sql, values }: Condition): Genera
   for (const { name } of names) {
     for (const row of named.all(name)) {
       const location =
-        row.line === null
+        row.line === null || openTextOf(workspace, row.file_path) !== undefined
           ? locateName(workspace, row)
           : locationOf(workspace, row.file_path, { line: row.line - 1, character: 0 }, row.name.length)
       if (location) {

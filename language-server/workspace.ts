@@ -22,8 +22,15 @@ export interface WorkspaceIndex {
   index: IndexHandle
   /** Whether all source words are indexed. Reference counts are wrong until then. */
   complete: boolean
+  /**
+   * The documents that are open in the editor, by canonical URI. Their text can be newer than their file, and the
+   * index has the positions of the file.
+   */
+  openDocuments: OpenDocuments
   close(): void
 }
+
+export type OpenDocuments = ReadonlyMap<string, { getText(): string }>
 
 const ATTACH_RETRY_MS = 400
 /** SQLite's busy timeout, for attaching and for later queries. */
@@ -38,13 +45,14 @@ const LARGE_FOLDER_FILES = 5000
 export function openWorkspaceDb(
   dbPath: string,
   fallbackRoot: string,
+  openDocuments: OpenDocuments,
   onFailed: (message: string) => void,
   retries = 5,
 ): WorkspaceIndex | null {
   if (!existsSync(dbPath)) return null
   for (let attempt = 1; ; attempt++) {
     try {
-      return attach(dbPath, fallbackRoot)
+      return attach(dbPath, fallbackRoot, openDocuments)
     } catch (error) {
       if (attempt > retries) {
         const reason = `after ${attempt} attempts: ${messageOf(error)}`
@@ -56,11 +64,17 @@ export function openWorkspaceDb(
   }
 }
 
-function attach(dbPath: string, fallbackRoot: string): WorkspaceIndex {
+function attach(dbPath: string, fallbackRoot: string, openDocuments: OpenDocuments): WorkspaceIndex {
   const index = openIndexForReading(dbPath, LOCK_TIMEOUT_MS)
   return closeOnError(index, () => {
     const { root, startedRoot } = readFingerprint(index)
-    return { root: root ?? startedRoot ?? fallbackRoot, index, complete: root !== null, close: index.close }
+    return {
+      root: root ?? startedRoot ?? fallbackRoot,
+      index,
+      complete: root !== null,
+      openDocuments,
+      close: index.close,
+    }
   })
 }
 
@@ -68,13 +82,17 @@ function attach(dbPath: string, fallbackRoot: string): WorkspaceIndex {
  * Indexes the folder in memory, for clients that provide no database. The index can be used at once and grows while
  * `indexed` is pending. Closing it cancels the rest.
  */
-export function openWorkspace(root: string): { workspace: WorkspaceIndex; indexed: Promise<void> } {
+export function openWorkspace(
+  root: string,
+  openDocuments: OpenDocuments,
+): { workspace: WorkspaceIndex; indexed: Promise<void> } {
   const index = openIndex()
   let isClosed = false
   const workspace: WorkspaceIndex = {
     root: resolve(root),
     index,
     complete: false,
+    openDocuments,
     close() {
       isClosed = true
       index.close()
@@ -127,20 +145,43 @@ export interface NamedRow {
 /** Returns the location of a name, searching its file if the index has no position. Returns null if not found. */
 export function locateName(workspace: WorkspaceIndex, row: NamedRow): Location | null {
   const { name, file_path, name_line, name_column } = row
-  if (name_line !== null && name_column !== null) {
-    const start = { line: name_line - 1, character: name_column - 1 }
-    return locationOf(workspace, file_path, start, name.length)
-  }
-  const text = readIndexedFile(workspace, file_path)
+  const indexed =
+    name_line === null || name_column === null ? null : { line: name_line - 1, character: name_column - 1 }
+  const openText = openTextOf(workspace, file_path)
+  if (indexed && openText === undefined) return locationOf(workspace, file_path, indexed, name.length)
+  const text = openText ?? readFileOnDisk(workspace, file_path)
   if (text === null) return null
-  const tag = text.indexOf(`<Name>${name}</Name>`)
-  const [offset = -1] = tag === -1 ? wordOffsets(text, name) : [tag + '<Name>'.length]
+  const [first = -1, ...others] = nameTagOffsets(text, name)
+  let offset = first
+  if (indexed && others.length > 0) {
+    // The data sources of a form, for example, have methods of the same name. Their order rarely changes.
+    const saved = readFileOnDisk(workspace, file_path) ?? ''
+    const savedOffset = new LineStarts(saved).offsetAt(indexed.line, indexed.character)
+    offset = [first, ...others][nameTagOffsets(saved, name).indexOf(savedOffset)] ?? first
+  }
+  if (offset === -1) [offset = -1] = wordOffsets(text, name)
   if (offset === -1) return null
   return locationOf(workspace, file_path, new LineStarts(text).positionAt(offset), name.length)
 }
 
-/** Null when the file can't be read: the index may be older than the disk. */
-export function readIndexedFile({ root }: WorkspaceIndex, filePath: string): string | null {
+function nameTagOffsets(text: string, name: string): number[] {
+  return [...wordOffsets(text, name)].filter(
+    (offset) => text.startsWith('<Name>', offset - '<Name>'.length) && text[offset + name.length] === '<',
+  )
+}
+
+/** Returns the current text of an indexed file. Null if it can't be read: the index may be older than the disk. */
+export function readIndexedFile(workspace: WorkspaceIndex, filePath: string): string | null {
+  return openTextOf(workspace, filePath) ?? readFileOnDisk(workspace, filePath)
+}
+
+export function openTextOf({ root, openDocuments }: WorkspaceIndex, filePath: string): string | undefined {
+  return openDocuments.size === 0
+    ? undefined
+    : openDocuments.get(fsPathToCanonicalUri(join(root, filePath)))?.getText()
+}
+
+function readFileOnDisk({ root }: WorkspaceIndex, filePath: string): string | null {
   try {
     return readElementFile(join(root, filePath)).text
   } catch {

@@ -70,7 +70,7 @@ void refresh() { }
   'Fleet/Fleet/AxClass/NightPricing.xml': axClass(
     'NightPricing',
     'public class NightPricing extends Pricing\n{\n}',
-    '    public void run()\n    {\n        this.price(null); // the price by night\n    }',
+    '    public void run()\n    {\n        this.Price(null); // the price by night\n    }',
   ),
   'Fleet/Fleet/AxClass/Vehicle_Fleet_Extension.xml': axClass(
     'Vehicle_Fleet_Extension',

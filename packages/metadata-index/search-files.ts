@@ -50,9 +50,9 @@ export function candidateFilesForSourceWord(
   { db }: IndexHandle,
   word: string,
   cap: number,
-  model?: string,
+  models?: string[],
 ): string[] {
-  const inModel = model === undefined ? ALWAYS : equalsAny('e.model', [model])
+  const inModel = models === undefined ? ALWAYS : equalsAny('e.model', models)
   return db
     .prepare<(string | number)[], { file_path: string }>(
       `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
