@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { retryIfLocked } from './retry-if-locked'
+import { expect, test, vi } from 'vitest'
+import { retryIfFolderLocked, retryIfLocked } from './retry-if-locked'
 
 /** Returns an operation that throws `code` for its first `times` calls, and then returns the number of calls. */
 function failing(code: string, times: number) {
@@ -19,4 +19,10 @@ test.each([
   const run = () => retryIfLocked(failing(code, times), platform)
   if (typeof outcome === 'number') expect(run()).toBe(outcome)
   else expect(run).toThrow(outcome)
+})
+
+test('a locked folder is retried without blocking the thread, up to a time limit', async () => {
+  expect(await retryIfFolderLocked(failing('EPERM', 2), 'win32')).toBe(3)
+  vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(9999).mockReturnValueOnce(10_000)
+  await expect(retryIfFolderLocked(failing('EPERM', 2), 'win32')).rejects.toThrow('EPERM')
 })

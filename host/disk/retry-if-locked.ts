@@ -1,8 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { errorCode } from '@tarn-forge/common/error-code'
 
 const MAX_ATTEMPTS = 5
 const RETRY_DELAY_MS = 20
+/** A virus scanner holds new files for seconds, and Windows renames no folder while a file in it is open. */
+const FOLDER_TIMEOUT_MS = 10_000
+const FOLDER_RETRY_DELAY_MS = 200
 const LOCKED_CODES = ['EBUSY', 'EPERM', 'EACCES']
 
 /**
@@ -14,9 +18,32 @@ export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform =
     try {
       return operation()
     } catch (error) {
-      const isLocked = platform === 'win32' && LOCKED_CODES.includes(errorCode(error))
-      if (!isLocked || attempt === MAX_ATTEMPTS) throw error
+      if (!isLocked(error, platform) || attempt === MAX_ATTEMPTS) throw error
       blockThread(RETRY_DELAY_MS)
     }
   }
+}
+
+/**
+ * The form for renaming folders: it retries for up to ten seconds, without blocking the thread. Take `changeFiles`
+ * inside the operation, so that saves can run between the attempts.
+ */
+export async function retryIfFolderLocked<T>(
+  operation: () => T | Promise<T>,
+  platform: NodeJS.Platform = process.platform,
+): Promise<T> {
+  const deadline = performance.now() + FOLDER_TIMEOUT_MS
+  for (;;) {
+    try {
+      return await operation()
+    } catch (error) {
+      if (!isLocked(error, platform) || performance.now() >= deadline) throw error
+      await delay(FOLDER_RETRY_DELAY_MS)
+    }
+  }
+}
+
+/** Whether another program seems to have the file, or one in the folder, open. */
+export function isLocked(error: unknown, platform: NodeJS.Platform = process.platform): boolean {
+  return platform === 'win32' && LOCKED_CODES.includes(errorCode(error))
 }

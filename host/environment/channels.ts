@@ -26,5 +26,8 @@ export interface EnvironmentRequests {
   'env:set-active': (name: string) => ActivationResult
   /** Never switches the root, even when it changes the active profile. */
   'env:upsert': (profile: EnvironmentProfile) => ErrorResult
-  'env:acquire-metadata': (sourceUrl: string) => ErrorResult<{ root: string; entries: number }>
+  /** `keptFolder` is where the replaced metadata is, if it may hold files of the developer's own. */
+  'env:acquire-metadata': (
+    sourceUrl: string,
+  ) => ErrorResult<{ root: string; entries: number; keptFolder?: string }>
 }

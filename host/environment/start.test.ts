@@ -1,5 +1,6 @@
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
+import type { MessageOptions } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { udeProfile as ude } from '../testing/ude-profile'
 import { startEnvironmentService } from './start'
@@ -71,6 +72,23 @@ test('one download runs at a time, can be retried, and becomes the root', async 
   expect(await request('env:acquire-metadata', SOURCE)).toEqual({ ok: true, root, entries: 7 })
   expect(stored()).toEqual([local, { ...ude, metadataRoot: root }])
   expect(switches).toEqual([{ root, configId: null }])
+})
+
+test('the question before a download names the developer’s files', async () => {
+  const host = rootSwitchHost({ environmentProfiles: [ude], activeEnvironmentProfile: 'cloud' })
+  const showMessage = vi.fn(async (_options: MessageOptions) => 1)
+  Object.assign(host.shell, { showMessage })
+  startEnvironmentService(host, {
+    async acquire({ confirmReplacing }) {
+      const files = Array.from({ length: 14 }, (_, index) => `${index}.xml`)
+      throw new Error(`replaced: ${await confirmReplacing('/meta', files)}`)
+    },
+  })
+  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error: 'replaced: false' })
+  const [{ message, detail }] = showMessage.mock.lastCall!
+  expect(message).toBe('Replace the metadata in /meta?')
+  expect(detail).toContain('\n0.xml\n')
+  expect(detail).toContain('\n11.xml\n… and 2 more\n')
 })
 
 test('an edit and a switch during the download both survive', async () => {

@@ -1,6 +1,7 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
+import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import { activateEntry, type EnvironmentHost } from './activate-entry'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'
@@ -9,9 +10,15 @@ import { environmentProfiles } from './stored-entries'
 const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
   (await import('../ude-metadata/acquire')).acquireUdeMetadata(options)
 
+/** How many of the developer's own files the question names. */
+const MAX_NAMED_FILES = 12
+
 /** Lists, stores and activates environment profiles, and downloads the metadata of a UDE profile. */
-export function startEnvironmentService(host: EnvironmentHost, { acquire = acquireOnDemand } = {}): void {
-  const { router, settings, status, rootSwitch } = host
+export function startEnvironmentService(
+  host: EnvironmentHost & Pick<HostContext, 'shell' | 'changeFiles'>,
+  { acquire = acquireOnDemand } = {},
+): void {
+  const { shell, router, settings, status, rootSwitch, changeFiles } = host
   const log = (line: string) => status.logLine('aot', line)
   const printSwitch = (root: string) => console.log(`[env] active profile re-rooted to ${root}`)
   let isAcquiring = false
@@ -46,15 +53,27 @@ export function startEnvironmentService(host: EnvironmentHost, { acquire = acqui
     if (isAcquiring) throw new Error('a metadata download is already running')
     isAcquiring = true
     try {
-      const { root, entries } = await acquire({ sourceUrl, log })
+      const { root, entries, keptFolder } = await acquire({ sourceUrl, log, changeFiles, confirmReplacing })
       await adoptRoot(name, root)
-      return { root, entries }
+      return { root, entries, ...(keptFolder && { keptFolder }) }
     } catch (error) {
       log(`ude metadata acquisition failed: ${messageOf(error)}`)
       throw error
     } finally {
       isAcquiring = false
     }
+  }
+
+  async function confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean> {
+    const owner = shell.focusedWindow() ?? shell.windows()[0]
+    if (!owner) return false
+    const named = ownFiles.slice(0, MAX_NAMED_FILES)
+    if (ownFiles.length > named.length) named.push(`… and ${ownFiles.length - named.length} more`)
+    const message = `Replace the metadata in ${folder}?`
+    const detail = `New or changed since it was downloaded:\n${named.join('\n')}\n\nThe new metadata won't have these changes. The old folder is kept beside it, under another name.`
+    const buttons = ['Replace', 'Cancel']
+    const options = { type: 'warning', title: 'Acquire UDE Metadata', message, detail, buttons } as const
+    return (await shell.showMessage(options, owner)) === 0
   }
 
   /** A download can take hours; meanwhile the user may have edited, deleted or left the profile. */

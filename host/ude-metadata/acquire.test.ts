@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { readdirSync, renameSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { onTeardown } from '@tarn-forge/testing/on-teardown'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test, vi } from 'vitest'
+import { createFileChangeLock } from '../disk/change-files'
 import { tampered, zipArchive } from '../testing/zip-archive'
 import { type AcquireOptions, acquireUdeMetadata } from './acquire'
 
@@ -31,10 +32,17 @@ function acquire(archive: Buffer | string, options: Partial<AcquireOptions> = {}
     download: (_url, destination) => writeFile(destination, archive),
     log: (line) => lines.push(line),
     minFreeBytes: 0,
+    changeFiles: createFileChangeLock(),
+    confirmReplacing: () => expect.unreachable(),
     ...options,
   })
-  return { assets, lines, done, list: (folder = '') => readdirSync(join(assets, folder)).sort() }
+  return { assets, lines, done, list: (folder = '') => visibleNames(join(assets, folder)) }
 }
+
+const visibleNames = (folder: string) =>
+  readdirSync(folder)
+    .filter((name) => !name.startsWith('.'))
+    .sort()
 
 test.each([
   ['a single package', packageIn(''), 'meta', ['P']],
@@ -42,14 +50,68 @@ test.each([
   ['a folder of packages', packageIn('Packages/'), 'meta', ['Packages']],
   ['a wrapper', packageIn('wrapper/Packages/'), 'meta', ['Packages']],
   ['a version folder', packageIn('10.0.40/PackagesLocalDirectory/'), 'meta/PackagesLocalDirectory', ['P']],
-])('%s replaces the older installation', async (_name, files, root, content) => {
+])('%s takes the place of an older folder, which is kept', async (_name, files, root, content) => {
   const { assets, done, list } = acquire(await zipArchive(files))
+  const previous = expect.stringMatching(/^meta\.previous-\d+$/)
   expect(await done).toEqual({
     root: join(assets, root),
     zipPath: join(assets, '_downloads', 'meta.zip'),
     entries: Object.keys(files).length,
+    keptFolder: expect.stringContaining(join(assets, 'meta.previous-')),
   })
-  expect([list(), list(root)]).toEqual([['_downloads', 'meta'], content])
+  expect([list(), list(root), list(list()[2]!)]).toEqual([
+    ['_downloads', 'meta', previous],
+    content,
+    ['old.txt'],
+  ])
+})
+
+test('a second download names the own files in the first one, and keeps them', async () => {
+  const assetsBaseDir = tempFolder()
+  const again = (options?: Partial<AcquireOptions>) => acquire(valid, { assetsBaseDir, ...options }).done
+  await again()
+  expect(await again()).not.toHaveProperty('keptFolder', expect.anything())
+  expect(visibleNames(assetsBaseDir)).toEqual(['_downloads', 'meta'])
+
+  const meta = join(assetsBaseDir, 'meta')
+  mkdirSync(join(meta, 'Own/Descriptor'), { recursive: true })
+  for (const file of ['Own/Descriptor/Own.xml', 'P/P/AxClass/A.xml', 'P/P/AxClass/B.xml'])
+    writeFileSync(join(meta, file), 'own')
+  const confirmReplacing = vi.fn(async () => false)
+  const download = () => expect.unreachable()
+  await expect(again({ confirmReplacing, download })).rejects.toThrow(`canceled; ${meta} was left as it is`)
+  const own = ['P/P/AxClass/A.xml', 'P/P/AxClass/B.xml'].map((path) => join(path))
+  expect(confirmReplacing).toHaveBeenCalledExactlyOnceWith(meta, [join('Own/'), ...own])
+
+  confirmReplacing.mockResolvedValue(true)
+  const { keptFolder } = await again({ confirmReplacing })
+  expect([visibleNames(meta), visibleNames(keptFolder!)]).toEqual([['P'], ['Own', 'P']])
+})
+
+test('what a lock keeps from its place is used by the next attempt', async () => {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!
+  onTeardown(() => void Object.defineProperty(process, 'platform', platform))
+  Object.defineProperty(process, 'platform', { ...platform, value: 'win32' })
+  const rename = vi.mocked(renameSync)
+  const renameReally = rename.getMockImplementation()!
+  const now = vi.spyOn(performance, 'now')
+  rename.mockImplementation(() => {
+    now.mockReturnValue(1e9)
+    throw Object.assign(new Error('locked'), { code: 'EPERM' })
+  })
+  const { assets, done, list } = acquire(valid)
+  await expect(done).rejects.toThrow('another program has a file or folder in')
+  now.mockRestore()
+  rename.mockImplementation(renameReally)
+  expect(list('meta')).toEqual(['old.txt'])
+
+  mkdirSync(join(assets, 'meta.staging-1'))
+  const download = () => expect.unreachable()
+  expect(await acquire('', { assetsBaseDir: assets, download }).done).toMatchObject({ entries: 2 })
+  expect([list(), list('meta')]).toEqual([
+    ['_downloads', 'meta', expect.stringContaining('meta.previous-')],
+    ['P'],
+  ])
 })
 
 test.each([

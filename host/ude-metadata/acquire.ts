@@ -1,23 +1,33 @@
 import { existsSync, renameSync } from 'node:fs'
-import { mkdir, open, rm } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { mkdir, open, readdir, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
-import { retryIfLocked } from '../disk/retry-if-locked'
+import type { ChangeFiles } from '../disk/change-files'
+import { isLocked, retryIfFolderLocked, retryIfLocked } from '../disk/retry-if-locked'
 import { extractZip } from '../zip/extract-zip'
-import { defaultUdeAssetsBaseDir, LOG_PREFIX, stagingFolderFor } from './assets-folder'
+import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFor } from './assets-folder'
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
 import { realUdeDownload } from './download'
+import { findOwnFiles, recordInstalledFiles } from './installed-files'
 import { looksLikeModelFolder, packagesFolderOf, validateMetadataRootCandidate } from './layout'
+
+type Log = (line: string) => void
 
 export interface AcquireOptions {
   sourceUrl: string
+  changeFiles: ChangeFiles
+  /**
+   * Asks whether to replace an older installation in which the developer has added or changed these files. It stays
+   * on the disk under another name.
+   */
+  confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean>
   assetsBaseDir?: string
   /** The name of the installed folder; by default the last segment of the URL's path. */
   folderName?: string
   download?: (url: string, destination: string) => Promise<void>
-  log?: (line: string) => void
+  log?: Log
   minFreeBytes?: number
   /** Returns the free bytes on a folder's drive. */
   statfs?: (dir: string) => Promise<number>
@@ -28,10 +38,23 @@ export interface AcquiredMetadata {
   zipPath: string
   /** The number of files and folders in the archive. */
   entries: number
+  /** Where the older installation is now, unless it was certain to hold nothing of the developer's own. */
+  keptFolder?: string
+}
+
+interface Unpacked {
+  sourceUrl: string
+  /** The temporary folder that `content` is in. */
+  staging: string
+  content: string
+  entries: number
 }
 
 const DOWNLOADS = '_downloads'
 const ZIP_SIGNATURE_BYTES = 4
+
+/** Complete metadata that a lock kept from its place, by that place. The next attempt uses it. */
+const waiting = new Map<string, Unpacked>()
 
 /**
  * Downloads a metadata archive and installs it in the assets folder, completely or not at all. An older installation
@@ -39,6 +62,8 @@ const ZIP_SIGNATURE_BYTES = 4
  */
 export async function acquireUdeMetadata({
   sourceUrl,
+  changeFiles,
+  confirmReplacing,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   folderName = defaultFolderName(sourceUrl),
   download = realUdeDownload,
@@ -53,14 +78,28 @@ export async function acquireUdeMetadata({
 
   const zipPath = join(assets, DOWNLOADS, `${name}.zip`)
   await mkdir(dirname(zipPath), { recursive: true })
-  await assertSufficientDiskSpace(assets, minFreeBytes, statfs, log)
-  log(`${LOG_PREFIX} downloading ${withoutUrlSecrets(sourceUrl)}`)
-  await download(sourceUrl, zipPath)
-  await assertLooksLikeZip(zipPath)
+  const ownFiles = await findOwnFiles(folder)
+  if (ownFiles?.length && !(await confirmReplacing(folder, ownFiles)))
+    throw new Error(`canceled; ${folder} was left as it is`)
 
-  const entries = await install(zipPath, folder, log)
+  const unpacked = (await takeWaiting(folder, sourceUrl, log)) ?? (await downloadAndUnpack())
+  const keptFolder = await install(unpacked, folder, changeFiles, log)
   log(`${LOG_PREFIX} metadata ready at ${folder}`)
-  return { root: packagesFolderOf(folder), zipPath, entries }
+  return { root: packagesFolderOf(folder), zipPath, entries: unpacked.entries, keptFolder }
+
+  async function downloadAndUnpack(): Promise<Unpacked> {
+    await assertSufficientDiskSpace(assets, minFreeBytes, statfs, log)
+    log(`${LOG_PREFIX} downloading ${withoutUrlSecrets(sourceUrl)}`)
+    await download(sourceUrl, zipPath)
+    await assertLooksLikeZip(zipPath)
+    const staging = stagingFolderFor(folder)
+    try {
+      return { sourceUrl, staging, ...(await unpack(zipPath, staging, log)) }
+    } catch (error) {
+      await remove(staging, log)
+      throw error
+    }
+  }
 }
 
 function defaultFolderName(sourceUrl: string): string {
@@ -83,26 +122,61 @@ async function assertLooksLikeZip(path: string): Promise<void> {
     throw new Error('downloaded file is not a zip (missing PK header) — wrong URL or an error page')
 }
 
-/** Returns the number of the archive's entries. */
-async function install(zipPath: string, folder: string, log: (line: string) => void): Promise<number> {
-  const staging = stagingFolderFor(folder)
-  const previous = stagingFolderFor(`${folder}.previous`)
-  // A folder that can't be removed must neither hide the real error nor fail a finished installation.
-  const remove = (path: string) =>
-    rm(path, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) =>
-      log(`${LOG_PREFIX} could not remove ${path}: ${messageOf(error)}`),
-    )
-  try {
-    const entries = await extractZip(zipPath, staging)
-    const content = await withoutWrapper(staging)
-    const check = await validateMetadataRootCandidate(content)
-    if (!check.ok) throw new Error(`extracted metadata failed validation: ${check.reason}`)
-    replaceFolder(content, folder, previous)
-    await remove(previous)
-    return entries
-  } finally {
-    await remove(staging)
+/** Returns what an earlier attempt unpacked from the same URL, and removes all else that earlier attempts left. */
+async function takeWaiting(folder: string, sourceUrl: string, log: Log): Promise<Unpacked | undefined> {
+  const found = waiting.get(folder)
+  waiting.delete(folder)
+  const unpacked = found?.sourceUrl === sourceUrl && existsSync(found.content) ? found : undefined
+  const prefix = `${basename(folder)}.staging-`
+  for (const name of await readdir(dirname(folder))) {
+    const path = join(dirname(folder), name)
+    if (name.startsWith(prefix) && path !== unpacked?.staging) await remove(path, log)
   }
+  return unpacked
+}
+
+async function unpack(zipPath: string, staging: string, log: Log) {
+  const entries = await extractZip(zipPath, staging)
+  const content = await withoutWrapper(staging)
+  const check = await validateMetadataRootCandidate(content)
+  if (!check.ok) throw new Error(`extracted metadata failed validation: ${check.reason}`)
+  await recordInstalledFiles(content).catch((error: unknown) =>
+    log(`${LOG_PREFIX} could not record the installed files: ${messageOf(error)}`),
+  )
+  return { content, entries }
+}
+
+/** Returns where the older installation is, if it is kept. */
+async function install(unpacked: Unpacked, folder: string, changeFiles: ChangeFiles, log: Log) {
+  const previous = previousFolderFor(folder)
+  try {
+    await retryIfFolderLocked(() => changeFiles(() => replaceFolder(unpacked.content, folder, previous)))
+  } catch (error) {
+    if (!isLocked(error)) {
+      await remove(unpacked.staging, log)
+      throw error
+    }
+    waiting.set(folder, unpacked)
+    const advice = 'Close it and acquire the metadata again; it need not be downloaded again'
+    throw new Error(`another program has a file or folder in ${folder} open. ${advice}`, { cause: error })
+  }
+  await remove(unpacked.staging, log)
+  if (!existsSync(previous)) return undefined
+  // Checked only now, when no save can reach the old folder any more.
+  const ownFiles = await findOwnFiles(previous)
+  if (ownFiles?.length === 0) {
+    await remove(previous, log)
+    return undefined
+  }
+  log(`${LOG_PREFIX} the older installation is kept at ${previous}`)
+  return previous
+}
+
+/** A folder that can't be removed must neither hide the real error nor fail a finished installation. */
+async function remove(path: string, log: Log) {
+  await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch((error: unknown) =>
+    log(`${LOG_PREFIX} could not remove ${path}: ${messageOf(error)}`),
+  )
 }
 
 /** Skips a single top folder, unless it is a package or holds packages. */
@@ -115,13 +189,12 @@ async function withoutWrapper(staging: string): Promise<string> {
 
 /** Synchronous, so that the application can't quit or read the folder between the two renames. */
 function replaceFolder(source: string, target: string, backup: string): void {
-  const move = (from: string, to: string) => retryIfLocked(() => renameSync(from, to))
   const isReplacing = existsSync(target)
-  if (isReplacing) move(target, backup)
+  if (isReplacing) renameSync(target, backup)
   try {
-    move(source, target)
+    renameSync(source, target)
   } catch (error) {
-    if (isReplacing) move(backup, target)
+    if (isReplacing) retryIfLocked(() => renameSync(backup, target))
     throw error
   }
 }

@@ -6,12 +6,18 @@ import { runBlocking, runInSlices, type ScanSteps } from './scan-steps'
 
 export const LOG_PREFIX = '[aot] ude bootstrap:'
 
-/** Holds an installation that is being unpacked or removed, or what a crash left of one. */
-const STAGING_FOLDER = /\.staging-\d+$/
+/** An installation that is being unpacked, what a crash left of one, or one that a newer download has replaced. */
+const NOT_INSTALLED = /\.(staging|previous)-\d+$/
 
 /** Returns a path beside the folder that detection ignores. */
 export function stagingFolderFor(folder: string): string {
   return `${folder}.staging-${Date.now()}`
+}
+
+/** Returns the path under which a replaced installation is kept. Detection ignores it, too. */
+export function previousFolderFor(folder: string): string {
+  const time = new Date().toISOString().replace(/\D/g, '')
+  return `${folder}.previous-${time}`
 }
 
 /** The folder into which the platform's own tooling downloads metadata, one sub-folder per version. */
@@ -34,7 +40,7 @@ export function detectUdeAssetsRootSync(): string | null {
 
 function* detect(assetsBaseDir: string, log: (line: string) => void): ScanSteps<string | null> {
   const candidates = [...entriesOf(assetsBaseDir)]
-    .filter((entry) => entry.isDirectory() && !STAGING_FOLDER.test(entry.name))
+    .filter((entry) => entry.isDirectory() && !NOT_INSTALLED.test(entry.name))
     .map(({ name }) => ({ name, modifiedAt: modificationTime(join(assetsBaseDir, name)) }))
     .sort((a, b) => compareVersionDirNames(b.name, a.name) || b.modifiedAt - a.modifiedAt)
   for (const { name } of candidates) {

@@ -34,9 +34,14 @@ export function openAcquireMetadataDialog(onAcquired: () => void): void {
     )
     if (!result.ok) return fail(result.error || 'metadata acquisition failed')
     dataset.phase = 'done'
-    dialog.status.show(`metadata acquired (${result.entries} entries) — root: ${result.root}`, 'ok')
-    showToast('UDE metadata acquired — the profile root now points at it')
-    dialog.close()
+    const { entries, root, keptFolder } = result
+    const kept = keptFolder ? `. The old folder is kept at ${keptFolder}` : ''
+    dialog.status.show(`metadata acquired (${entries} entries) — root: ${root}${kept}`, 'ok')
+    showToast(`UDE metadata acquired — the profile root now points at it${kept}`)
+    // The user needs time to read where the old folder is.
+    if (keptFolder)
+      dialog.showPage({ content: [], buttons: [formButton('Close', { onclick: () => dialog.close() })] })
+    else dialog.close()
     onAcquired()
   }
 
