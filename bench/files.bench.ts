@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { createFileChangeLock } from '../host/disk/change-files'
 import { createFsOps } from '../host/explorer/fs-ops'
 import { type Figure, fastestTimes, type Measure, median } from './figure'
 import { largeClass } from './large-class'
@@ -55,6 +56,7 @@ async function measureListing(folder: string): Promise<Figure> {
   const { list } = createFsOps({
     browseRoot: () => folder,
     aotRoot: () => '',
+    changeFiles: createFileChangeLock(),
     trash: async () => {},
     reindexFiles: async () => {},
     reindexAll: async () => {},

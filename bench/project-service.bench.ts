@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { serializeModelDescriptor } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { IndexWorkerEvent, IndexWorkerMethods } from '../host/aot/index-protocol'
-import { createEditQueue } from '../host/projects/edit-queue'
+import { createFileChangeLock } from '../host/disk/change-files'
 import { addElements } from '../host/projects/project-contents'
 import type { ProjectServiceDeps } from '../host/projects/project-deps'
 import { getState } from '../host/projects/project-state'
@@ -127,7 +127,7 @@ function serviceDeps(
     workspaceRoot: () => workspace,
     aotRoot: () => root,
     getActiveProjectSetting: () => 'Full.rnrproj',
-    enqueueEdit: createEditQueue(),
+    changeFiles: createFileChangeLock(),
     runTextTask: runInThisThread,
     changed() {},
     setActiveProjectSetting: unused,

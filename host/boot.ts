@@ -186,7 +186,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
     aotIndexRequest,
     getCurrentWorkspace,
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
-    enqueueEdit: projects.enqueueEdit,
     forgetFullCompile: build.forgetFullCompile,
     reportFileChanges,
   })

@@ -13,7 +13,7 @@ import { saveText } from '../files/save-text'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
 
-export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask'> {
+export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
@@ -51,6 +51,7 @@ const TYPE_FOLDER = /^Ax[A-Z]\w*$/
 export function createMetadataFiles({
   getAotRoot,
   runTextTask,
+  changeFiles,
   onWritten,
   hasUnsavedEdits,
   signal,
@@ -83,7 +84,7 @@ export function createMetadataFiles({
         current,
         proposed,
         hasUnsavedEdits: () => paths.some(hasUnsavedEdits),
-        commit: () => write(target, current, proposed),
+        commit: () => changeFiles(() => write(target, current, proposed)),
       }
     } catch (error) {
       return {

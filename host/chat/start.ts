@@ -66,6 +66,7 @@ export function startChatService(
         {
           aot,
           runTextTask: host.runTextTask,
+          changeFiles: host.changeFiles,
           buildRun,
           cancelBuild,
           onWritten,

@@ -4,6 +4,7 @@ import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isRecord } from '@tarn-forge/common/type-guards'
 import { type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
+import type { ChangeFiles } from '../disk/change-files'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
@@ -16,6 +17,7 @@ import { resolveElementPath } from './element-paths'
 export interface DesignerServiceIo {
   /** "" while there is no metadata root. */
   getAotRoot(): string
+  changeFiles: ChangeFiles
   log(line: string): void
   openDesigner: DesignerOpener
   /** Paths relative to the metadata root. */
@@ -116,11 +118,12 @@ export function createDesignerService(io: DesignerServiceIo) {
   async function write(entry: HostedDesignerSession) {
     const saved = await entry.designer.call('serialize')
     if (!saved.ok) return saved
-    // The check and the write are synchronous, so that no other save of this host can come between them.
-    if (hasChangedOnDisk(entry)) {
-      return refuse(conflictMessage(entry, 'close the designer and open it again'))
-    }
-    saveText(entry.absPath, saved.xml)
+    const conflict = await io.changeFiles(() => {
+      if (hasChangedOnDisk(entry)) return conflictMessage(entry, 'close the designer and open it again')
+      saveText(entry.absPath, saved.xml)
+      return undefined
+    })
+    if (conflict) return refuse(conflict)
     io.log(`designer saved ${entry.absPath}`)
     entry.diskText = saved.xml
     entry.savedPoint = depthOf(entry)

@@ -25,7 +25,12 @@ const startDesignerThread = (): WorkerThread => new Worker(builtFile('designer-w
 
 /** Serves the designer panel. The service and its engines are loaded by the first request. */
 export function startDesignerService(
-  { router, status, runTextTask }: Pick<HostContext, 'router' | 'status' | 'runTextTask'>,
+  {
+    router,
+    status,
+    changeFiles,
+    runTextTask,
+  }: Pick<HostContext, 'router' | 'status' | 'changeFiles' | 'runTextTask'>,
   {
     getAotRoot,
     aotIndexRequest,
@@ -57,7 +62,7 @@ export function startDesignerService(
       log,
     }
     const openDesigner = createDesignerOpener(access, startThread)
-    return createDesignerService({ getAotRoot, reindexFiles, openDesigner, log })
+    return createDesignerService({ getAotRoot, changeFiles, reindexFiles, openDesigner, log })
   }
 
   /** Every failure reaches the page as a refusal. */

@@ -2,19 +2,28 @@ import { existsSync, renameSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import type { ChangeFiles } from './change-files'
 import { runSingleStep } from './file-operation'
 import { retryIfLocked } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
 
-/** Deletes a file or a folder. It disappears as a whole, even if the process is killed meanwhile. */
-export function deletePermanently(path: string): Promise<void> {
-  return runSingleStep(`Deleting ${basename(path)}`, { kind: 'delete', path }, () => remove(path))
+/**
+ * Deletes a file or a folder. It disappears as a whole, even if the process is killed meanwhile. Only that moment is
+ * inside `changeFiles`, not the deletion of the folder's files.
+ */
+export function deletePermanently(
+  path: string,
+  changeFiles: ChangeFiles = async (work) => work(),
+): Promise<void> {
+  return runSingleStep(`Deleting ${basename(path)}`, { kind: 'delete', path }, () =>
+    remove(path, changeFiles),
+  )
 }
 
-async function remove(path: string) {
+async function remove(path: string, changeFiles: ChangeFiles) {
   const aside = temporaryFileBeside(path)
   try {
-    retryIfLocked(() => renameSync(path, aside.path))
+    await changeFiles(() => retryIfLocked(() => renameSync(path, aside.path)))
     await rm(aside.path, { recursive: true, force: true, maxRetries: 5 })
   } catch (error) {
     if (isMissing(error)) return

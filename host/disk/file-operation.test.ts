@@ -20,7 +20,7 @@ const AFTER = { 'AxClass/Bar.xml': 'Bar', 'A.rnrproj': 'a Bar', 'B.rnrproj': 'b 
 const renameIn = (root: string): FileOperation => ({
   name: 'Renaming Foo to Bar',
   create: [{ path: join(root, 'AxClass/Bar.xml'), content: 'Bar' }],
-  decisiveStep: { kind: 'remove', path: join(root, 'AxClass/Foo.xml') },
+  decisiveStep: { kind: 'remove', path: join(root, 'AxClass/Foo.xml'), oldText: 'Foo' },
   updates: ['A', 'B'].map((name) => ({
     path: join(root, `${name}.rnrproj`),
     oldText: `${name.toLowerCase()} Foo`,
@@ -138,11 +138,16 @@ test('an operation on a disk that is not connected waits for it', async () => {
   expect(readFiles(root)).toEqual(AFTER)
 })
 
-test('a project that can not be written is skipped and returned', async () => {
+test('a project that can not be written, or has changed, is skipped and returned', async () => {
   const root = tempFolder(BEFORE)
   setRecoveryFolder(tempFolder())
   rmSync(join(root, 'A.rnrproj'))
   writeFileSync(join(root, 'A.rnrproj'), 'a Foo', { mode: 0o444 })
-  expect(await runFileOperation(renameIn(root))).toMatchObject([{ path: join(root, 'A.rnrproj') }])
-  expect(readFiles(root)).toEqual({ ...AFTER, 'A.rnrproj': 'a Foo' })
+  const operation = renameIn(root)
+  writeFileSync(join(root, 'B.rnrproj'), 'edited')
+  expect(await runFileOperation(operation)).toMatchObject([
+    { path: join(root, 'A.rnrproj') },
+    { path: join(root, 'B.rnrproj'), error: new Error('B.rnrproj has changed') },
+  ])
+  expect(readFiles(root)).toEqual({ ...AFTER, 'A.rnrproj': 'a Foo', 'B.rnrproj': 'edited' })
 })

@@ -6,11 +6,13 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ChangeFiles } from './change-files'
 import { createFiles } from './create-files'
 import { recoveryFolder } from './recovery-folder'
 import { readTextIfExists } from './regular-file'
 import { replaceFile } from './replace-file'
 import { removeAbandonedFiles } from './temporary-file'
+import { type FileUpdate, updateFile } from './update-file'
 
 /** A change of several files that must be made completely or not at all, even if the process is killed. */
 export interface FileOperation {
@@ -20,13 +22,14 @@ export interface FileOperation {
   create?: { path: string; content: string }[]
   /** If this fails, the new files are removed and nothing has changed. */
   decisiveStep?: DecisiveStep
-  /** These follow the decisive step. One that can't be written is skipped. */
+  /** These follow the decisive step. One that can't be written, or whose file has changed, is skipped. */
   updates?: FileUpdate[]
 }
 
 type DecisiveStep =
   | { kind: 'create-folder'; path: string }
-  | { kind: 'remove'; path: string }
+  /** Fails if the file no longer has the old text, from which the new file was made. */
+  | { kind: 'remove'; path: string; oldText: string }
   | SingleStep
   | ({ kind: 'update' } & FileUpdate)
 
@@ -37,18 +40,13 @@ interface SingleStep {
   path: string
 }
 
-export interface FileUpdate {
-  path: string
-  /** The complete text, with its byte-order mark, that the new text was made from. */
-  oldText: string
-  newText: string
-}
-
 interface Options {
   /** Moves a file to the recycle bin, for a step of that kind. */
   recycle?(path: string): Promise<void>
   /** Called after the decisive step, before the updates. */
   onDecided?(): void
+  /** Runs the updates. Only an operation with a recycle step needs it; any other runs inside it as a whole. */
+  changeFiles?: ChangeFiles
 }
 
 interface SkippedUpdate {
@@ -72,7 +70,7 @@ const JOURNAL_NAME = /^operation-.*\.json$/
  */
 export async function runFileOperation(
   operation: FileOperation,
-  { recycle, onDecided }: Options = {},
+  { recycle, onDecided, changeFiles = async (work) => work() }: Options = {},
 ): Promise<SkippedUpdate[]> {
   const { create = [], decisiveStep, updates = [] } = operation
   const removeJournal = await writeJournal(operation)
@@ -83,9 +81,11 @@ export async function runFileOperation(
     })
     onDecided?.()
     const skipped: SkippedUpdate[] = []
-    for (const { path, newText } of updates) {
-      await replaceFile(path, newText).catch((error: unknown) => skipped.push({ path, error }))
-    }
+    await changeFiles(async () => {
+      for (const update of updates) {
+        await updateFile(update).catch((error: unknown) => skipped.push({ path: update.path, error }))
+      }
+    })
     return skipped
   } finally {
     await removeJournal()
@@ -201,15 +201,13 @@ function isDone(step: DecisiveStep, modified?: number): boolean {
 
 async function takeStep(step: DecisiveStep) {
   if (step.kind === 'create-folder') await mkdir(step.path, { recursive: true })
-  else if (step.kind === 'remove') await removeRenamed(step.path)
-  else if (step.kind === 'update') {
-    if (readTextIfExists(step.path) !== step.oldText) throw new Error(`${basename(step.path)} has changed`)
-    await replaceFile(step.path, step.newText)
-  }
+  else if (step.kind === 'remove') await removeRenamed(step)
+  else if (step.kind === 'update') await updateFile(step)
 }
 
-async function removeRenamed(path: string) {
+async function removeRenamed({ path, oldText }: { path: string; oldText: string }) {
   try {
+    if (readTextIfExists(path) !== oldText) throw new Error(`${basename(path)} has changed`)
     await unlink(path)
   } catch (error) {
     throw new Error(

@@ -49,16 +49,16 @@ export function replaceFileSync(path: string, content: FileContent): void {
 
 /**
  * Like `replaceFileSync`, but writes and flushes in the background: for large files and bulk writers. Overlapping
- * calls for one path finish in any order. Once `signal` is aborted, the file is no longer touched.
+ * calls for one path finish in any order. `check` runs right before the file changes, and throws to leave it as it is.
  */
-export async function replaceFile(path: string, content: FileContent, signal?: AbortSignal): Promise<void> {
+export async function replaceFile(path: string, content: FileContent, check?: () => void): Promise<void> {
   const { target, old } = resolveTarget(path)
   const temporary = temporaryFileBeside(target)
   try {
     if (!hasHardLinks(old)) {
       await writeTemporary(temporary.path, content, old)
-      // The rename is synchronous so that no abort can come between this check and the rename.
-      signal?.throwIfAborted()
+      // The rename is synchronous so that nothing can come between this check and the rename.
+      check?.()
       retryIfLocked(() => renameSync(temporary.path, target))
       return
     }
@@ -67,7 +67,7 @@ export async function replaceFile(path: string, content: FileContent, signal?: A
   } finally {
     temporary.dispose()
   }
-  signal?.throwIfAborted()
+  check?.()
   writeDirectly(target, content, old)
 }
 

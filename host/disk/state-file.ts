@@ -76,7 +76,7 @@ export function createStateFile(path: string): StateFile {
       const { signal } = pendingWrites
       await enqueueWrite(() => {
         prepareWrite()
-        return replaceFile(path, text, signal)
+        return replaceFile(path, text, () => signal.throwIfAborted())
       }).catch((error) => {
         if (!signal.aborted) throw error
       })

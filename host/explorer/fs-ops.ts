@@ -5,6 +5,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
+import type { ChangeFiles } from '../disk/change-files'
 import { deletePermanently } from '../disk/delete-permanently'
 import {
   isRealPathInside,
@@ -23,6 +24,7 @@ interface FsOpsDeps {
   browseRoot(): string | null
   /** The metadata root; "" while there is none. */
   aotRoot(): string
+  changeFiles: ChangeFiles
   trash(path: string): Promise<void>
   /** Takes paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
@@ -78,8 +80,8 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
   }
 
   async function publishChanges(changes: FileChanges, touched: string[], isStructural: boolean) {
-    await reindex(touched, isStructural)
     deps.reportFileChanges(changes)
+    await reindex(touched, isStructural)
   }
 
   /** Starts re-indexing without waiting for it to finish. */
@@ -114,7 +116,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     async createFile(folder, name) {
       checkName(name)
       const path = join(await resolveFollowingLinks(folder), name)
-      await writeFile(path, '', { flag: 'wx' })
+      await deps.changeFiles(() => writeFile(path, '', { flag: 'wx' }))
       deps.log(`explorer: created file ${path}`)
       await publishChanges({ changed: [path] }, [path], false)
     },
@@ -122,7 +124,7 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
     async createFolder(folder, name) {
       checkName(name)
       const path = join(await resolveFollowingLinks(folder), name)
-      await mkdir(path)
+      await deps.changeFiles(() => mkdir(path))
       deps.log(`explorer: created folder ${path}`)
       await publishChanges({ changed: [path] }, [path], true)
     },
@@ -131,18 +133,22 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       checkName(newName)
       const path = await locate(entry, 'cannot rename the root')
       const target = join(dirname(path), newName)
-      if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
-      retryIfLocked(() => renameSync(path, target))
-      deps.log(`explorer: renamed ${path} -> ${target}`)
-      await publishChanges({ renamed: { from: path, to: target } }, [path, target], true)
+      await deps.changeFiles(async () => {
+        if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
+        retryIfLocked(() => renameSync(path, target))
+        deps.log(`explorer: renamed ${path} -> ${target}`)
+        // A save that waits for the rename fails, and its page then has to know the new name.
+        await publishChanges({ renamed: { from: path, to: target } }, [path, target], true)
+      })
     },
 
     async remove(entry, permanent) {
       const path = await locate(entry, 'cannot delete the root')
       if (permanent) {
-        await deletePermanently(path)
+        await deletePermanently(path, deps.changeFiles)
         deps.log(`explorer: permanently deleted ${path}`)
       } else {
+        // The system may ask the user, so this is outside `changeFiles`.
         await deps.trash(path).catch((error) => {
           throw new Error(`recycle bin unavailable (${messageOf(error)})`, { cause: error })
         })

@@ -18,7 +18,7 @@ interface Dependencies {
 
 /** Serves the explorer views: files of the workspace folder, or of the metadata root while none is open. */
 export function startExplorerService(
-  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  { shell, router, status, changeFiles }: Pick<HostContext, 'shell' | 'router' | 'status' | 'changeFiles'>,
   { getCurrentWorkspace, getAotRoot, reindexFiles, reindexAot, onFilesChanged }: Dependencies,
 ): { reportFileChanges: ReportFileChanges } {
   const browseRoot = () => getCurrentWorkspace().root ?? getAotRoot()
@@ -32,6 +32,7 @@ export function startExplorerService(
   const ops = createFsOps({
     browseRoot,
     aotRoot: getAotRoot,
+    changeFiles,
     trash: shell.moveToRecycleBin,
     reindexFiles,
     reindexAll: reindexAot,

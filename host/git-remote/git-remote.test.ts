@@ -78,6 +78,25 @@ test('quitting waits for the files of a pull, but not for its server', async () 
   expect(changeFiles).toHaveBeenCalledOnce()
 })
 
+test('a branch that follows an address without tracking branches is downloaded before its files change', async () => {
+  const { repo, remote } = repoWithRemote()
+  await ops.publish(repo.root)
+  const other = repoAt(tempFolder())
+  other.git('clone', remote.root, '.')
+  other.commit({ b: 'b' }, 'theirs')
+  other.git('push')
+  repo.git('config', 'branch.main.remote', remote.root)
+  const commands: string[] = []
+  const changeFiles = async (work: () => Promise<GitRunResult>) => {
+    // Only what was already downloaded can be merged.
+    repo.git('config', 'branch.main.remote', tempFolder())
+    commands.push('change')
+    return work()
+  }
+  expect(await createRemoteOps(resolveGitExe(), { changeFiles }).pull(repo.root)).toMatchObject({ ok: true })
+  expect([commands, existsSync(join(repo.root, 'b'))]).toEqual([['change'], true])
+})
+
 test('a pull fails if the server has deleted the branch', async () => {
   const { repo, remote } = repoWithRemote()
   await ops.publish(repo.root)

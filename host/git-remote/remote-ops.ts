@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { untrustedRepositoryText } from '../git/error-text'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
@@ -101,16 +103,25 @@ export function createRemoteOps(
     return { ok, op, kind: ok ? null : classify(op, result.stderr), ...result, state }
   }
 
-  /** Downloads first, so that quitting needs to wait only for the files, not for a server that doesn't respond. */
+  /** Downloads first, so that saves and quitting wait only for the files, not for a server that doesn't respond. */
   async function pullInSteps(root: string, git: RunGit): Promise<GitRunResult> {
-    const { upstream, remoteName } = await stateOfRoot(root)
-    if (!upstream || !remoteName) return changeFiles(() => git(PULL_COMMAND))
-    const fetched = await git(fetchCommand(remoteName))
-    if (fetched.code !== 0) return fetched
-    // If the server has deleted the branch, only git's own pull reports it.
-    const hasUpstream = await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])
-    if (!hasUpstream) return git(PULL_COMMAND)
-    return changeFiles(() => git(['merge', '--ff-only', '@{upstream}'], CHANGE_TIMEOUT_MS))
+    const { branch, remoteName } = await stateOfRoot(root)
+    const merged = branch && (await query(root, ['config', '--get', `branch.${branch}.merge`]))
+    const fetched = merged && (await git(remoteName ? fetchCommand(remoteName) : ['fetch']))
+    if (fetched && fetched.code !== 0) return fetched
+    const target = fetched && (await fetchedBranch(root))
+    // Git's own pull reports why there is nothing to merge: for example, the server has deleted the branch.
+    if (!target) return git(PULL_COMMAND)
+    return changeFiles(() => git(['merge', '--ff-only', target], CHANGE_TIMEOUT_MS))
+  }
+
+  /** Returns the name of what the last fetch has got for the current branch, or null. */
+  async function fetchedBranch(root: string): Promise<string | null> {
+    if (await query(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])) return '@{upstream}'
+    // A remote that is only an address has no tracking branches.
+    const path = await query(root, ['rev-parse', '--git-path', 'FETCH_HEAD'])
+    const text = path && (await readFile(resolve(root, path), 'utf8').catch(() => null))
+    return text && /^\w+\t\t/m.test(text) ? 'FETCH_HEAD' : null
   }
 
   /** Returns the addresses of the remotes that the operation contacts, without user names and passwords. */

@@ -16,9 +16,10 @@ interface Dependencies {
 }
 
 export function startGitRemoteService(
-  { shell, router }: Pick<HostContext, 'shell' | 'router'>,
+  host: Pick<HostContext, 'shell' | 'router' | 'changeFiles'>,
   { defaultRoot, getCurrentWorkspace, onWorkTreeChanged }: Dependencies,
 ): void {
+  const { shell, router } = host
   let gitExe: string | null | undefined
   let isQuitting = false
   shell.onWillQuit(() => {
@@ -51,7 +52,7 @@ export function startGitRemoteService(
   function changeFiles<T>(pull: () => Promise<T>): Promise<T> {
     // The process exits before the result matters.
     if (isQuitting) return new Promise(() => {})
-    return shell.finishBeforeQuit('pulling', pull()).finally(onWorkTreeChanged)
+    return shell.finishBeforeQuit('pulling', host.changeFiles(pull)).finally(onWorkTreeChanged)
   }
 
   async function withEvents<T extends { ok: boolean }>(

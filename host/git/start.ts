@@ -23,7 +23,13 @@ interface Dependencies {
 
 /** Serves local source control, and returns what the remote half and the self-test share with it. */
 export function startGitService(
-  { shell, router, settings, rootSwitch }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'rootSwitch'>,
+  {
+    shell,
+    router,
+    settings,
+    changeFiles,
+    rootSwitch,
+  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'changeFiles' | 'rootSwitch'>,
   { getAotRoot, reindexAot, reportFileChanges, getCurrentWorkspace, onWorkspaceChanged }: Dependencies,
 ) {
   const worker = createGitWorkerClient()
@@ -76,17 +82,17 @@ export function startGitService(
       all === true ? git.gitUnstageAll(await rootOf(request)) : git.gitUnstage(paths, await rootOf(request))
     return shell.finishBeforeQuit('unstaging changes', unstaged)
   })
-  router.handle('git:discard', async (_from, request) =>
-    shell
-      .finishBeforeQuit(
-        'discarding changes',
-        git.gitDiscard(fieldsOf(request).paths ?? [], await rootOf(request)),
-      )
-      .finally(onWorkTreeChanged),
-  )
-  router.handle('git:checkout', async (_from, request) => {
+  router.handle('git:discard', (_from, request) => {
+    const { paths = [] } = fieldsOf(request)
+    // A save that follows this request waits for it, and then finds its file changed.
+    const discarded = changeFiles(async () => git.gitDiscard(paths, await rootOf(request)))
+    return shell.finishBeforeQuit('discarding changes', discarded).finally(onWorkTreeChanged)
+  })
+  router.handle('git:checkout', (_from, request) => {
     const { name, create } = fieldsOf(request)
-    const switched = git.gitCheckout(text(name), create === true, await rootOf(request))
+    const switched = changeFiles(async () =>
+      git.gitCheckout(text(name), create === true, await rootOf(request)),
+    )
     return shell.finishBeforeQuit(`switching to ${text(name)}`, switched).finally(onWorkTreeChanged)
   })
   router.handle('git:delete-branch', async (_from, request) =>
@@ -95,7 +101,7 @@ export function startGitService(
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
     const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
-    const created = git.initRepo(text(root), options, getAotRoot())
+    const created = changeFiles(() => git.initRepo(text(root), options, getAotRoot()))
     return shell.finishBeforeQuit('creating a repository', created).finally(watchRepositories)
   })
   router.handle('git:init-preview', (_from, request) =>

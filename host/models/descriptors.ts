@@ -7,8 +7,8 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { type FolderEntry, listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { ModelDescriptor, ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
-import { replaceFile } from '../disk/replace-file'
 import { decodeText } from '../disk/text-file'
+import { updateFile } from '../disk/update-file'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { ModelRecord } from './channels'
 
@@ -109,15 +109,16 @@ export async function writeDescriptor(
 ) {
   const path = join(root, descriptorPath)
   const bytes = await readFile(path)
-  let text: string
+  const oldText = bytes.toString('utf8')
+  let newText: string
   try {
     // This rejects other encodings, which a rewrite would corrupt. Its result lacks the byte-order mark.
     decodeText(bytes, path)
-    text = await runTextTask('updateModelDescriptor', bytes.toString('utf8'), patch)
+    newText = await runTextTask('updateModelDescriptor', oldText, patch)
   } catch (error) {
     throw new Error(`${damagedDescriptorMessage(descriptorPath)} (${messageOf(error)})`, { cause: error })
   }
-  await replaceFile(path, text)
+  await updateFile({ path, oldText, newText })
 }
 
 export function damagedDescriptorMessage(descriptorPath: string): string {

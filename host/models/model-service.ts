@@ -2,7 +2,6 @@ import { lstat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
-import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
@@ -27,7 +26,7 @@ import {
 import { planNewModel } from './new-model'
 import { indexReferences } from './reference-graph'
 
-interface ModelServiceDeps extends Pick<HostContext, 'runTextTask'> {
+interface ModelServiceDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   /** The metadata root; "" while there is none. */
   aotRoot(): string
   /** Returns the reason while models must not be changed. */
@@ -59,7 +58,6 @@ export interface ModelService {
 }
 
 export function createModelService(deps: ModelServiceDeps): ModelService {
-  const enqueue = createTaskQueue()
   /** Shared by the readers that ask while it runs. */
   let runningScan: { root: string; result: Promise<ModelScan> } | undefined
 
@@ -68,7 +66,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
     const refusal = deps.mutationUnavailable()
     const root = deps.aotRoot()
     if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
-    const result = enqueue(async () => change(root, await scanModels(root)))
+    const result = deps.changeFiles(async () => change(root, await scanModels(root)))
     return deps.finishBeforeQuit('changing a model', result)
   }
 
@@ -156,7 +154,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }),
 
     async delete(name, permanent) {
-      // Only the checks are queued: other changes must not wait for the user's confirmation.
+      // Only the checks are in a change: no other one may wait for the user's confirmation.
       const { model, folder } = await enqueueChange(async (root, scan) => {
         const model = findMutable(scan, name)
         assertDeletable(model, scan)
@@ -175,7 +173,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
 
       const work = `deleting the model ${model.name}`
       if (permanent) {
-        await deps.finishBeforeQuit(work, deletePermanently(folder))
+        await deps.finishBeforeQuit(work, deletePermanently(folder, deps.changeFiles))
         deps.log(`models: permanently deleted model folder ${folder}`)
       } else {
         try {

@@ -9,7 +9,10 @@ import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } fro
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
 
-type Host = Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'runTextTask' | 'selfTest'>
+type Host = Pick<
+  HostContext,
+  'shell' | 'router' | 'settings' | 'status' | 'changeFiles' | 'runTextTask' | 'selfTest'
+>
 
 interface Dependencies {
   getAotRoot(): string
@@ -29,8 +32,9 @@ export function startModelsService(
   host: Host,
   { getAotRoot, reindexFiles, reindexAot, reportFileChanges }: Dependencies,
 ): void {
-  const { shell, router, settings, status, runTextTask } = host
+  const { shell, router, settings, status, changeFiles, runTextTask } = host
   const service = createModelService({
+    changeFiles,
     runTextTask,
     aotRoot: getAotRoot,
     mutationUnavailable: () => (getActiveProfile(settings).kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined),

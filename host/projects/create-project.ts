@@ -23,7 +23,7 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
     const path = projectPathIn(root, name)
     if (existsSync(path)) return refuse(`${basename(path)} already exists on disk`)
 
-    await createFiles([{ path, content: serializeProject(data) }])
+    await deps.changeFiles(() => createFiles([{ path, content: serializeProject(data) }]))
     return activateNew(deps, root, path) ?? { ok: true }
   })
 }
@@ -48,8 +48,10 @@ export function createProjectAt(
     const data = await newProjectData(deps, request.model)
     if (existsSync(path)) return refuse(`${path} already exists — pick another name or location`)
 
-    await createFiles([{ path, content: serializeProject(data) }])
-    await seedProjectFolder(folder, { name, model: data.model, seedAi: request.seedAi })
+    await deps.changeFiles(async () => {
+      await createFiles([{ path, content: serializeProject(data) }])
+      await seedProjectFolder(folder, { name, model: data.model, seedAi: request.seedAi })
+    })
 
     const root = deps.workspaceRoot()
     const adopted = root === null || !isInside(root, folder, true)

@@ -1,7 +1,7 @@
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type IpcResult, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
-import { replaceFile } from '../disk/replace-file'
 import { readTextFileVerbatim } from '../disk/text-file'
+import { updateFile } from '../disk/update-file'
 import type { ProjectsChangedEvent } from './channels'
 import type { ModelGraph, ProjectServiceDeps } from './project-deps'
 import { resolvePublisherLayer } from './project-models'
@@ -17,7 +17,7 @@ export interface ProjectEdit {
 }
 
 /**
- * Loads a project and runs `edit` with exclusive access to its file. A file that can't be rewritten safely is
+ * Loads a project and runs `edit` as one change of the user's files. A file that can't be rewritten safely is
  * refused, and so is anything that `edit` throws.
  */
 export function editProject<T>(
@@ -25,14 +25,14 @@ export function editProject<T>(
   relPath: string,
   edit: (project: ProjectEdit) => Promise<IpcResult<T>>,
 ): Promise<IpcResult<T>> {
-  return refuseOnError<IpcResult<T>>(() => {
+  return refuseOnError<IpcResult<T>>(async () => {
     const root = deps.workspaceRoot()
     if (root === null) return refuse(NO_WORKSPACE)
     const path = resolveProjectPath(root, relPath)
     if (path === null) return refuse(`invalid project path: ${relPath}`)
 
-    return deps.enqueueEdit(path, async () => {
-      const graph = await deps.modelGraph()
+    const graph = await deps.modelGraph()
+    return deps.changeFiles(async () => {
       if (!isFile(path)) return refuse(`project file not found: ${relPath}`)
       const text = await readText(path)
       const data = text === null ? null : await deps.runTextTask('parseMergeableProject', text)
@@ -56,7 +56,7 @@ export function editProject<T>(
             guid: data.guid || emptyProjectData().guid,
           })
           if (merged === null) throw new Error('internal: document became unmergeable')
-          if (merged !== text) await replaceFile(path, merged)
+          if (merged !== text) await updateFile({ path, oldText: text, newText: merged })
           deps.changed(kind)
         },
       })

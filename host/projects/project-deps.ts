@@ -1,9 +1,9 @@
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
 import type { ElementQuery, IndexElementRow, IndexModelRow } from '@tarn-forge/metadata-index/rows'
+import type { ChangeFiles } from '../disk/change-files'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { ProjectsChangedEvent } from './channels'
-import type { EnqueueEdit } from './edit-queue'
 
 export interface ModelGraph {
   ready: boolean
@@ -22,7 +22,7 @@ export interface ProjectServiceDeps {
   modelGraph(): Promise<ModelGraph>
   /** Returns the match of each query, in one request. Never rejects: an unusable index matches nothing. */
   lookupElements(queries: ElementQuery[]): Promise<(IndexElementRow | null)[]>
-  enqueueEdit: EnqueueEdit
+  changeFiles: ChangeFiles
   runTextTask: RunTextTask
   /** Notifies every window. */
   changed(kind: ProjectsChangedEvent['kind']): void

@@ -88,17 +88,17 @@ function activate(deps: ProjectServiceDeps, root: string, path: string) {
   deps.changed('activate')
 }
 
-/** Returns false if the user keeps the file. The removal is queued, or a running edit would write the file back. */
+/** Returns false if the user keeps the file. */
 async function removeProjectFile(deps: ProjectServiceDeps, path: string): Promise<boolean> {
   try {
-    await deps.enqueueEdit(path, () => deps.moveToRecycleBin(path))
+    await deps.moveToRecycleBin(path)
   } catch (error) {
     const agreed = await deps.confirmDelete(
       `The Recycle Bin is unavailable. Delete "${projectNameOfFile(path)}" permanently?`,
       `${messageOf(error)}\n${path}`,
     )
     if (!agreed) return false
-    await deps.enqueueEdit(path, () => rm(path, { force: true }))
+    await deps.changeFiles(() => rm(path, { force: true }))
   }
   return true
 }

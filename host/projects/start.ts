@@ -18,7 +18,6 @@ import type {
   ProjectProperties,
 } from './channels'
 import { createProject, createProjectAt } from './create-project'
-import { createEditQueue } from './edit-queue'
 import { createProjectAiHandlers } from './project-ai'
 import { addElement, addElements, removeElement, renameFolder } from './project-contents'
 import type { ProjectServiceDeps } from './project-deps'
@@ -39,7 +38,7 @@ type Dependencies = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
   Pick<WorkspaceService, 'getCurrentWorkspace' | 'setWorkspaceFolder'> &
   Pick<ProjectServiceDeps, 'reportFileChanges'>
 
-export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> {
+export interface ProjectService {
   /** Null if no project is active or its file can't be read. */
   getActiveProjectContext(): Promise<ActiveProjectContext | null>
   /** Null if no project is active or its file doesn't exist. */
@@ -53,7 +52,7 @@ export interface ProjectService extends Pick<ProjectServiceDeps, 'enqueueEdit'> 
 
 /** Serves the projects of the workspace folder. Every response is computed from the disk and the index. */
 export function startProjectService(
-  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest' | 'runTextTask'>,
+  host: Pick<HostContext, 'shell' | 'router' | 'settings' | 'changeFiles' | 'selfTest' | 'runTextTask'>,
   { getAotRoot, aotIndexRequest, getCurrentWorkspace, setWorkspaceFolder, reportFileChanges }: Dependencies,
 ): ProjectService {
   const { shell, router, settings } = host
@@ -79,7 +78,7 @@ export function startProjectService(
         ({ elements }) => elements,
         () => [],
       ),
-    enqueueEdit: createEditQueue(),
+    changeFiles: host.changeFiles,
     runTextTask: host.runTextTask,
     changed(kind) {
       router.broadcast('projects:changed', { kind })
@@ -116,7 +115,6 @@ export function startProjectService(
   )
 
   return {
-    enqueueEdit: deps.enqueueEdit,
     onChanged: changed.on,
     followFiles: (changes) => mayAffectProjects(changes) && deps.changed('file'),
     getActiveProjectContext: () => getActiveProjectContext(deps),
@@ -197,7 +195,9 @@ function handleContents(router: Router, deps: ProjectServiceDeps) {
   })
   router.handle('projects:writeArtifact', (_from, request) => {
     const { name, content } = fieldsOf(request)
-    return writeArtifact({ name: optionalString(name), content: optionalString(content) })
+    return deps.changeFiles(() =>
+      writeArtifact({ name: optionalString(name), content: optionalString(content) }),
+    )
   })
   router.handle('projects:listArtifacts', listArtifacts)
 }

@@ -23,7 +23,10 @@ import { checkNameIsFree, findNamesake } from './taken-names'
 export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
   Pick<HostContext, 'runTextTask'>
 
-export type ScaffoldSources = PlacementSources & TargetSources & Pick<AotService, 'reindexFiles'>
+export type ScaffoldSources = PlacementSources &
+  TargetSources &
+  Pick<AotService, 'reindexFiles'> &
+  Pick<HostContext, 'changeFiles'>
 
 /** Checks, generates and writes one extension. Rejects with the reason if nothing was written. */
 export async function scaffold(
@@ -55,7 +58,7 @@ export async function scaffold(
     root,
     { ...request, model: placement.model, module: placement.module },
     target,
-    sources.aotIndexRequest,
+    sources,
   )
   const { relPath, fullPath } = result
   reindexFiles([relPath]).then(
@@ -105,7 +108,7 @@ async function generateAndWrite(
   root: string,
   request: ScaffoldRequest,
   facts: TargetFacts | null | undefined,
-  aotIndexRequest: AotService['aotIndexRequest'],
+  { aotIndexRequest, changeFiles }: Pick<ScaffoldSources, 'aotIndexRequest' | 'changeFiles'>,
 ): Promise<ScaffoldResult> {
   checkNames(request)
   const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
@@ -123,7 +126,7 @@ async function generateAndWrite(
   const relPath = pathOf(extensionName)
   await checkNameIsFree(findElements, { type, name: extensionName, relPath })
   const fullPath = resolveInside(root, relPath)
-  await createFiles([{ path: fullPath, content: xml }])
+  await changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }
 }
 

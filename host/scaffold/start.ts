@@ -3,10 +3,15 @@ import type { ScaffoldSources } from './scaffold-service'
 
 /** Writes new table extensions, class extensions, chain-of-command wrappers and event handlers. */
 export function startScaffoldService(
-  { router, status, runTextTask }: Pick<HostContext, 'router' | 'status' | 'runTextTask'>,
-  services: Omit<ScaffoldSources, 'runTextTask'>,
+  {
+    router,
+    status,
+    runTextTask,
+    changeFiles,
+  }: Pick<HostContext, 'router' | 'status' | 'runTextTask' | 'changeFiles'>,
+  services: Omit<ScaffoldSources, 'runTextTask' | 'changeFiles'>,
 ): void {
-  const sources = { ...services, runTextTask }
+  const sources = { ...services, runTextTask, changeFiles }
   router.handle('scaffold:generate', async (_from, request) => {
     const { scaffold } = await import('./scaffold-service')
     return scaffold(request, sources, (line) => status.logLine('aot', line))

@@ -5,7 +5,13 @@ import type { WizardCore } from './wizard-service'
 
 /** Previews and writes the files of the wizards. The service and its builders are loaded by the first request. */
 export function startWizardService(
-  { shell, router, status, runTextTask }: Pick<HostContext, 'shell' | 'router' | 'status' | 'runTextTask'>,
+  {
+    shell,
+    router,
+    status,
+    runTextTask,
+    changeFiles,
+  }: Pick<HostContext, 'shell' | 'router' | 'status' | 'runTextTask' | 'changeFiles'>,
   sources: PlacementSources & Pick<AotService, 'getAotRoot' | 'reindexFiles'>,
 ): void {
   let loading: Promise<WizardCore> | undefined
@@ -19,6 +25,7 @@ export function startWizardService(
     return createWizardCore({
       getAotRoot: sources.getAotRoot,
       runTextTask,
+      changeFiles,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
       resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
       reindex: sources.reindexFiles,

@@ -1,6 +1,7 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
-import { runFileOperation } from '../disk/file-operation'
+import type { ChangeFiles } from '../disk/change-files'
+import { type FileOperation, runFileOperation } from '../disk/file-operation'
 import type { BasicsProblems, FoundName, WizardCommitResult, WizardPreviewResult } from './channels'
 import { checkBasics } from './check-basics'
 import { lookUpNames } from './look-up-names'
@@ -8,6 +9,7 @@ import { errorText, Refusal } from './refusal'
 import { type PlanDeps, planWizard } from './wizard-plan'
 
 export interface WizardDeps extends PlanDeps {
+  changeFiles: ChangeFiles
   reindex(relPaths: string[]): Promise<unknown>
 }
 
@@ -22,8 +24,8 @@ export interface WizardCore {
 }
 
 export function createWizardCore(deps: WizardDeps): WizardCore {
-  const { log, reindex } = deps
-  // Commits run one at a time; otherwise two merges into the same menu would lose an entry.
+  const { log, reindex, changeFiles } = deps
+  // Commits run one at a time; otherwise the second of two merges into the same menu would fail.
   const enqueueCommit = createTaskQueue()
 
   async function preview(request: unknown): Promise<WizardPreviewResult> {
@@ -40,7 +42,7 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
       )
     }
     const [first, ...others] = files.map(({ fileName }) => fileName)
-    await runFileOperation({
+    const operation: FileOperation = {
       name: `Creating ${first}${others.length > 0 ? ` and ${others.length} more` : ''}`,
       create: files.map(({ fullPath, xml }) => ({ path: fullPath, content: xml })),
       ...(menuAttach && {
@@ -51,7 +53,8 @@ export function createWizardCore(deps: WizardDeps): WizardCore {
           newText: menuAttach.xml,
         },
       }),
-    })
+    }
+    await changeFiles(() => runFileOperation(operation))
     if (menuAttach) log(`wizard merged menu item into existing menu ${menuAttach.relPath}`)
 
     const written = menuAttach ? [...files, menuAttach] : files

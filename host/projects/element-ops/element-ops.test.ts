@@ -12,8 +12,9 @@ import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { expect, test, vi } from 'vitest'
+import { createFileChangeLock } from '../../disk/change-files'
 import { runInThisThread } from '../../text-tasks/text-tasks'
-import { createEditQueue } from '../edit-queue'
+
 import { emptyProjectData, type ProjectData, serializeProject } from '../rnrproj'
 import { createElementOps, type ElementOpsDependencies } from './element-ops'
 
@@ -86,7 +87,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
     reindexAll: async () => {},
-    enqueueEdit: createEditQueue(),
+    changeFiles: createFileChangeLock(),
     runTextTask: runInThisThread,
     log() {},
     ...spies,
@@ -140,6 +141,22 @@ test('elements of the same name in other models, and the projects of these model
   expect(read(workspace, 'Mine.rnrproj')).toContain('<XppStartupObject>Bar<')
   expect(read(root, variant)).toBe(classXml('Foo'))
   expect(read(workspace, 'Theirs.rnrproj')).toBe(theirs)
+})
+
+test('what is saved while a rename reads the projects is renamed, too', async () => {
+  const save = () => {
+    writeFileSync(join(root, CLASSES, 'Foo.xml'), classXml('Foo').replace('{}', '{ saved }'))
+    writeFileSync(join(workspace, 'A.rnrproj'), projectText('Foo', { company: 'saved' }))
+  }
+  const { ops, root, workspace, read } = setUp({
+    runTextTask(name, ...args) {
+      if (name === 'rewriteElementRefs') save()
+      return runInThisThread(name, ...args)
+    },
+  })
+  expect(await ops.renameElement({ ...FOO, newName: 'Bar' })).toMatchObject({ refsUpdated: 2 })
+  expect(read(root, CLASSES, 'Bar.xml')).toBe(classXml('Bar').replace('{}', '{ saved }'))
+  expect(read(workspace, 'A.rnrproj')).toBe(projectText('Bar', { company: 'saved' }))
 })
 
 test('the active project is updated in any folder, once, except for the references of Visual Studio', async () => {

@@ -7,6 +7,7 @@ import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { validateName } from '@tarn-forge/common/validate-name'
 import type { Router } from '../../bridge/router'
+import type { ChangeFiles } from '../../disk/change-files'
 import { type FileOperation, runFileOperation } from '../../disk/file-operation'
 import { readTextFileVerbatim, stripByteOrderMark } from '../../disk/text-file'
 import type { ReportFileChanges } from '../../explorer/report-file-changes'
@@ -17,9 +18,15 @@ import {
   resolveAndGate,
   resolveInsideAotRoot,
 } from './element-gates'
-import { logSkippedProject, type RewriteDependencies, withProjectRewrites } from './rewrite-project-refs'
+import {
+  logSkippedProject,
+  type ProjectRewritePlan,
+  prepareProjectRewrites,
+  type RewriteDependencies,
+} from './rewrite-project-refs'
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
+  changeFiles: ChangeFiles
   trash(path: string): Promise<void>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
@@ -84,47 +91,53 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
       )
     }
 
-    const text = await readTextFileVerbatim(absPath)
-    let content: string
-    try {
-      content = await deps.runTextTask('renameElement', text, element.name, newName)
-    } catch (error) {
-      return refuse(`the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`)
-    }
-    // Persisted before the operation, because a killed process can't do it later. The number of sources stays the
-    // same, so an incremental build would keep the old element's compiled output.
-    const [packageFolder = ''] = relPath.split('/')
-    deps.forgetFullCompile(packageFolder)
-    let projects: ChangedProjects
-    try {
-      projects = await changeWithProjects(gated, newName, {
-        name: `Renaming ${element.name} to ${newName}`,
-        create: [{ path: target, content }],
-        decisiveStep: { kind: 'remove', path: absPath },
-        onDecided() {
-          deps.log(`renamed ${relPath} to ${newPath}`)
-          logIndexFailure(deps.reindexFiles([newPath]))
-          logIndexFailure(deps.reindexAll())
-          deps.reportFileChanges({
-            renamed: {
-              from: absPath,
-              to: target,
-              element: {
-                oldName: element.name,
-                newName,
-                oldHash: textHash(stripByteOrderMark(text)),
-                newHash: textHash(stripByteOrderMark(content)),
+    const planRewrites = await prepareRewrites(gated, newName)
+    return deps.changeFiles(async () => {
+      // Read only now, because a save may just have replaced it.
+      const text = await readTextFileVerbatim(absPath)
+      let content: string
+      try {
+        content = await deps.runTextTask('renameElement', text, element.name, newName)
+      } catch (error) {
+        return refuse(
+          `the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`,
+        )
+      }
+      // Persisted before the operation, because a killed process can't do it later. The number of sources stays the
+      // same, so an incremental build would keep the old element's compiled output.
+      const [packageFolder = ''] = relPath.split('/')
+      deps.forgetFullCompile(packageFolder)
+      let projects: ChangedProjects
+      try {
+        projects = await changeWithProjects(element.name, await planRewrites(), {
+          name: `Renaming ${element.name} to ${newName}`,
+          create: [{ path: target, content }],
+          decisiveStep: { kind: 'remove', path: absPath, oldText: text },
+          onDecided() {
+            deps.log(`renamed ${relPath} to ${newPath}`)
+            logIndexFailure(deps.reindexFiles([newPath]))
+            logIndexFailure(deps.reindexAll())
+            deps.reportFileChanges({
+              renamed: {
+                from: absPath,
+                to: target,
+                element: {
+                  oldName: element.name,
+                  newName,
+                  oldHash: textHash(stripByteOrderMark(text)),
+                  newHash: textHash(stripByteOrderMark(content)),
+                },
               },
-            },
-          })
-        },
-      })
-    } catch (error) {
-      if (errorCode(error) === 'EEXIST') return fileExists
-      throw error
-    }
-    deps.broadcast('projects:changed', { kind: 'element-rename' })
-    return { ok: true, newPath, ...projects }
+            })
+          },
+        })
+      } catch (error) {
+        if (errorCode(error) === 'EEXIST') return fileExists
+        throw error
+      }
+      deps.broadcast('projects:changed', { kind: 'element-rename' })
+      return { ok: true, newPath, ...projects }
+    })
   }
 
   async function remove(request: ElementDeleteRequest): Promise<ElementOpResult> {
@@ -132,7 +145,8 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     const gated = await resolveAndGate(deps, request)
     if (!gated.ok) return gated
     const { element, relPath, absPath } = gated
-    const projects = await changeWithProjects(gated, null, {
+    const planRewrites = await prepareRewrites(gated, null)
+    const projects = await changeWithProjects(element.name, await planRewrites(), {
       name: `Deleting ${element.name}`,
       decisiveStep: { kind: 'recycle', path: absPath },
       onDecided() {
@@ -145,30 +159,33 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     return { ok: true, trashed: true, ...projects }
   }
 
-  /** Changes the element's file and all projects in one operation. */
-  function changeWithProjects(
-    { element, isUnique }: Pick<GatedElement, 'element' | 'isUnique'>,
+  function prepareRewrites(
+    { element: { name, type: axType, model }, isUnique }: Pick<GatedElement, 'element' | 'isUnique'>,
     newName: string | null,
+  ) {
+    return prepareProjectRewrites(deps, { name, axType, model, isUnique }, newName)
+  }
+
+  /** Changes the element's file and all projects in one operation. */
+  async function changeWithProjects(
+    name: string,
+    { rewrites, unchangedIn }: ProjectRewritePlan,
     { onDecided, ...operation }: FileOperation & { onDecided(): void },
   ): Promise<ChangedProjects> {
-    const { name, type: axType, model } = element
-    return withProjectRewrites(
-      deps,
-      { name, axType, model, isUnique },
-      newName,
-      async (rewrites, unchangedIn) => {
-        const skipped = await runFileOperation({ ...operation, updates: rewrites }, { recycle, onDecided })
-        for (const { path, error } of skipped) logSkippedProject(deps, name, path, error)
-        const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
-        const refsUpdated = written.reduce((total, { references }) => total + references, 0)
-        const notWritten = skipped.map(({ path }) => basename(path))
-        return {
-          refsUpdated,
-          ...(unchangedIn.length > 0 && { unchangedIn }),
-          ...(notWritten.length > 0 && { notWritten }),
-        }
-      },
+    const { changeFiles } = deps
+    const skipped = await runFileOperation(
+      { ...operation, updates: rewrites },
+      { recycle, onDecided, changeFiles },
     )
+    for (const { path, error } of skipped) logSkippedProject(deps, name, path, error)
+    const written = rewrites.filter(({ path }) => !skipped.some((update) => update.path === path))
+    const refsUpdated = written.reduce((total, { references }) => total + references, 0)
+    const notWritten = skipped.map(({ path }) => basename(path))
+    return {
+      refsUpdated,
+      ...(unchangedIn.length > 0 && { unchangedIn }),
+      ...(notWritten.length > 0 && { notWritten }),
+    }
   }
 
   async function recycle(path: string) {

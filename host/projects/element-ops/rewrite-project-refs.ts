@@ -1,19 +1,16 @@
 import { basename } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
-import type { FileUpdate } from '../../disk/file-operation'
 import { readTextFileVerbatim } from '../../disk/text-file'
+import type { FileUpdate } from '../../disk/update-file'
 import type { RunTextTask } from '../../text-tasks/text-tasks'
-import type { EnqueueEdit } from '../edit-queue'
 import { scanProjectFiles } from '../project-paths'
-import type { RewrittenElement } from '../rnrproj'
+import type { RewrittenElement, RewrittenElementRefs } from '../rnrproj'
 
 export interface RewriteDependencies {
   workspaceRoot(): string | null
   /** It can be in a deeper folder than the scan for projects covers. */
   activeProjectPath(): string | null
-  /** The project service's queue, so that a rewrite doesn't overlap one of its edits. */
-  enqueueEdit: EnqueueEdit
   runTextTask: RunTextTask
   log(line: string): void
 }
@@ -23,30 +20,50 @@ export interface ProjectRewrite extends FileUpdate {
   references: number
 }
 
+interface PreparedRewrite extends RewrittenElementRefs {
+  oldText: string
+}
+
+export interface ProjectRewritePlan {
+  rewrites: ProjectRewrite[]
+  /** The names of the files in which Visual Studio's own reference to the element remains. */
+  unchangedIn: string[]
+}
+
 /**
- * Plans the rename of an element's references in every project of the workspace, or their removal if `newName` is
- * null, and calls `apply` with exclusive access to all projects. A project that can't be read or merged is skipped.
- * `apply` also receives the names of the files in which Visual Studio's own reference to the element remains.
+ * Prepares the rename of an element's references in every project of the workspace, or their removal if `newName` is
+ * null. The returned function plans it for the files as they are at that moment, and is fast: it parses only the
+ * projects that have changed since. A project that can't be read or merged is skipped.
  */
-export async function withProjectRewrites<T>(
+export async function prepareProjectRewrites(
   deps: RewriteDependencies,
   element: RewrittenElement,
   newName: string | null,
-  apply: (rewrites: ProjectRewrite[], unchangedIn: string[]) => Promise<T>,
-): Promise<T> {
+): Promise<() => Promise<ProjectRewritePlan>> {
   const root = deps.workspaceRoot()
   const paths = root ? await scanProjectFiles(root) : []
   const active = deps.activeProjectPath()
   if (active && !paths.some((path) => sameName(path, active))) paths.push(active)
 
-  async function planAndApply() {
+  const prepared = new Map<string, PreparedRewrite>()
+  async function readAndRewrite(path: string): Promise<PreparedRewrite> {
+    const oldText = await readTextFileVerbatim(path)
+    const known = prepared.get(path)
+    if (known?.oldText === oldText) return known
+    return { oldText, ...(await deps.runTextTask('rewriteElementRefs', oldText, element, newName)) }
+  }
+  for (const path of paths) {
+    // A failure is logged when the rewrites are planned.
+    const rewrite = await readAndRewrite(path).catch(() => null)
+    if (rewrite) prepared.set(path, rewrite)
+  }
+
+  return async () => {
     const rewrites: ProjectRewrite[] = []
     const unchangedIn: string[] = []
     for (const path of paths) {
       try {
-        const oldText = await readTextFileVerbatim(path)
-        const rewrite = await deps.runTextTask('rewriteElementRefs', oldText, element, newName)
-        const { newText, references, hasContentReference } = rewrite
+        const { oldText, newText, references, hasContentReference } = await readAndRewrite(path)
         if (hasContentReference) unchangedIn.push(basename(path))
         if (newText === null) throw new Error('the file is not a mergeable project')
         if (newText !== oldText) rewrites.push({ path, oldText, newText, references })
@@ -54,11 +71,8 @@ export async function withProjectRewrites<T>(
         logSkippedProject(deps, element.name, path, error)
       }
     }
-    return apply(rewrites, unchangedIn)
+    return { rewrites, unchangedIn }
   }
-  // No other edit holds more than one project, so this can't deadlock.
-  const lockAll = paths.reduceRight((next, path) => () => deps.enqueueEdit(path, next), planAndApply)
-  return lockAll()
 }
 
 export function logSkippedProject(

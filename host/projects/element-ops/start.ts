@@ -8,10 +8,7 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
-    Pick<
-      ElementOpsDependencies,
-      'activeProjectPath' | 'enqueueEdit' | 'forgetFullCompile' | 'reportFileChanges'
-    > {
+    Pick<ElementOpsDependencies, 'activeProjectPath' | 'forgetFullCompile' | 'reportFileChanges'> {
   getCurrentWorkspace(): { root: string | null }
 }
 
@@ -25,8 +22,9 @@ export function startElementOpsService(
     router,
     settings,
     status,
+    changeFiles,
     runTextTask,
-  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'runTextTask'>,
+  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'changeFiles' | 'runTextTask'>,
   deps: Dependencies,
 ): void {
   let ops: Promise<ElementOps> | undefined
@@ -42,7 +40,7 @@ export function startElementOpsService(
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,
-        enqueueEdit: deps.enqueueEdit,
+        changeFiles,
         runTextTask,
         forgetFullCompile: deps.forgetFullCompile,
         reportFileChanges: deps.reportFileChanges,

@@ -13,7 +13,7 @@ export interface RewrittenElement {
   isUnique: boolean
 }
 
-interface RewrittenElementRefs {
+export interface RewrittenElementRefs {
   /** The text as passed in if the project doesn't refer to the element. Null if the text is not mergeable. */
   newText: string | null
   /** How many references to the element the project has. */

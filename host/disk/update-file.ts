@@ -1,0 +1,19 @@
+import { basename } from 'node:path'
+import { readTextIfExists } from './regular-file'
+import { replaceFile } from './replace-file'
+
+export interface FileUpdate {
+  path: string
+  /** The complete text, with its byte-order mark, that the new text was made from. */
+  oldText: string
+  newText: string
+}
+
+/** Replaces the file's text. Throws if the file no longer has the old text. */
+export function updateFile({ path, oldText, newText }: FileUpdate): Promise<void> {
+  return replaceFile(path, newText, () => {
+    const text = readTextIfExists(path)
+    if (text === null) throw new Error(`${basename(path)} was renamed or deleted`)
+    if (text !== oldText) throw new Error(`${basename(path)} has changed`)
+  })
+}
