@@ -36,9 +36,15 @@ export interface FilesRequests {
   /**
    * Replaces the file's text and keeps its byte-order mark. `reindexed` counts the files indexed before the
    * response; large files are indexed afterwards. With `expectedHash`, the `textHash` of the text that the page
-   * last read or wrote, the save is refused if the file has changed since. Without it the file is overwritten.
+   * last read or wrote, the save is refused if the file has changed since, and with the code "ENOENT" if it was
+   * renamed or deleted, unless the page knows that (`isDeleted`). Without a hash the file is overwritten.
    */
-  'file:save': (uri: string, text: string, expectedHash?: string) => { fsPath: string; reindexed: number }
+  'file:save': (
+    uri: string,
+    text: string,
+    expectedHash?: string,
+    isDeleted?: boolean,
+  ) => { fsPath: string; reindexed: number }
   /**
    * Starts in the folder of `activePath`, the document that the user is working on, or else in the workspace folder.
    * Null when the user dismisses the dialog.

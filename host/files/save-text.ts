@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { CodedError } from '@tarn-forge/common/coded-error'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { readTextIfExists } from '../disk/regular-file'
 import { replaceFileSync } from '../disk/replace-file'
@@ -14,16 +15,24 @@ export function pathOfFileUri(uri: string): string {
 
 /**
  * Replaces the file's text and keeps its byte-order mark. If `expectedHash` (the `textHash` of the text that was
- * last read) is given, the save is refused when another program has changed the file since.
+ * last read) is given, the save is refused when the file has changed since. It is created again only with `isDeleted`.
  */
-export function saveText(fsPath: string, text: string, expectedHash?: string): void {
+export function saveText(fsPath: string, text: string, expectedHash?: string, isDeleted = false): void {
+  const name = basename(fsPath)
+  const nulAt = text.indexOf('\0')
+  if (nulAt >= 0) {
+    const line = text.slice(0, nulAt).split('\n').length
+    throw new Error(
+      `line ${line} has a NUL character, with which ${name} could not be opened again; remove it`,
+    )
+  }
   const old = readTextIfExists(fsPath)
-  if (old !== null && expectedHash !== undefined) {
-    const diskHash = textHash(stripByteOrderMark(old))
-    if (diskHash !== expectedHash && diskHash !== textHash(text)) {
-      const name = basename(fsPath)
+  if (expectedHash !== undefined) {
+    if (old === null && !isDeleted)
+      throw new CodedError(`${name} was renamed or deleted; another Save creates it again`, 'ENOENT')
+    const diskHash = textHash(stripByteOrderMark(old ?? ''))
+    if (old !== null && diskHash !== expectedHash && diskHash !== textHash(text))
       throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
-    }
   }
   replaceFileSync(fsPath, old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text)
 }

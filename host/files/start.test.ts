@@ -103,6 +103,19 @@ test('a file that another program has changed is not overwritten', async () => {
   expect(textOf('Foo.xml')).toBe('mine again')
 })
 
+test('a save never brings a renamed or deleted file back, unless the page knows that it is gone', async () => {
+  const { save, textOf } = setUp()
+  await expect(save('Foo.xml', 'mine', textHash('opened'))).rejects.toMatchObject({ code: 'ENOENT' })
+  await save('Foo.xml', 'mine', textHash('opened'), true)
+  expect(textOf('Foo.xml')).toBe('mine')
+})
+
+test('a text that could not be opened again is not saved', async () => {
+  const { save, textOf } = setUp({ 'Foo.xml': 'old' })
+  await expect(save('Foo.xml', 'a\nb\0')).rejects.toThrow('line 2 has a NUL character')
+  expect(textOf('Foo.xml')).toBe('old')
+})
+
 test('Open File starts beside the active document, or else in the workspace folder', async () => {
   const chooseFile = vi.fn<DesktopShell['chooseFile']>(async () => null)
   const { root, request } = setUp({}, { chooseFile })

@@ -50,11 +50,11 @@ export function startFilesService(
   const unsavedTexts = startSaveRecovery(host, repairs)
   if (!selfTest) guardUnsavedText(shell, unsavedTexts)
 
-  router.handle('file:save', async (_from, uri, text, expectedHash) => {
+  router.handle('file:save', async (_from, uri, text, expectedHash, isDeleted) => {
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    await changeFiles(() => saveText(fsPath, text, optionalString(expectedHash)))
+    await changeFiles(() => saveText(fsPath, text, optionalString(expectedHash), isDeleted === true))
     status.logLine('aot', `saved ${fsPath}`)
     onSaved(fsPath)
     const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS

@@ -1,5 +1,6 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorCode } from '@tarn-forge/common/error-code'
+import { isMissing } from '@tarn-forge/common/is-missing'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { createTaskQueue, type TaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -28,6 +29,8 @@ export interface Documents {
   isDeleted(model: TextModel): boolean
   /** After a rename, transfers the state of `model` to `next`, which has the same text and the new URI. */
   transferState(model: TextModel, next: TextModel): void
+  /** Runs `work` after the document's pending writes. Saves that start meanwhile wait for it. */
+  runBetweenWrites<T>(model: TextModel, work: () => Promise<T>): Promise<T>
   /** Records that the document's text now includes a change of its file, so that a save doesn't conflict with it. */
   acceptDiskChange(model: TextModel, change: { oldHash: string; newHash: string }): void
   /** Reports a write that bypassed `saveEditorModel`. Open documents of that file get the new text. */
@@ -64,6 +67,8 @@ interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
   deleted: boolean
+  /** The file's document. A rename replaces it. */
+  model: TextModel
   /** Writes are queued so that the latest text is written last. */
   enqueueWrite: TaskQueue
 }
@@ -93,6 +98,7 @@ export function createDocuments(): Documents {
     const state = disk ?? {
       hash: textHash(model.getValue()),
       deleted: false,
+      model,
       enqueueWrite: createTaskQueue(),
     }
     tracked.set(model, state)
@@ -122,19 +128,28 @@ export function createDocuments(): Documents {
     deletedChanged.emit(model.uri.toString(), isDeleted)
   }
 
-  async function write(model: TextModel, disk: DiskState, overwrite: boolean) {
+  async function write(disk: DiskState, overwrite: boolean) {
+    const { model } = disk
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
     const text = model.getValue()
     const version = model.getVersionId()
-    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash)
+    const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash, disk.deleted)
     const hash = textHash(text) // computed while the host writes the file
-    await writing
+    try {
+      await writing
+    } catch (error) {
+      // Marks the document as deleted, unless the file was renamed.
+      if (isMissing(error)) await refresh(model)
+      throw error
+    }
     disk.hash = hash
-    if (!model.isDisposed()) {
-      setDeleted(model, false)
-      if (model.getVersionId() === version) setDirty(model, false)
+    const current = disk.model
+    if (!current.isDisposed()) {
+      setDeleted(current, false)
+      const isSaved = current === model ? model.getVersionId() === version : current.getValue() === text
+      if (isSaved) setDirty(current, false)
     }
     windows.postMessage(uri)
     saved.emit(uri, version)
@@ -181,7 +196,9 @@ export function createDocuments(): Documents {
     isDeleted: (model) => tracked.get(model)?.deleted === true,
     transferState(model, next) {
       // Share the state object, since a write of the old document may still be pending.
-      track(next, track(model))
+      const disk = track(model)
+      disk.model = next
+      track(next, disk)
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
       edited.emit(next)
@@ -196,9 +213,18 @@ export function createDocuments(): Documents {
       for (const model of tracked.keys()) if (model.uri.toString() === uri) loadText(model, text)
       saved.emit(uri)
     },
-    saveEditorModel(model, { overwrite = false } = {}) {
+    runBetweenWrites: (model, work) => track(model).enqueueWrite(work),
+    async saveEditorModel(model, { overwrite = false } = {}) {
       const disk = track(model)
-      return disk.enqueueWrite(() => write(model, disk, overwrite))
+      for (;;) {
+        const { model: written } = disk
+        try {
+          return await disk.enqueueWrite(() => write(disk, overwrite))
+        } catch (error) {
+          // If the file was renamed meanwhile, its text is saved under the new name.
+          if (disk.model === written) throw error
+        }
+      }
     },
     waitForWrites: () =>
       Promise.race([

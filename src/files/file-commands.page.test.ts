@@ -94,7 +94,7 @@ test('Save writes a changed document once and clears its marks', async () => {
   await choose('file.onMenuSave')
   expect([await tabs(), await page.title()]).toEqual([['ann bob cid'], 'cid — Tarnforge'])
   await choose('file.onMenuSave')
-  expect(await called('file.save')).toEqual([['file:///cid', '1cid', expect.any(String)]])
+  expect(await called('file.save')).toEqual([['file:///cid', '1cid', expect.any(String), false]])
 })
 
 test('what is typed while a save runs stays unsaved, and the next save writes it last', async () => {
@@ -260,6 +260,29 @@ test('the document of a renamed file keeps its place and its unsaved text', asyn
   expect([await tabs(), await page.title()]).toEqual([['ann bill* cid'], 'cid — Tarnforge'])
   await choose('file.onMenuSaveAll')
   expect([await tabs(), await files()]).toEqual([['ann bill cid'], { ann: 'ann', bill: '1bob', cid: 'cid' }])
+})
+
+test('a save that a rename of the file or the element overtakes writes the new file', async () => {
+  await page.evaluate(() => {
+    const save = answers['file.save']
+    answers['file.save'] = async (uri: string, text: string) => {
+      answers['file.save'] = save
+      const element = { oldName: 'Bob', newName: 'Bill', oldHash: '', newHash: '' }
+      disk.bill = disk.bob!
+      delete disk.bob
+      push('fsops.onChanged', { parent: '', renamed: { from: '/bob', to: '/bill', element } })
+      throw Object.assign(new Error(`${uri} is gone; ${text} is not saved`), { code: 'ENOENT' })
+    }
+    const model = monaco.editor.getModels().find(({ uri }) => uri.path.endsWith('bob'))!
+    model.setValue('<AxTable><Name>Bob</Name>1</AxTable>')
+  })
+  await choose('file.onMenuSaveAll')
+  await expect.poll(async () => (await files()).bill).toBe('<AxTable><Name>Bill</Name>1</AxTable>')
+  expect([await tabs(), await toast(), Object.keys(await files())]).toEqual([
+    ['ann bill cid'],
+    undefined,
+    ['ann', 'cid', 'bill'],
+  ])
 })
 
 test('a deleted file is marked on its tab, and only a manual save recreates it', async () => {

@@ -100,13 +100,16 @@ export function initFileCommands(host: FileCommandsHost): void {
       const next = monaco.editor.createModel(...document, uri)
       documents.transferState(model, next)
       editorGroups.replaceDocument(oldUri, uri.toString(), label, ...document)
-      if (renamed.element) void renameInUnsavedText(next, renamed.element).catch(reportUnexpected)
+      const { element } = renamed
+      if (element)
+        documents.runBetweenWrites(next, () => renameInUnsavedText(next, element)).catch(reportUnexpected)
     }
   }
 
   /** A dirty document isn't reloaded, so it would keep the element's old name and conflict with its file. */
   async function renameInUnsavedText(model: TextModel, rename: ElementRename) {
-    if (!documents.isUriDirty(model.uri.toString())) return
+    // A write that was pending at the rename may have saved the text, under the old name.
+    if (!documents.isUriDirty(model.uri.toString())) return documents.refresh()
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
     if (model.isDisposed()) return
     try {
