@@ -20,13 +20,14 @@ import {
   type FormDesignerSession,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
+  makeFormPatternCommand,
   makeFormRemoveNodeCommand,
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
+  valueToSet,
 } from '@tarn-forge/xml-metadata/designer/form/index'
 import { containerAccepts } from '@tarn-forge/xml-metadata/designer/form/widget-registry'
 import { accept, type DesignerResult, refuseUnknownNode } from '@tarn-forge/xml-metadata/designer/result'
-import { isNode } from '@tarn-forge/xml-metadata/object-tree'
 import {
   optionalIndex,
   optionalValue,
@@ -58,15 +59,6 @@ export function translateFormIntent(session: FormDesignerSession, intent: Unchec
   }
 }
 
-/**
- * The page clears a property with an empty text. Without a value it resets it, which restores an element that the bag
- * doesn't hold, so there the empty text has to stay.
- */
-function valueToSet(session: FormDesignerSession, nodeId: string, key: string, value?: PropertyValue) {
-  if (value !== '') return value
-  return isNode(findNode(session.document, nodeId)?.opaque?.raw[key]) ? value : undefined
-}
-
 /** The geometry decides the position and size that are saved, so an edit of those properties also moves the node. */
 function setProperty(
   session: FormDesignerSession,
@@ -74,9 +66,11 @@ function setProperty(
   key: string,
   given: PropertyValue | undefined,
 ): Translation {
-  const value = valueToSet(session, nodeId, key, given)
-  const set = makeFormSetPropertyCommand(session, nodeId, key, value)
   const node = findNode(session.document, nodeId)
+  const value = valueToSet(node, key, given)
+  if (nodeId === FORM_DESIGN_NODE_ID && key === 'Pattern')
+    return accept(makeFormPatternCommand(session, value))
+  const set = makeFormSetPropertyCommand(session, nodeId, key, value)
   const widget = node && session.registry.get(node.type)
   if (!set.ok || !widget) return set
   const { geometry, properties } = node

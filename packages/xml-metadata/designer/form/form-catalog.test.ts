@@ -43,8 +43,13 @@ test.each<[string, Lines[], string, string[]]>([
     '',
     ['action-pane', 'grid at Grid', 'quick-filter'],
   ],
-  ['LookupForm', [PANE], 'lookup', ['grid', 'no-action-pane at Pane', 'style']],
-  ['Workspace', [CONTENT], '', ['panorama-sections', 'no-commit-container at Content/Commit', 'style']],
+  ['LookupGridOnly', [PANE], 'lookup', ['grid', 'no-action-pane at Pane', 'style']],
+  [
+    'WorkspaceOperational',
+    [CONTENT],
+    '',
+    ['panorama-sections', 'no-commit-container at Content/Commit', 'style'],
+  ],
 ])('pattern %s, case %#', (id, controls, style, expected) => {
   const diagnostics = validateFormPattern(getFormPattern(id)!, structure(controls, style))
   expect(

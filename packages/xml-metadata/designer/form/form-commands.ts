@@ -1,7 +1,9 @@
 // Builds the commands of a form session, each with what its undo needs. Only a new node's id changes the session.
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { isNode } from '../../object-tree'
 import type {
   AddNodeCommand,
+  CompositeCommand,
   DesignerCommand,
   MoveNodeCommand,
   RemoveNodeCommand,
@@ -21,7 +23,15 @@ import {
   DESIGN_NOT_REMOVABLE,
   nameForNewNode,
 } from './form-edit-rules'
-import { childIdsOf, DESIGN_TYPE, FORM_DESIGN_NODE_ID, findNode, nodesWithIds } from './form-nodes'
+import {
+  childIdsOf,
+  DESIGN_TYPE,
+  designNodeOf,
+  FORM_DESIGN_NODE_ID,
+  findNode,
+  nodesWithIds,
+} from './form-nodes'
+import { CUSTOM_PATTERN, patternIdentity } from './pattern-identities'
 
 export interface FormAddNodeOptions {
   /** Defaults to the end of the parent's children. */
@@ -42,6 +52,41 @@ export function makeFormSetPropertyCommand(
   const node = findNode(session.document, nodeId)
   if (!node) return refuseUnknownNode(nodeId)
   return accept({ type: 'set-property', nodeId, key, value, previousValue: node.properties[key] })
+}
+
+/**
+ * Returns the value to set for one that the user entered. An empty text clears the property. Without a value it is
+ * reset, which restores an element that the bag doesn't hold, so there the empty text has to stay.
+ */
+export function valueToSet(node: CanvasNode | undefined, key: string, value?: PropertyValue) {
+  return value === '' && !isNode(node?.opaque?.raw[key]) ? undefined : value
+}
+
+/** Sets the design's pattern together with the version and the style that the platform expects with it. */
+export function makeFormPatternCommand(
+  { document }: FormDesignerSession,
+  value: PropertyValue | undefined,
+): CompositeCommand {
+  const design = designNodeOf(document)
+  const commands = Object.entries(patternProperties(value)).map(
+    ([key, entered]): SetPropertyCommand => ({
+      type: 'set-property',
+      nodeId: design.id,
+      key,
+      value: valueToSet(design, key, entered),
+      previousValue: design.properties[key],
+    }),
+  )
+  return { type: 'composite', commands }
+}
+
+function patternProperties(value: PropertyValue | undefined): Record<string, PropertyValue | undefined> {
+  if (value === undefined) return { Pattern: undefined, PatternVersion: undefined, Style: undefined }
+  const pattern = patternIdentity(String(value))
+  // The version and the style of an unknown pattern are up to the user, as is the style without a pattern.
+  if (!pattern) return value === '' ? { Pattern: '', PatternVersion: '' } : { Pattern: value }
+  const { id, version = '', style = '' } = pattern
+  return { Pattern: id, PatternVersion: version, ...(id !== CUSTOM_PATTERN && { Style: style }) }
 }
 
 export function makeFormMoveCommand(

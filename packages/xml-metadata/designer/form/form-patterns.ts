@@ -1,12 +1,8 @@
 import type { DesignerIssue } from '../issues'
+import { type PatternIdentity, patternIdentity } from './pattern-identities'
 
-export interface FormPattern {
-  /** The value of the design's `Pattern` property. */
-  id: string
+export interface FormPattern extends Required<PatternIdentity> {
   displayName: string
-  version: string
-  /** The design `Style` that the pattern requires. */
-  style: string
   rules: PatternRule[]
   hiddenProperties: HiddenProperties[]
 }
@@ -37,7 +33,8 @@ export const DIALOG_CONTENT = styled('AxFormGroupControl', 'DialogContent')
 
 export const FORM_PATTERNS: FormPattern[] = [
   pattern(
-    { id: 'Dialog', displayName: 'Dialog', version: '1.2', style: 'Dialog' },
+    'Dialog',
+    'Dialog',
     [
       atLeastOne(
         'dialog/commit-container',
@@ -63,7 +60,7 @@ export const FORM_PATTERNS: FormPattern[] = [
     ],
     hidesViewEditMode('design', 'dialogs are modal; the pattern controls the view/edit mode'),
   ),
-  pattern({ id: 'SimpleList', displayName: 'Simple List', version: '1.1', style: 'SimpleList' }, [
+  pattern('SimpleList', 'Simple List', [
     exactlyOne('simple-list/grid', 'error', 'Simple List requires exactly one Grid as its content.', GRID),
     atLeastOne(
       'simple-list/custom-filter-group',
@@ -78,26 +75,24 @@ export const FORM_PATTERNS: FormPattern[] = [
       ACTION_PANE,
     ),
   ]),
+  pattern('DetailsMaster', 'Details Master', [
+    atLeastOne('details-master/grid', 'error', 'Details Master requires a Grid for the master list.', GRID),
+    atLeastOne(
+      'details-master/action-pane',
+      'warning',
+      'Details Master should have an ActionPane.',
+      ACTION_PANE,
+    ),
+    atLeastOne(
+      'details-master/details-container',
+      'warning',
+      'Details Master should have a details section (Tab or Group) below the master list.',
+      { typeName: ['AxFormTabControl', 'AxFormGroupControl'] },
+    ),
+  ]),
   pattern(
-    { id: 'DetailsMaster', displayName: 'Details Master', version: '1.4', style: 'DetailsFormMaster' },
-    [
-      atLeastOne('details-master/grid', 'error', 'Details Master requires a Grid for the master list.', GRID),
-      atLeastOne(
-        'details-master/action-pane',
-        'warning',
-        'Details Master should have an ActionPane.',
-        ACTION_PANE,
-      ),
-      atLeastOne(
-        'details-master/details-container',
-        'warning',
-        'Details Master should have a details section (Tab or Group) below the master list.',
-        { typeName: ['AxFormTabControl', 'AxFormGroupControl'] },
-      ),
-    ],
-  ),
-  pattern(
-    { id: 'ListPage', displayName: 'List Page', version: 'UX7 1.0', style: 'ListPage' },
+    'ListPage',
+    'List Page',
     [
       atLeastOne('list-page/action-pane', 'error', 'List Page requires an ActionPane.', ACTION_PANE),
       exactlyOne('list-page/grid', 'error', 'List Page requires exactly one content Grid.', GRID),
@@ -112,7 +107,7 @@ export const FORM_PATTERNS: FormPattern[] = [
     ],
     hidesViewEditMode('Grid', 'list pages are view-oriented; the pattern controls the grid edit mode'),
   ),
-  pattern({ id: 'LookupForm', displayName: 'Lookup Form', version: '1.2', style: 'Lookup' }, [
+  pattern('LookupGridOnly', 'Lookup Form', [
     atLeastOne(
       'lookup-form/grid',
       'error',
@@ -125,10 +120,16 @@ export const FORM_PATTERNS: FormPattern[] = [
       'Lookup forms must not have an ActionPane.',
       ACTION_PANE,
     ),
-    styleEquals('lookup-form/style', 'info', 'Lookup forms should set Design Style to "Lookup".', 'Lookup'),
+    styleEquals(
+      'lookup-form/style',
+      'info',
+      'Lookup forms should set Design Style to "Lookup".',
+      'LookupGridOnly',
+    ),
   ]),
   pattern(
-    { id: 'Workspace', displayName: 'Workspace', version: '1.0', style: 'Workspace' },
+    'WorkspaceOperational',
+    'Workspace',
     [
       atLeastOne(
         'workspace/panorama-sections',
@@ -146,7 +147,7 @@ export const FORM_PATTERNS: FormPattern[] = [
         'workspace/style',
         'info',
         'Workspaces should set Design Style to "Workspace".',
-        'Workspace',
+        'WorkspaceOperational',
       ),
     ],
     hidesViewEditMode(
@@ -164,13 +165,18 @@ export function getFormPattern(id: string | undefined): FormPattern | undefined 
 type Severity = PatternRule['severity']
 
 function pattern(
-  identity: Omit<FormPattern, 'rules' | 'hiddenProperties'>,
+  id: string,
+  displayName: string,
   rules: PatternRule[],
   ...hidden: HiddenProperties[]
 ): FormPattern {
-  const reason = `fixed to "${identity.style}" by the assigned form pattern`
+  const { version = '', style = '' } = patternIdentity(id) ?? {}
+  const reason = `fixed to "${style}" by the assigned form pattern`
   return {
-    ...identity,
+    id,
+    displayName,
+    version,
+    style,
     rules,
     hiddenProperties: [{ controlType: 'design', hiddenKeys: ['Style'], reason }, ...hidden],
   }
@@ -196,6 +202,7 @@ function disallowed(code: string, severity: Severity, message: string, query: Co
   return { kind: 'disallowed', code: `pattern/${code}`, severity, message, query }
 }
 
-function styleEquals(code: string, severity: Severity, message: string, value: string): PatternRule {
+function styleEquals(code: string, severity: Severity, message: string, patternId: string): PatternRule {
+  const value = patternIdentity(patternId)?.style ?? ''
   return { kind: 'property-equals', code: `pattern/${code}`, severity, message, property: 'Style', value }
 }

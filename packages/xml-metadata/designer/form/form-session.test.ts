@@ -13,6 +13,7 @@ import {
   tryOpen,
 } from '@tarn-forge/testing/form-fixtures'
 import { expect, test } from 'vitest'
+import { accept } from '../result'
 import {
   applyFormDesignerCommand,
   buildFormInspector,
@@ -21,6 +22,7 @@ import {
   formDesignerNodeIds,
   formProvenanceView,
   makeFormAddNodeCommand,
+  makeFormPatternCommand,
   makeFormRemoveNodeCommand,
   makeFormReparentCommand,
   serializeFormDesigner,
@@ -127,17 +129,39 @@ test('a control is marked as customized until its edit is undone', () => {
   expect(formProvenanceView(session).nodes.c3?.origin).toBeUndefined()
 })
 
-test('the inspector shows stored design properties, except those that the pattern hides', () => {
+test('a pattern is set with its version and style, in one step', () => {
+  const text = formXml([], {
+    Caption: 'Cars',
+    Pattern: 'SimpleList',
+    PatternVersion: '1.1',
+    Style: 'SimpleList',
+  })
+  const session = open(text)
+  const choose = (pattern?: string) => {
+    expect(run(session, accept(makeFormPatternCommand(session, pattern)))).toBeUndefined()
+    return save(session)
+      .match(/<(?:Pattern|PatternVersion|Style) .*(?=<\/)/g)
+      ?.map((line) => line.replace(/.*>/, ''))
+  }
+  expect(choose('detailstransaction')).toEqual(['DetailsTransaction', '1.4', 'DetailsFormTransaction'])
+  expect(choose('TaskParentChild')).toEqual(['TaskParentChild', '1.2'])
+  expect(choose('WorkspaceOperational')).toEqual(['WorkspaceOperational', '1.1', 'Workspace'])
+  expect(choose('Custom')).toEqual(['Custom', 'Workspace'])
+  expect(choose('Own')).toEqual(['Own', 'Workspace'])
+  expect(choose('')).toEqual(['Workspace'])
+  for (let step = 0; step < 5; step++) undoFormDesignerCommand(session)
+  expect(choose(undefined)).toEqual(['SimpleList', '1.1', 'SimpleList'])
+  expect(session.undoStack).toHaveLength(2)
+})
+
+test('the inspector hides what the pattern fixes, unless the form contradicts it', () => {
   const session = open(FORM)
   expect(inspectorValues(session, '$design')).toMatchObject({ Caption: 'Customers', Style: undefined })
   set(session, '$design', 'Pattern', 'Dialog')
-  expect(Object.keys(inspectorValues(session, '$design'))).toEqual([
-    'Caption',
-    'Pattern',
-    'PatternVersion',
-    'DataSource',
-    'TitleDataSource',
-  ])
+  const keys = ['Caption', 'Pattern', 'PatternVersion', 'DataSource', 'TitleDataSource']
+  expect(Object.keys(inspectorValues(session, '$design')).sort()).toEqual([...keys, 'Style'].sort())
+  run(session, accept(makeFormPatternCommand(session, 'Dialog')))
+  expect(Object.keys(inspectorValues(session, '$design'))).toEqual(keys)
 })
 
 test.each([

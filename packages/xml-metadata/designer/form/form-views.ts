@@ -51,8 +51,13 @@ export function buildFormInspector(session: FormDesignerSession, nodeId: string)
   )
   const inspector = buildInspector(nodeId, offered, (property) => explicitValue(node, property))
   const pattern = getFormPattern(patternIdOf(session))
-  const controlType = nodeId === FORM_DESIGN_NODE_ID ? 'design' : node.type
-  return pattern ? filterInspectorForPattern(inspector, hiddenPropertyKeys(pattern, controlType)) : inspector
+  if (!pattern) return inspector
+  if (nodeId !== FORM_DESIGN_NODE_ID)
+    return filterInspectorForPattern(inspector, hiddenPropertyKeys(pattern, node.type))
+  // A style that contradicts the pattern stays visible, so that it can be corrected.
+  const hasStyle = nodeTexts(node, session.registry).Style === pattern.style
+  const hidden = hiddenPropertyKeys(pattern, 'design').filter((key) => key !== 'Style' || hasStyle)
+  return filterInspectorForPattern(inspector, hidden)
 }
 
 /** Returns the design, the data sources, then the controls depth-first. */

@@ -3,9 +3,11 @@ export {
   type FormAddNodeOptions,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
+  makeFormPatternCommand,
   makeFormRemoveNodeCommand,
   makeFormReparentCommand,
   makeFormSetPropertyCommand,
+  valueToSet,
 } from './form-commands'
 export {
   createFormDesignerSession,
