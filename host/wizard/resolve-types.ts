@@ -21,6 +21,20 @@ const SYSTEM_FIELDS = new Map([
   ['createdtransactionid', 'int64'],
   ['modifiedtransactionid', 'int64'],
 ])
+/** The elements that a form can have as a data source, with the tags of their fields. */
+const DATA_SOURCE_TYPES = [
+  ['AxTable', 'AxTableField'],
+  ['AxView', 'AxViewField'],
+  ['AxDataEntityView', 'AxDataEntityViewField'],
+  ['AxMap', 'AxMapBaseField'],
+] as const
+/** The system fields that a table has if its property of the same name is on. */
+const OPTIONAL_FIELDS = [
+  ['CreatedBy', 'createdBy'],
+  ['CreatedDateTime', 'createdDateTime'],
+  ['ModifiedBy', 'modifiedBy'],
+  ['ModifiedDateTime', 'modifiedDateTime'],
+] as const
 /** Ends the search for inherited fields if tables extend each other in a cycle. */
 const MAX_TABLE_ANCESTORS = 20
 
@@ -32,13 +46,13 @@ export async function buildWithTypes<T>(
   access: MetadataAccess,
   build: (types: ResolvedTypes) => Promise<T>,
 ): Promise<T> {
-  const wanted = new Map<string, () => Promise<DataType | undefined>>()
-  const found = new Map<string, DataType | undefined>()
+  const wanted = new Map<string, () => Promise<unknown>>()
+  const found = new Map<string, unknown>()
   const tables = new Map<string, Promise<XmlNode[]>>()
 
-  function lookUp(key: string, read: () => Promise<DataType | undefined>) {
+  function lookUp<T>(key: string, read: () => Promise<T>) {
     wanted.set(key, read)
-    return found.get(key)
+    return found.get(key) as T | undefined
   }
 
   async function readFieldType(table: string, name: string) {
@@ -53,6 +67,7 @@ export async function buildWithTypes<T>(
   const types: ResolvedTypes = {
     edt: (name) => lookUp(`edt ${name}`, () => findEdtOrEnum(access, name)),
     field: (table, name) => lookUp(`field ${table}.${name}`, () => readFieldType(table, name)),
+    dataSourceFields: (table) => lookUp(`fields of ${table}`, () => readDataSourceFields(access, table)),
   }
   for (;;) {
     // A run without all types may also fail because of that.
@@ -79,6 +94,26 @@ export async function readFieldNames(
 ): Promise<(name: string) => boolean> {
   const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
   return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
+}
+
+/** Returns the fields that the platform lists for a form's data source, or undefined for an unknown name. */
+async function readDataSourceFields(access: MetadataAccess, name: string): Promise<string[] | undefined> {
+  for (const [type, fieldTag] of DATA_SOURCE_TYPES) {
+    const record = await findElement(access, type, name, 'data source').catch((cause) => {
+      throw new Error(`cannot look up the fields of "${name}": ${messageOf(cause)}`, { cause })
+    })
+    const element = record?.raw?.[type]
+    if (!isNode(element)) continue
+    const names = [
+      ...nodesOf(element.Fields, fieldTag).map((field) => textOf(field.Name)),
+      'RecId',
+      'TableId',
+      ...(textOf(element.SaveDataPerCompany) === 'No' ? [] : ['dataAreaId']),
+      ...OPTIONAL_FIELDS.flatMap(([property, field]) => (textOf(element[property]) === 'Yes' ? field : [])),
+    ]
+    return names.sort((a, b) => (a.toLowerCase() < b.toLowerCase() ? -1 : 1))
+  }
+  return undefined
 }
 
 /** Returns the table's own fields, then those of its extensions and ancestors. */

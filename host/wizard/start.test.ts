@@ -35,7 +35,7 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
       'Base',
       'AxTable',
       'Car',
-      `<Extends>Asset</Extends>${field('Sold', 'Enum', '<ExtendedDataType>Flag</ExtendedDataType>')}`,
+      `<Extends>Asset</Extends><ModifiedBy>Yes</ModifiedBy>${field('Sold', 'Enum', '<ExtendedDataType>Flag</ExtendedDataType>')}`,
     ),
     ...element('Fleet', 'AxTableExtension', 'Car.Fleet', field('Miles', 'Real')),
     'Suite/Fleet/axclass/TAKEN.xml': '',
@@ -163,6 +163,15 @@ test('grid columns get the types of own, inherited, added and system fields', as
       new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
   )
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
+  // The data source lists the table's own fields and the system fields that it keeps.
+  const listed = withoutLayout(result.files[0]!.xml).matchAll(/<AxFormDataSourceField><DataField>(\w+)/g)
+  expect([...listed].map(([, name]) => name)).toEqual([
+    'dataAreaId',
+    'modifiedBy',
+    'RecId',
+    'Sold',
+    'TableId',
+  ])
 })
 
 test('unknown folders and names that another model has are reported before the preview refuses them', async () => {

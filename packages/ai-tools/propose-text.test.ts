@@ -109,9 +109,9 @@ test('what is added to a form gets the form of the existing parts', () => {
 })
 
 test('a new element is completed to what the wizard makes of the same input', () => {
-  const types = { edt: () => undefined, field: () => undefined }
+  const types = { edt: () => undefined, field: () => undefined, dataSourceFields: () => undefined }
   const [table] = buildTable({ name: 'Car', fields: [{ name: 'A', type: 'int' }] }, types)
-  const [form] = buildForm({ name: 'Car', pattern: 'none', caption: 'Cars' })
+  const [form] = buildForm({ name: 'Car', pattern: 'none', caption: 'Cars' }, types)
   const propose = (type: string, root: object) =>
     proposeText(`${type}/Car.xml`, null, { name: 'Car', raw: { [type]: root } })
   expect(propose('AxTable', { Fields: { AxTableField: { ...fieldType, Name: 'A' } } })).toBe(table?.xml)

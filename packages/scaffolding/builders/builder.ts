@@ -19,6 +19,8 @@ export interface ResolvedTypes {
   /** A field can be typed by an EDT or directly by an enum, so this finds both. */
   edt(name: string): DataType | undefined
   field(table: string, field: string): DataType | undefined
+  /** The fields that a form lists for a data source over this table or view, in the platform's order. */
+  dataSourceFields(table: string): readonly string[] | undefined
 }
 
 /** A pure function from a wizard's parameters to its files. It throws for parameters that it can't use. */

@@ -11,6 +11,7 @@ const types: ResolvedTypes = {
     return { Qty: { baseType: 'real' }, Paint: paint, Color: { ...paint, isEnum: true as const } }[name]
   },
   field: () => undefined,
+  dataSourceFields: () => undefined,
 }
 const build = (wizardId: string, params: Params) =>
   BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)

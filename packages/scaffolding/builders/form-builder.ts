@@ -6,7 +6,7 @@ import { extractFormStructure, type FormStructureNode } from '@tarn-forge/xml-me
 import type { MetadataRecord } from '@tarn-forge/xml-metadata/metadata-record'
 import type { XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import type { GeneratedFile } from '../generators'
-import { elementFile, elementModel } from './builder'
+import { elementFile, elementModel, type ResolvedTypes } from './builder'
 import { emitControlNode, type FormContent, patternScaffold } from './form-controls'
 import {
   assertFormParams,
@@ -25,16 +25,26 @@ const PATTERN_IDS: Record<FormPatternKey, string | undefined> = {
   listPage: 'ListPage',
   simpleList: 'SimpleList',
   detailsMaster: 'DetailsMaster',
-  lookupForm: 'LookupForm',
-  workspace: 'Workspace',
+  lookupForm: 'LookupGridOnly',
+  workspace: 'WorkspaceOperational',
   none: undefined,
 }
 /** The patterns whose design is bound to the first data source. */
 const BOUND_PATTERNS: FormPatternKey[] = ['listPage', 'simpleList', 'detailsMaster', 'lookupForm']
+/** What else the designs of a pattern have in common. */
+const PATTERN_DESIGNS: Partial<Record<FormPatternKey, Record<string, string>>> = {
+  lookupForm: {
+    Frame: 'Border',
+    HeightMode: 'SizeToContent',
+    WidthMode: 'SizeToAvailable',
+    WindowType: 'Popup',
+  },
+  workspace: { ShowDeleteButton: 'No', ShowNewButton: 'No', ViewEditMode: 'View' },
+}
 
-export function buildForm(params: Params): GeneratedFile[] {
+export function buildForm(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams(FORM_BUILDER, params)
-  return assembleFormFiles(coerceFormParams(params))
+  return assembleFormFiles(coerceFormParams(params), types)
 }
 
 /** Returns the controls that the form would have, for a wireframe. Unknown keys are ignored. */
@@ -43,8 +53,12 @@ export function buildFormStructure(params: Params): FormStructureNode {
 }
 
 /** Returns the form's file, followed by its menu item if it has one. */
-export function assembleFormFiles(form: CoercedFormParams, content?: FormContent): GeneratedFile[] {
-  const model = buildFormModel(form, content)
+export function assembleFormFiles(
+  form: CoercedFormParams,
+  types: ResolvedTypes,
+  content?: FormContent,
+): GeneratedFile[] {
+  const model = buildFormModel(form, content, types)
   selfCheck(form, structureOf(model))
   if (!form.menuItem) return [elementFile(model)]
   const { name, label } = form.menuItem
@@ -61,12 +75,17 @@ export function catalogPattern(key: FormPatternKey): FormPattern | undefined {
   return getFormPattern(id) ?? fail(FORM_BUILDER, `FORM_PATTERNS has no "${id}" entry — catalog drift`)
 }
 
-function buildFormModel(form: CoercedFormParams, content: FormContent = {}): MetadataRecord {
+function buildFormModel(
+  form: CoercedFormParams,
+  content: FormContent = {},
+  types?: ResolvedTypes,
+): MetadataRecord {
   const declaration = `\n[Form]\npublic class ${form.name} ${form.classDeclaration}\n{\n}\n`
   const dataSources = form.dataSources.map(({ name, table }) => ({
     ...createRawRecord(DATA_SOURCE_TYPE).raw,
     Name: name,
     Table: table,
+    Fields: { AxFormDataSourceField: types?.dataSourceFields(table)?.map((DataField) => ({ DataField })) },
   }))
   const model = elementModel('AxForm', form.name, {
     '@_xmlns': FORM_NAMESPACE,
@@ -96,6 +115,7 @@ function designProperties({ pattern: key, caption, dataSources, design }: Coerce
     PatternVersion: pattern?.version,
     Style: pattern?.style,
     TitleDataSource: key === 'listPage' ? primary : undefined,
+    ...PATTERN_DESIGNS[key],
     ...design,
   }
   return Object.fromEntries(

@@ -16,6 +16,7 @@ const DATA_TYPES: Record<string, DataType> = {
 const TYPES: ResolvedTypes = {
   edt: (name) => DATA_TYPES[name],
   field: (table, name) => (table === 'SalesTable' ? DATA_TYPES[name] : undefined),
+  dataSourceFields: (table) => (table === 'SalesTable' ? ['Due', 'RecId'] : undefined),
 }
 const SALES = { name: 'Sales', table: 'SalesTable' }
 
@@ -31,25 +32,23 @@ test.each<[string, Params, string]>([
   [
     'detailsMaster',
     { detailsTabName: 'D' },
-    'ActionPane NavigationList(NavigationListQuickFilterControl Grid) D(DPage(TitleGroup(HeaderTitle) DHeader(DGeneral)))',
+    'ActionPane NavigationList(NavigationListQuickFilterControl Grid) D(DPage(TitleGroup(HeaderTitle) DHeader(DGeneral)) DGridPage(CustomFilterGroup(QuickFilterControl) MainGrid MainGridDefaultAction))',
   ],
   ['lookupForm', {}, 'Grid'],
-  ['workspace', {}, 'WorkspaceSections(OverviewSection)'],
+  [
+    'workspace',
+    {},
+    'ActionPane WorkspaceSections(OverviewSection ListSection(ListTabs(ListPage)) LinkSection)',
+  ],
   ['none', {}, ''],
 ])('the scaffold of %s with %j', (pattern, options, expected) => {
-  expect(outline(designOf(buildForm({ name: 'F', pattern, options })))).toBe(expected)
+  expect(outline(designOf(buildForm({ name: 'F', pattern, options }, TYPES)))).toBe(expected)
 })
 
 test('the label stands in for caption and menu item label, and the first data source is the primary one', () => {
   const dataSources = [SALES, { name: 'Lines', table: 'SalesLine' }]
-  const files = buildForm({
-    name: 'F',
-    label: 'A & B',
-    pattern: 'listPage',
-    dataSources,
-    menuItem: {},
-    classDeclaration: ' extends Base ',
-  })
+  const params = { name: 'F', label: 'A & B', pattern: 'listPage', dataSources, menuItem: {} }
+  const files = buildForm({ ...params, classDeclaration: ' extends Base ' }, TYPES)
   expect(designOf(files).properties).toEqual({
     Caption: 'A & B',
     DataSource: 'Sales',
@@ -95,15 +94,29 @@ test('a dialog has a control per complete field, and its controller comes last',
   ])
 })
 
-test('a detail section has a grid only if its table is a data source', () => {
+test('detail sections are fast tabs, with a grid if their table is a data source', () => {
   const detailSections = [
     { name: 'S', table: 'salestable' },
     { name: 'Notes', table: 'Other' },
   ]
-  const tab = designOf(buildDetailsForm({ name: 'F', dataSources: [SALES], detailSections }, TYPES))
-    .children[2]!
-  expect(outline(tab)).toMatch(/\) S\(SFilterGroup\(SQuickFilter\) SGrid SMainGridDefaultAction\) Notes$/)
-  expect(tab.children[1]?.children[1]?.properties.DataSource).toBe('Sales')
+  const params = { name: 'F', dataSources: [SALES], gridFields: ['Due'], detailSections }
+  const [details, grid] = designOf(buildDetailsForm(params, TYPES)).children[2]!.children
+  expect(outline(details!)).toMatch(/DetailsTabHeader\(DetailsTabGeneral S\(SGrid\) Notes\)$/)
+  expect(outline(grid!)).toBe(
+    'CustomFilterGroup(QuickFilterControl) MainGrid(MainGrid_Due) MainGridDefaultAction',
+  )
+})
+
+test.each([
+  ['lookupForm', { Pattern: 'LookupGridOnly', PatternVersion: '1.1', Style: 'Lookup', WindowType: 'Popup' }],
+  ['workspace', { Pattern: 'WorkspaceOperational', PatternVersion: '1.1', Style: 'Workspace' }],
+])('%s has the name, version and style of the platform', (pattern, expected) =>
+  expect(designOf(buildForm({ name: 'F', pattern }, TYPES)).properties).toMatchObject(expected),
+)
+
+test('a data source lists the fields of its table', () => {
+  const [form] = buildForm({ name: 'F', pattern: 'none', dataSources: [SALES] }, TYPES)
+  expect(form!.xml.match(/<DataField>\w+/g)).toEqual(['<DataField>Due', '<DataField>RecId'])
 })
 
 test.each<[string, Builder, Params]>([

@@ -15,11 +15,13 @@ export interface ControlScaffold {
 export interface FormContent {
   columns?: ControlScaffold[]
   dialogFields?: ControlScaffold[]
+  /** Fast tabs of a details form, after the general one. */
   detailPages?: ControlScaffold[]
 }
 
 const MAIN_GRID = 'Grid'
 const FILL = 'SizeToAvailable'
+const FIELDS_PAGE = { Pattern: 'FieldsFieldGroups', PatternVersion: '1.1', ColumnsMode: 'Fill' }
 const COMMIT_COMMANDS: Record<FormButtonSet, [accept: string, reject: string]> = {
   okCancel: ['OK', 'Cancel'],
   yesNo: ['Yes', 'No'],
@@ -57,32 +59,25 @@ export function patternScaffold(
             MultiSelect: 'No',
           }),
         ),
-        detailsTab(options.detailsTabName, detailPages),
+        control('Tab', options.detailsTabName, { ShowTabs: 'No' }, [
+          detailsPage(options.detailsTabName, detailPages),
+          gridPage(`${options.detailsTabName}GridPage`, dataSources[0]?.name, columns),
+        ]),
       ]
     case 'lookupForm':
       return [grid()]
     case 'workspace':
-      return [
-        control('Tab', 'WorkspaceSections', {}, [
-          control('TabPage', 'OverviewSection', { Caption: caption ?? 'Overview' }),
-        ]),
-      ]
+      return [actionPane(), workspaceSections(caption ?? 'Overview')]
     case 'none':
       return optionalGrid
   }
 }
 
-/** Returns a page of the details tab. It is empty without a data source. */
+/** Returns a fast tab of a details form. It shows the records of its data source, or fields if it has none. */
 export function detailSectionPage(name: string, dataSource: string | undefined): ControlScaffold {
-  const gridName = `${name}Grid`
-  const actionName = `${name}MainGridDefaultAction`
-  const content = [
-    quickFilterGroup(gridName, `${name}FilterGroup`, `${name}QuickFilter`),
-    control('Grid', gridName, { Style: 'Tabular', DataSource: dataSource, DefaultAction: actionName }),
-    control('CommandButton', actionName, { Visible: 'No', Command: 'DetailsView' }),
-  ]
-  const properties = { Style: 'DetailsFormGrid', PanelStyle: 'Grid', WidthMode: FILL }
-  return control('TabPage', name, properties, dataSource ? content : [])
+  if (!dataSource) return control('TabPage', name, { Caption: name, ...FIELDS_PAGE })
+  const grid = control('Grid', `${name}Grid`, { Style: 'Tabular', DataSource: dataSource })
+  return control('TabPage', name, { Caption: name }, [grid])
 }
 
 export function control(
@@ -108,11 +103,7 @@ function actionPane(): ControlScaffold {
   return control('ActionPane', 'ActionPane', { AlignChild: 'No', AlignChildren: 'No' })
 }
 
-function quickFilterGroup(
-  target: string,
-  name = 'CustomFilterGroup',
-  filterName = 'QuickFilterControl',
-): ControlScaffold {
+function quickFilterGroup(target: string): ControlScaffold {
   const properties = {
     Pattern: 'CustomAndQuickFilters',
     PatternVersion: '1.1',
@@ -122,7 +113,7 @@ function quickFilterGroup(
     WidthMode: FILL,
     ViewEditMode: 'Edit',
   }
-  return control('Group', name, properties, [quickFilter(filterName, target)])
+  return control('Group', 'CustomFilterGroup', properties, [quickFilter('QuickFilterControl', target)])
 }
 
 function quickFilter(name: string, target: string, properties?: XmlNode): ControlScaffold {
@@ -157,7 +148,7 @@ function commitButtons(buttonSet: FormButtonSet): ControlScaffold {
   ])
 }
 
-function detailsTab(name: string, sectionPages: ControlScaffold[]): ControlScaffold {
+function detailsPage(tabName: string, sectionPages: ControlScaffold[]): ControlScaffold {
   const title = control('String', 'HeaderTitle', {
     Style: 'TitleField',
     WidthMode: FILL,
@@ -171,17 +162,45 @@ function detailsTab(name: string, sectionPages: ControlScaffold[]): ControlScaff
     { Style: 'DetailTitleContainer', WidthMode: FILL, ArrangeMethod: 'HorizontalLeft', FrameType: 'None' },
     [title],
   )
-  const generalPage = control('TabPage', `${name}General`, {
-    Caption: 'General',
-    Pattern: 'Custom',
-    WidthMode: FILL,
-    HeightMode: 'Auto',
-  })
-  const detailsPage = control(
-    'TabPage',
-    `${name}Page`,
-    { Style: 'DetailsFormDetails', PanelStyle: 'Details', WidthMode: FILL },
-    [titleGroup, control('Tab', `${name}Header`, { Style: 'FastTabs' }, [generalPage])],
+  const generalPage = control('TabPage', `${tabName}General`, { Caption: 'General', ...FIELDS_PAGE })
+  return control('TabPage', `${tabName}Page`, { Style: 'DetailsFormDetails', PanelStyle: 'Details' }, [
+    titleGroup,
+    control('Tab', `${tabName}Header`, { Style: 'FastTabs' }, [generalPage, ...sectionPages]),
+  ])
+}
+
+/** Returns the page that shows the master records as a grid. A double click opens the record's details. */
+function gridPage(name: string, dataSource: string | undefined, columns: ControlScaffold[]): ControlScaffold {
+  const [grid, action] = ['MainGrid', 'MainGridDefaultAction']
+  const gridColumns = columns.map((column) => ({ ...column, name: `${grid}_${column.name}` }))
+  return control('TabPage', name, { Style: 'DetailsFormGrid', PanelStyle: 'Grid' }, [
+    quickFilterGroup(grid),
+    control('Grid', grid, { Style: 'Tabular', DataSource: dataSource, DefaultAction: action }, gridColumns),
+    control('CommandButton', action, { Visible: 'No', Command: 'DetailsView' }),
+  ])
+}
+
+function workspaceSections(caption: string): ControlScaffold {
+  const section = (name: string, pattern: string, properties: XmlNode, children?: ControlScaffold[]) =>
+    control(
+      'TabPage',
+      name,
+      { Pattern: pattern, PatternVersion: '1.1', FastTabExpanded: 'Yes', ...properties },
+      children,
+    )
+  const lists = control(
+    'Tab',
+    'ListTabs',
+    { Style: 'VerticalTabs', ArrangeMethod: 'Vertical', Height: '500', HeightMode: 'Manual' },
+    [control('TabPage', 'ListPage', {})],
   )
-  return control('Tab', name, { ShowTabs: 'No' }, [detailsPage, ...sectionPages])
+  return control('Tab', 'WorkspaceSections', { Style: 'FastTabs', ExtendedStyle: 'tab_simpleFastTab' }, [
+    section('OverviewSection', 'SectionTiles', {
+      Caption: caption,
+      ExtendedStyle: 'workspace_tileLayout',
+      ArrangeMethod: 'HorizontalLeft',
+    }),
+    section('ListSection', 'SectionTabbedList', {}, [lists]),
+    section('LinkSection', 'SectionRelatedLinks', { ColumnsMode: 'Fill' }),
+  ])
 }

@@ -23,7 +23,7 @@ const CONTROL_TYPES = new Map([
   ['enum', 'ComboBox'],
 ])
 const NO_SECTIONS =
-  "the details wizard needs at least one detail section (detailSections is empty) — the 'Details Master' pattern requires a details panel grid section below the master list and xppc rejects the form without one. Add a section (tab name, optionally a related table) or pick the Simple List pattern instead."
+  'the details wizard needs at least one detail section (detailSections is empty). Add a section (tab name, optionally a related table) or pick the Simple List pattern instead.'
 
 export function buildDialog(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertFormParams('dialogBuilder', params, ['fields', 'controller'])
@@ -33,7 +33,7 @@ export function buildDialog(params: Params, types: ResolvedTypes): GeneratedFile
   // A list is treated as an empty record, so that the class builder reports it.
   const controller = Array.isArray(params.controller) ? {} : params.controller
   return [
-    ...assembleFormFiles(form, { dialogFields }),
+    ...assembleFormFiles(form, types, { dialogFields }),
     ...(isRecord(controller) ? buildClass(controller) : []),
   ]
 }
@@ -49,7 +49,7 @@ export function buildListPage(params: Params, types: ResolvedTypes): GeneratedFi
       ShowNewButton: buttons.new === false ? 'No' : undefined,
     },
   }
-  return assembleFormFiles(form, { columns: gridColumns(form, params.gridFields, types) })
+  return assembleFormFiles(form, types, { columns: gridColumns(form, params.gridFields, types) })
 }
 
 export function buildDetailsForm(params: Params, types: ResolvedTypes): GeneratedFile[] {
@@ -68,7 +68,7 @@ export function buildDetailsForm(params: Params, types: ResolvedTypes): Generate
     return name ? detailSectionPage(name, dataSource?.name) : []
   })
   if (detailPages.length === 0) fail('formFamilyBuilders', NO_SECTIONS)
-  return assembleFormFiles(form, { columns: gridColumns(form, params.gridFields, types), detailPages })
+  return assembleFormFiles(form, types, { columns: gridColumns(form, params.gridFields, types), detailPages })
 }
 
 function dialogField(field: Params, types: ResolvedTypes): ControlScaffold | undefined {

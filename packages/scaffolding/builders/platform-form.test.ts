@@ -36,7 +36,11 @@ const typeNamed = (name: string) => {
   if (type === 'boolean') return { baseType: 'enum', enumType: 'NoYes' }
   return { baseType: type, enumType: type === 'enum' ? 'Color' : undefined }
 }
-const types: ResolvedTypes = { edt: typeNamed, field: (_table, field) => typeNamed(field) }
+const types: ResolvedTypes = {
+  edt: typeNamed,
+  field: (_table, field) => typeNamed(field),
+  dataSourceFields: () => ['A_int', 'RecId'],
+}
 const fieldNames = TABLE_FIELD_TYPES.map((type) => `A_${type}`)
 const edtFields = fieldNames.map((name) => ({ name, edt: name, label }))
 const typedFields = TABLE_FIELD_TYPES.map((type) => ({ name: `A_${type}`, type, label }))

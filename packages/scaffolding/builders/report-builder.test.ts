@@ -6,6 +6,7 @@ import { buildReportSuite } from './report-builder'
 const TYPES: ResolvedTypes = {
   edt: (name) => (name === 'Qty' ? { baseType: 'real' } : undefined),
   field: () => undefined,
+  dataSourceFields: () => undefined,
 }
 
 function build(params: Params): Record<string, string> {
