@@ -171,7 +171,13 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
-  startModelsService(host, { getAotRoot, reindexFiles, reindexAot, reportFileChanges })
+  startModelsService(host, {
+    getAotRoot,
+    reindexFiles,
+    reindexAot,
+    reportFileChanges,
+    forgetFullCompile: build.forgetFullCompile,
+  })
   const projects = startProjectService(host, {
     getCurrentWorkspace,
     setWorkspaceFolder,

@@ -98,7 +98,10 @@ export interface ModelsRequests {
   /** `reference` is a model or module name; the module name is stored. */
   'models:addReference': (name: string, reference: string) => Result<AddedReference>
   'models:removeReference': (name: string, reference: string) => Result<WrittenDescriptor>
-  /** Asks the user, then moves the package folder to the recycle bin, unless `permanent` is true. */
+  /**
+   * Asks the user, then moves the model's folder and descriptor to the recycle bin, unless `permanent` is true. With the
+   * last model of a package, the package folder goes.
+   */
   'models:delete': (name: string, permanent?: boolean) => DeleteModelResult
   /** `elementFilePath` is relative to the metadata root. */
   'modelrefs:suggest': (request: {

@@ -46,6 +46,11 @@ async function modelFoldersOf(root: string, packageFolder: string): Promise<stri
   })
 }
 
+/** Returns a folder of the package as spelled on disk, or undefined if there is none. */
+export function findSubfolder(root: string, packageFolder: string, name: string): string | undefined {
+  return findSpelled(foldersIn(join(root, packageFolder)), name)
+}
+
 function foldersIn(path: string): string[] {
   return listOrEmpty(path)
     .filter(mayBePackage)

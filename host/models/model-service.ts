@@ -1,7 +1,7 @@
-import { lstat } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { findModel, includesName, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import { deletePermanently } from '../disk/delete-permanently'
 import { runFileOperation } from '../disk/file-operation'
@@ -23,6 +23,7 @@ import {
   scanModels,
   writeDescriptor,
 } from './descriptors'
+import { findSubfolder } from './destination'
 import { planNewModel } from './new-model'
 import { indexReferences } from './reference-graph'
 
@@ -38,6 +39,8 @@ interface ModelServiceDeps extends Pick<HostContext, 'runTextTask' | 'changeFile
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  /** An incremental compile would keep the elements of a deleted model. */
+  forgetFullCompile(packageFolder: string): void
   onChanged(event: ModelsChangedEvent): void
   log(line: string): void
 }
@@ -62,7 +65,7 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
   let runningScan: { root: string; result: Promise<ModelScan> } | undefined
 
   /** Runs changes one at a time, each on a fresh scan, so that none is lost or checked against stale references. */
-  function enqueueChange<T>(change: (root: string, scan: ModelScan) => Promise<T>): Promise<T> {
+  function enqueueChange<T>(change: (root: string, scan: ModelScan) => T | Promise<T>): Promise<T> {
     const refusal = deps.mutationUnavailable()
     const root = deps.aotRoot()
     if (refusal || !root) return Promise.reject(new Error(refusal ?? 'open an AOT folder first'))
@@ -99,16 +102,20 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       enqueueChange(async (root, scan) => {
         const { descriptor, warning } = planNewModel(request, scan)
         const { name, module, moduleReferences } = descriptor
-        const descriptorPath = `${name}/Descriptor/${name}.xml`
+        const existing = findSubfolder(root, module, name)
+        if (existing) throw new Error(`package "${module}" already has a folder "${existing}"`)
+        const descriptorPath = `${module}/Descriptor/${name}.xml`
         const path = resolve(root, descriptorPath)
+        const folder = join(root, module, name)
         const content = (await loadDescriptorFormat()).serializeModelDescriptor(descriptor)
         await runFileOperation({
           name: `Creating the model ${name}`,
           create: [{ path, content }],
-          decisiveStep: { kind: 'create-folder', path: join(root, name, module) },
+          decisiveStep: { kind: 'create-folder', path: folder },
         })
         deps.log(`models: created model ${name} (${path})`)
-        publish('create', { changed: [join(root, name)] }, deps.reindexFiles([descriptorPath]))
+        const changed = [join(root, module), folder, path]
+        publish('create', { changed }, deps.reindexFiles([descriptorPath]))
         return { descriptorPath, moduleReferences, ...(warning && { warning }) }
       }),
 
@@ -154,42 +161,39 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       }),
 
     async delete(name, permanent) {
+      const plan = (root: string, scan: ModelScan) => planDeletion(root, findMutable(scan, name), scan)
       // Only the checks are in a change: no other one may wait for the user's confirmation.
-      const { model, folder } = await enqueueChange(async (root, scan) => {
-        const model = findMutable(scan, name)
-        assertDeletable(model, scan)
-        const folder = resolve(root, model.packageFolder)
-        // Deleting would remove only the link, and leave the files that the confirmation speaks of.
-        if ((await lstat(folder)).isSymbolicLink())
-          throw new Error(`model "${model.name}" is in a linked folder — delete by hand in Explorer`)
-        return { model, folder }
-      })
-      const effect = permanent
-        ? 'is deleted permanently, without the Recycle Bin'
-        : 'is moved to the Recycle Bin'
-      const detail = `${folder}\n\nThe folder ${effect}; every element XML inside is deleted with it.`
+      const { model, paths } = await enqueueChange(plan)
+      const effect = permanent ? 'deleted permanently, without the Recycle Bin' : 'moved to the Recycle Bin'
+      const subject = paths.length > 1 ? 'The folder and the descriptor are' : 'The folder is'
+      const detail = `${paths.join('\n')}\n\n${subject} ${effect}; every element XML inside is deleted with it.`
       if (!(await deps.confirm(`Delete model "${model.name}"?`, detail)))
         return { ok: false, reason: 'delete canceled by the user', canceled: true }
-
-      const work = `deleting the model ${model.name}`
-      if (permanent) {
-        await deps.finishBeforeQuit(work, deletePermanently(folder, deps.changeFiles))
-        deps.log(`models: permanently deleted model folder ${folder}`)
-      } else {
-        try {
-          await deps.finishBeforeQuit(work, deps.trash(folder))
-        } catch (error) {
-          return {
-            ok: false,
-            reason: `recycle bin unavailable (${messageOf(error)})`,
-            canPermanentDelete: true,
-          }
-        }
-        deps.log(`models: moved model folder to recycle bin: ${folder}`)
-      }
-      publish('delete', { removed: [folder] }, deps.reindexAll())
-      return { ok: true, trashed: !permanent }
+      if ((await enqueueChange(plan)).paths.join() !== paths.join())
+        throw new Error(`the folders of model "${model.name}" have changed meanwhile; nothing was deleted`)
+      return deps.finishBeforeQuit(`deleting the model ${model.name}`, remove(model, paths, permanent))
     },
+  }
+
+  async function remove(model: ModelRecord, paths: string[], permanent: boolean): Promise<DeleteModelResult> {
+    const removed: string[] = []
+    try {
+      for (const path of paths) {
+        await (permanent ? deletePermanently(path, deps.changeFiles) : deps.trash(path))
+        removed.push(path)
+        deps.log(`models: ${permanent ? 'permanently deleted' : 'moved to recycle bin:'} ${path}`)
+      }
+      return { ok: true, trashed: !permanent }
+    } catch (error) {
+      if (permanent) throw error
+      const reason = `recycle bin unavailable (${messageOf(error)})`
+      return { ok: false, reason, canPermanentDelete: true }
+    } finally {
+      if (removed.length > 0) {
+        deps.forgetFullCompile(model.packageFolder)
+        publish('delete', { removed }, deps.reindexAll())
+      }
+    }
   }
 }
 
@@ -209,20 +213,43 @@ function findMutable({ models, damaged }: ModelScan, name: string): ModelRecord 
   return model
 }
 
-function assertDeletable(model: ModelRecord, { models, damaged }: ModelScan) {
-  const { name, packageFolder } = model
-  // A damaged descriptor belongs to a model too, and that model's sources would be deleted with the folder.
-  if (model.sharedFolder || damaged.some((file) => sameName(file.packageFolder, packageFolder)))
+/**
+ * Returns what belongs to the model alone: the package folder or, if the package has other models, the model's folder
+ * and its descriptor. Throws if the model can't be deleted.
+ */
+function planDeletion(root: string, model: ModelRecord, { models, damaged }: ModelScan) {
+  const { name, packageFolder, descriptorPath } = model
+  // A damaged descriptor belongs to a model too.
+  const siblings = [
+    ...models.filter((other) => other.descriptorPath !== descriptorPath),
+    ...damaged.map((file) => ({ ...file, module: null })),
+  ].filter((other) => sameName(other.packageFolder, packageFolder))
+
+  const module = moduleOf(model)
+  if (!siblings.some((other) => sameName(moduleOf(other), module))) {
+    const dependents = models
+      .filter((other) => !sameName(other.name, name) && includesName(other.moduleReferences, module))
+      .map((other) => `"${other.name}"`)
+    if (dependents.length > 0)
+      throw new Error(
+        `model "${name}" is referenced by ${dependents.join(', ')} — remove those references first (Update Model Parameters…)`,
+      )
+  }
+
+  const folderOf = (other: Pick<ModelRecord, 'name' | 'module'>) =>
+    modelFolder(other, packageFolder) ?? other.name
+  const sharing = siblings.find((other) => sameName(folderOf(other), folderOf(model)))
+  if (sharing)
     throw new Error(
-      `model "${name}" shares its package folder "${packageFolder}" with other models — delete by hand in Explorer (folder-split layout)`,
+      `model "${name}" shares its folder with model "${sharing.name}" — delete by hand in Explorer`,
     )
-  if (!model.ownsFolder)
-    throw new Error(`model "${name}" does not own its top-level folder — delete by hand in Explorer`)
-  const dependents = models
-    .filter((other) => !sameName(other.name, name) && includesName(other.moduleReferences, moduleOf(model)))
-    .map((other) => `"${other.name}"`)
-  if (dependents.length > 0)
-    throw new Error(
-      `model "${name}" is referenced by ${dependents.join(', ')} — remove those references first (Update Model Parameters…)`,
-    )
+  const ownFolder = findSubfolder(root, packageFolder, folderOf(model))
+  const paths =
+    siblings.length === 0
+      ? [resolve(root, packageFolder)]
+      : [...(ownFolder ? [resolve(root, packageFolder, ownFolder)] : []), resolve(root, descriptorPath)]
+  // Deleting would remove only the link, and leave the files that the confirmation speaks of.
+  if (paths.some((path) => lstatSync(path).isSymbolicLink()))
+    throw new Error(`model "${name}" is in a linked folder — delete by hand in Explorer`)
+  return { model, paths }
 }

@@ -5,6 +5,7 @@ import {
   checkModelLayer,
   checkModelName,
   checkModelVersion,
+  checkPackageOfNewModel,
   DEFAULT_MODEL_CUSTOMIZATION,
   DEFAULT_MODEL_LAYER,
   DEFAULT_MODEL_VERSION,
@@ -15,14 +16,18 @@ import {
   sameName,
 } from '@tarn-forge/common/model-rules'
 import { validateName } from '@tarn-forge/common/validate-name'
-import type { CreateModelRequest, ModelRecord } from './channels'
+import type { CreateModelRequest } from './channels'
 import type { ModelScan } from './descriptors'
-import { indexReferences } from './reference-graph'
+import { indexReferences, type ReferenceIndex } from './reference-graph'
 
-/** Applies the defaults and returns the fields of the new descriptor. Throws the first refusal. */
+/**
+ * Applies the defaults and returns the fields of the new descriptor, whose module is also the package folder. Throws the
+ * first refusal.
+ */
 export function planNewModel(request: CreateModelRequest, { models, rootEntries }: ModelScan) {
   const name = request.name?.trim() ?? ''
-  const module = request.module?.trim() || name
+  const requestedModule = request.module?.trim() || name
+  const module = rootEntries.find((entry) => sameName(entry, requestedModule)) ?? requestedModule
   const publisher = request.publisher?.trim() ?? ''
   const layer = request.layer?.trim() || DEFAULT_MODEL_LAYER
   const customization = request.customization?.trim() || DEFAULT_MODEL_CUSTOMIZATION
@@ -40,11 +45,17 @@ export function planNewModel(request: CreateModelRequest, { models, rootEntries 
     checkModelVersion(version) ??
     (findModel(models, name) && `a model named "${name}" already exists (descriptor stem collision)`) ??
     checkFolderIsFree(name, rootEntries) ??
+    checkPackageOfNewModel(module, models, rootEntries) ??
     checkModelId(id ?? '')
   if (refusal) throw new Error(refusal)
   if (id === null) throw new Error('no free model id in the 9000–9999 dev range — provide one explicitly')
 
-  const { moduleReferences, warnings } = resolveReferences(models, request.references ?? [], module)
+  const index = indexReferences(models)
+  const { moduleReferences, warnings } = resolveReferences(index, request.references ?? [], module)
+  for (const reference of moduleReferences) {
+    const cycle = index.cycleRefusal({ name, module }, reference)
+    if (cycle) throw new Error(cycle)
+  }
   const [versionMajor, versionMinor = '0', versionBuild = '0', versionRevision = '0'] = version.split('.')
   const descriptor = {
     name,
@@ -76,8 +87,8 @@ function checkCustomization(customization: string): string | undefined {
 }
 
 /** Drops duplicates and references to the model's own module. */
-function resolveReferences(models: ModelRecord[], references: string[], ownModule: string) {
-  const resolved = references.map(indexReferences(models).resolveReference)
+function resolveReferences(index: ReferenceIndex, references: string[], ownModule: string) {
+  const resolved = references.map(index.resolveReference)
   const moduleReferences: string[] = []
   for (const { module } of resolved) {
     if (!sameName(module, ownModule) && !includesName(moduleReferences, module)) moduleReferences.push(module)

@@ -17,7 +17,7 @@ export interface ReferenceIndex {
    */
   moduleClosure(module: string): string[]
   /** Returns why the model must not reference the module, or undefined if it may. */
-  cycleRefusal(model: ModelRecord, module: string): string | undefined
+  cycleRefusal(model: Pick<ModelRecord, 'name' | 'module'>, module: string): string | undefined
 }
 
 interface ModuleNode {

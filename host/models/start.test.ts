@@ -25,6 +25,9 @@ const FILES = {
   'Fleet/Descriptor/FleetExt.xml': '<<<<<<< HEAD',
   '.hidden/Descriptor/Hidden.xml': descriptor(),
   'Plain/Descriptor/Folder.xml/file': '',
+  'Legacy/Descriptor/First.xml': descriptor([], { module: 'Old' }),
+  'Legacy/Descriptor/Second.xml': descriptor([], { module: 'Old' }),
+  'Suite/loose/AxClass/X.xml': '',
 }
 
 function setUp(files: Record<string, string> = FILES, settings = {}) {
@@ -35,14 +38,26 @@ function setUp(files: Record<string, string> = FILES, settings = {}) {
   const reindexFiles = vi.fn(async () => {})
   const reindexAot = vi.fn(async () => {})
   const reportFileChanges = vi.fn()
+  const forgetFullCompile = vi.fn()
   startModelsService(host, {
     getAotRoot: () => root,
     reindexFiles,
     reindexAot,
     reportFileChanges,
+    forgetFullCompile,
   })
   const read = (path: string) => readFileSync(join(root, path), 'utf8')
-  return { ...host, root, read, moveToRecycleBin, showMessage, reindexFiles, reindexAot, reportFileChanges }
+  return {
+    ...host,
+    root,
+    read,
+    moveToRecycleBin,
+    showMessage,
+    reindexFiles,
+    reindexAot,
+    reportFileChanges,
+    forgetFullCompile,
+  }
 }
 
 test('the graph lists readable descriptors by file name, with their edges and closures', async () => {
@@ -52,10 +67,12 @@ test('the graph lists readable descriptors by file name, with their edges and cl
       { name: 'A', id: '9000', module: null, ownsFolder: true, sharedFolder: false, microsoft: false },
       { name: 'B', descriptorPath: 'B/Descriptor/B.XML' },
       { name: 'C' },
+      { name: 'First' },
       { name: 'Fleet' },
       { name: 'Foundation', sharedFolder: true },
       { name: 'Platform', microsoft: true },
       { name: 'Scm', sharedFolder: true },
+      { name: 'Second' },
       { name: 'Stray', ownsFolder: false },
     ],
     edges: expect.arrayContaining([
@@ -108,7 +125,9 @@ test('create applies defaults, takes the lowest free id and stores module names'
   expect(readdirSync(join(root, 'Zoo'))).toEqual(['Descriptor', 'Zoo'])
   expect(reindexFiles).toHaveBeenCalledWith(['Zoo/Descriptor/Zoo.xml'])
   expect(pushes).toContainEqual(['models:changed', { kind: 'create' }])
-  expect(reportFileChanges).toHaveBeenCalledWith({ changed: [join(root, 'Zoo')] })
+  expect(reportFileChanges).toHaveBeenCalledWith({
+    changed: ['Zoo', 'Zoo/Zoo', 'Zoo/Descriptor/Zoo.xml'].map((path) => join(root, path)),
+  })
 })
 
 const create = (fields: object) =>
@@ -136,9 +155,12 @@ test.each<[readonly [string, ...unknown[]], string]>([
   [['models:addReference', 'C', 'Scm'], '"Suite" already (transitively) references "C"'],
   [['models:addReference', 'Scm', 'Foundation'], 'a model cannot reference itself ("Suite")'],
   [['models:removeReference', 'A', 'C'], 'model "A" does not reference "C"'],
-  [['models:delete', 'Scm'], 'shares its package folder "Suite"'],
-  [['models:delete', 'Fleet'], 'shares its package folder "Fleet"'],
-  [['models:delete', 'Stray'], 'does not own its top-level folder'],
+  [create({ module: 'Kernel' }), 'package "Kernel" has Microsoft models'],
+  [create({ module: 'Old' }), 'module "Old" is in the package folder "Legacy"'],
+  [create({ module: 'B', references: ['A'] }), 'dependency cycle'],
+  [create({ name: 'Loose', module: 'Suite' }), 'package "Suite" already has a folder "loose"'],
+  [create({ name: 'reports', module: 'Suite' }), 'every package has a folder "reports"'],
+  [['models:delete', 'First'], 'model "First" shares its folder with model "Second"'],
   [['models:delete', 'C'], 'model "C" is referenced by "B"'],
 ])('%j is refused: %s', async (call, reason) => {
   const { request, pushes, showMessage } = setUp()
@@ -198,6 +220,33 @@ test('delete asks first, and removes permanently only on request', async () => {
   expect(await request('models:delete', 'A', true)).toEqual({ ok: true, trashed: false })
   expect(await request('models:delete', 'B')).toEqual({ ok: true, trashed: true })
   expect([readdirSync(root), showMessage.mock.calls.length, reindexAot.mock.calls.length]).toEqual([[], 4, 2])
+})
+
+test('models can be added to a package, and are deleted without touching the others', async () => {
+  const { request, root, read, showMessage, forgetFullCompile } = setUp()
+  expect(await request(...create({ module: 'suite' }))).toMatchObject({
+    descriptorPath: 'Suite/Descriptor/Zoo.xml',
+  })
+  expect(read('Suite/Descriptor/Zoo.xml')).toContain('<ModelModule>Suite</ModelModule>')
+  expect(readdirSync(join(root, 'Suite'))).toEqual(['Descriptor', 'Zoo', 'loose'])
+
+  expect(await request('models:delete', 'Zoo')).toEqual({ ok: true, trashed: true })
+  expect(showMessage).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      detail: expect.stringContaining(
+        `${join(root, 'Suite/Zoo')}\n${join(root, 'Suite/Descriptor/Zoo.xml')}`,
+      ),
+    }),
+    expect.anything(),
+  )
+  expect(forgetFullCompile).toHaveBeenCalledWith('Suite')
+  expect(readdirSync(join(root, 'Suite'))).toEqual(['Descriptor', 'loose'])
+  expect(readdirSync(join(root, 'Suite/Descriptor'))).toEqual(['Foundation.xml', 'Scm.xml'])
+
+  await request('models:delete', 'Fleet')
+  expect(readdirSync(join(root, 'Fleet/Descriptor'))).toEqual(['FleetExt.xml'])
+  await request('models:delete', 'Stray', true)
+  expect(existsSync(join(root, 'Other'))).toBe(false)
 })
 
 test('models are read-only under a UDE profile', async () => {

@@ -20,6 +20,7 @@ interface Dependencies {
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAot(): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  forgetFullCompile(packageFolder: string): void
 }
 
 const NO_MODELS =
@@ -30,10 +31,11 @@ const READ_ONLY_UNDER_UDE =
 /** Serves the models of the metadata root and their references. */
 export function startModelsService(
   host: Host,
-  { getAotRoot, reindexFiles, reindexAot, reportFileChanges }: Dependencies,
+  { getAotRoot, reindexFiles, reindexAot, ...deps }: Dependencies,
 ): void {
   const { shell, router, settings, status, changeFiles, runTextTask } = host
   const service = createModelService({
+    ...deps,
     changeFiles,
     runTextTask,
     aotRoot: getAotRoot,
@@ -43,7 +45,6 @@ export function startModelsService(
     finishBeforeQuit: shell.finishBeforeQuit,
     reindexFiles,
     reindexAll: reindexAot,
-    reportFileChanges,
     onChanged: (event) => router.broadcast('models:changed', event),
     log: (line) => status.logLine('aot', line),
   })

@@ -13,9 +13,11 @@ async function build(model: string | null, syncDbOnBuild = false, refused?: true
   const result = await handleProjectBuild({
     getContext: async () =>
       model === null ? null : { name: 'P', model, syncDbOnBuild, elements: refs('AxTable T') },
+    findPackage: async (name) => (name === 'Base' ? 'Suite' : undefined),
     listPackages: async () => [
       { name: 'Suite', modules: ['Foundation', 'Sales'] },
       { name: 'Sales', modules: [] },
+      { name: 'Base', modules: [] },
     ],
     runBuild,
   })
@@ -25,6 +27,7 @@ async function build(model: string | null, syncDbOnBuild = false, refused?: true
 test.each([
   ['sales', 'Sales', false, {}],
   ['FOUNDATION', 'Suite', true, { syncDatabase: true }],
+  [' Base ', 'Suite', false, {}],
   ['Unknown', 'Unknown', false, {}],
 ])('a project of model %s builds the package %s', async (model, packageName, sync, options) => {
   expect(await build(model, sync)).toEqual({

@@ -4,6 +4,7 @@ import type { ModelFolderEntry } from '../aot/channels'
 import { listModelFolders } from '../aot/roots'
 import type { BuildRequest, BuildState } from '../build/channels'
 import type { HostContext } from '../host-context'
+import { findModel } from '../models/descriptors'
 import type { ActiveProjectContext } from './channels'
 
 type BuiltProject = Pick<ActiveProjectContext, 'name' | 'model' | 'syncDbOnBuild' | 'elements'>
@@ -20,12 +21,17 @@ export function startProjectBuildService(
   { getAotRoot, ...deps }: Dependencies & { getAotRoot(): string },
 ): void {
   const listPackages = () => listModelFolders(getAotRoot(), (line) => status.logLine('compile', line))
-  router.handle('projects:build', () => handleProjectBuild({ ...deps, listPackages }))
+  const findPackage = async (model: string) => (await findModel(getAotRoot(), model))?.packageFolder
+  router.handle('projects:build', () => handleProjectBuild({ ...deps, findPackage, listPackages }))
 }
 
 /** Builds the active project. A build that ran is `ok` whatever its outcome, which the build service reports. */
 export async function handleProjectBuild(
-  deps: Dependencies & { listPackages(): Promise<ModelFolderEntry[]> },
+  deps: Dependencies & {
+    /** Returns the package whose descriptors name the model. */
+    findPackage(model: string): Promise<string | undefined>
+    listPackages(): Promise<ModelFolderEntry[]>
+  },
 ): Promise<IpcResult> {
   const project = await deps.getContext()
   if (!project)
@@ -34,8 +40,10 @@ export async function handleProjectBuild(
   if (!model.trim())
     return refuse(`project "${name}" has no XppModel property — set the project's model before building`)
 
+  const packageName =
+    (await deps.findPackage(model.trim())) ?? packageOfFolder(await deps.listPackages(), model.trim())
   const { refused } = await deps.runBuild({
-    modules: [packageOfModel(await deps.listPackages(), model.trim()) ?? model],
+    modules: [packageName ?? model],
     options: syncDbOnBuild ? { syncDatabase: true } : {},
     elements: { projectName: name, refs: elements.map((ref) => ({ ...ref })) },
   })
@@ -44,7 +52,8 @@ export async function handleProjectBuild(
     : { ok: true }
 }
 
-function packageOfModel(packages: ModelFolderEntry[], model: string): string | undefined {
+/** Some packages have model folders without a descriptor. */
+function packageOfFolder(packages: ModelFolderEntry[], model: string): string | undefined {
   const found =
     packages.find(({ name }) => sameName(name, model)) ??
     packages.find(({ modules }) => modules.some((folder) => sameName(folder, model)))

@@ -9,6 +9,8 @@ export const MICROSOFT_PUBLISHER = /microsoft/i
 export const IDENTIFIER = /^[A-Za-z][A-Za-z0-9_]*$/
 const DIGITS = /^\d+$/
 const MAX_NAME_LENGTH = 100
+/** They are beside the folders of the package's models. */
+const PACKAGE_SUBFOLDERS = ['bin', 'Descriptor', 'Reports', 'Resources', 'XppMetadata']
 const FIRST_DEVELOPMENT_ID = 9000
 const LAST_DEVELOPMENT_ID = 9999
 
@@ -31,6 +33,8 @@ export function moduleOf(model: { name: string; module: string | null }): string
 }
 
 export function checkModelName(name: string): string | undefined {
+  if (includesName(PACKAGE_SUBFOLDERS, name))
+    return `every package has a folder "${name}" of its own, so a model can't have this name`
   if (name.length > MAX_NAME_LENGTH) return `model name is too long (max ${MAX_NAME_LENGTH} characters)`
   return checkIdentifier('model name', name)
 }
@@ -42,6 +46,25 @@ export function checkIdentifier(subject: string, name: string): string | undefin
 export function checkFolderIsFree(name: string, folders: readonly string[]): string | undefined {
   if (!includesName(folders, name)) return undefined
   return `a top-level folder named "${name}" already exists under the AOT root`
+}
+
+/**
+ * Returns why a new model can't go into the package `module`, which may be new. `folders` are those directly under the
+ * root, or as many as are known.
+ */
+export function checkPackageOfNewModel(
+  module: string,
+  models: readonly { name: string; module: string | null; packageFolder: string; microsoft: boolean }[],
+  folders: readonly string[],
+): string | undefined {
+  const inPackage = models.filter(({ packageFolder }) => sameName(packageFolder, module))
+  if (inPackage.some(({ microsoft }) => microsoft))
+    return `package "${module}" has Microsoft models and is read-only — choose another module`
+  if (inPackage.length > 0) return undefined
+  const namesake = models.find((model) => sameName(moduleOf(model), module))
+  if (namesake)
+    return `module "${module}" is in the package folder "${namesake.packageFolder}", which has another name — choose another module`
+  return checkFolderIsFree(module, folders)
 }
 
 export function checkModelLayer(layer: string): string | undefined {

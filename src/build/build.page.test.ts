@@ -29,6 +29,7 @@ async function openDialog(response: BuildState) {
       name,
       modules: name === 'C' ? ['Extra'] : [],
     }))
+    answers['models.list'] = { ok: true, models: [] }
     answers['build.start'] = response
     answers['activeModel.get'] = { activeModel: 'extra', source: 'setting' }
     dispatchEvent(new CustomEvent('xpp:build-model'))

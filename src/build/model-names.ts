@@ -1,3 +1,4 @@
+import { findModel, includesName, sameName } from '@tarn-forge/common/model-rules'
 import { bridge } from '../bridge'
 
 /** Returns the packages on disk or, if there are none, the indexed models; sorted by character code. */
@@ -8,11 +9,14 @@ export async function listBuildModelNames(): Promise<string[]> {
   return [...new Set(modelTypes.map(({ model }) => model))].sort()
 }
 
-/** Returns the package of the active model. */
+/** Returns the package of the active model, which may also be a folder that no descriptor names. */
 export async function activePackage(): Promise<string | undefined> {
-  const [{ activeModel }, folders] = await Promise.all([bridge.activeModel.get(), bridge.aot.listModels()])
-  const isActive = (name: string) => name.toLowerCase() === activeModel?.toLowerCase()
-  const folder =
-    folders.find(({ name }) => isActive(name)) ?? folders.find(({ modules }) => modules.some(isActive))
-  return folder?.name
+  const { activeModel } = await bridge.activeModel.get()
+  if (!activeModel) return undefined
+  const [{ models }, folders] = await Promise.all([bridge.models.list(), bridge.aot.listModels()])
+  return (
+    findModel(models, activeModel)?.packageFolder ??
+    folders.find(({ name }) => sameName(name, activeModel))?.name ??
+    folders.find(({ modules }) => includesName(modules, activeModel))?.name
+  )
 }

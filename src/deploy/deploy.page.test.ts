@@ -11,7 +11,9 @@ await page.evaluate(() => {
   answers['aot.listModels'] = [
     { name: 'A', modules: ['A'] },
     { name: 'Z', modules: ['ZModel'] },
+    { name: 'ZModel', modules: ['Other'] },
   ]
+  answers['models.list'] = { ok: true, models: [{ name: 'ZModel', packageFolder: 'Z' } as ModelRecord] }
   answers['activeModel.get'] = { activeModel: 'zmodel', source: 'project' }
 })
 

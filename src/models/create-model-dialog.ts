@@ -26,6 +26,7 @@ import {
   MODEL_LAYER_OPTIONS,
   modelBadge,
   validateModelName,
+  validateModule,
 } from './model-form'
 
 const ID = 'model-tarnforge-create'
@@ -78,7 +79,7 @@ export async function openCreateModelDialog(): Promise<void> {
     const result = await dialog.whileBusy(commit, 'creating…', () =>
       bridge.models.create(request).catch(ipcFailure('create failed')),
     )
-    if (result.ok) showModelCreated(dialog, request.name, request.module || request.name, result)
+    if (result.ok) showModelCreated(dialog, request.name, result)
     else dialog.showFailure(result.reason)
   }
 }
@@ -130,6 +131,7 @@ function createParametersStep() {
     firstProblem(models: ModelRecord[]) {
       const checks = [
         [name, validateModelName(name.control.value.trim(), models)],
+        [module, validateModule(module.control.value.trim(), models)],
         [publisher, checkModelPublisher(publisher.control.value)],
         [version, checkModelVersion(version.control.value)],
         [id, checkModelId(id.control.value.trim())],
@@ -187,18 +189,15 @@ function referenceItem(model: ModelRecord) {
   }
 }
 
-function showModelCreated(
-  dialog: Dialog,
-  model: string,
-  module: string,
-  { descriptorPath, warning }: WrittenDescriptor,
-) {
+function showModelCreated(dialog: Dialog, model: string, { descriptorPath, warning }: WrittenDescriptor) {
   const closeAnd = (action: () => void) => () => {
     dialog.close()
     action()
   }
-  const newClass = { kind: 'wizard', wizardId: 'class', prefill: { model, module }, model, module }
-  const summary = `${descriptorPath} + the ${module} source folder are on disk and re-indexed.`
+  // The wizards call the package folder "model", and the model's folder in it "module".
+  const folders = { model: descriptorPath.split('/')[0], module: model }
+  const newClass = { kind: 'wizard', wizardId: 'class', prefill: folders, ...folders }
+  const summary = `${descriptorPath} + the ${model} source folder are on disk and re-indexed.`
   dialog.showPage({
     title: `Model "${model}" created`,
     content: [

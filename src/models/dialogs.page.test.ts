@@ -58,9 +58,14 @@ async function fill(id: string, value: string) {
 }
 
 test('Create Model validates while typing and sends the checked references, including hidden ones', async () => {
-  await answer('models.create', { ok: true, descriptorPath: 'Zoo/Descriptor/Zoo.xml', moduleReferences: [] })
+  await answer('models.create', {
+    ok: true,
+    descriptorPath: 'Suite/Descriptor/Zoo.xml',
+    moduleReferences: [],
+  })
   await page.evaluate(() => openCreateModelDialog())
   await fill('create-display', 'The Zoo')
+  await fill('create-module', 'Suite')
   await fill('create-name', 'suite')
   await page.click(control('create-next'))
   await expectStatus('a top-level folder named "suite"')
@@ -85,12 +90,20 @@ test('Create Model validates while typing and sends the checked references, incl
       {
         name: 'Zoo',
         displayName: 'The Zoo',
-        module: 'Zoo',
+        module: 'Suite',
         id: '9001',
         references: ['ApplicationPlatform', 'ApplicationFoundation', 'Fleet'],
       },
     ],
   ])
+  const newObject = page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        addEventListener('xpp:new-object', (event) => resolve((event as CustomEvent).detail.prefill)),
+      ),
+  )
+  await page.click(control('create-first-object'))
+  expect(await newObject).toEqual({ model: 'Suite', module: 'Zoo' })
 })
 
 test('without a model list, the reason is shown and nothing can be submitted', async () => {

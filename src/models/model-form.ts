@@ -1,6 +1,8 @@
 import {
   checkFolderIsFree,
+  checkIdentifier,
   checkModelName,
+  checkPackageOfNewModel,
   findModel,
   MICROSOFT_PUBLISHER,
   sameName,
@@ -29,12 +31,19 @@ export function validateModelName(name: string, models: readonly ModelRecord[]):
   return (
     checkModelName(name) ??
     (findModel(models, name) && `a model named "${name}" already exists`) ??
-    checkFolderIsFree(
-      name,
-      models.map(({ packageFolder }) => packageFolder),
-    )
+    checkFolderIsFree(name, packageFoldersOf(models))
   )
 }
+
+/** Returns why a new model can't go into this module. An empty one is valid: it is then named after the model. */
+export function validateModule(module: string, models: readonly ModelRecord[]): string | undefined {
+  if (module === '') return undefined
+  return (
+    checkIdentifier('module name', module) ?? checkPackageOfNewModel(module, models, packageFoldersOf(models))
+  )
+}
+
+const packageFoldersOf = (models: readonly ModelRecord[]) => models.map(({ packageFolder }) => packageFolder)
 
 export function checkModelPublisher(publisher: string): string | undefined {
   if (publisher.trim() === '') return 'publisher is required'

@@ -67,5 +67,5 @@ async function generateEmptyExtension({ name, type }: ExtendedElement, model: st
     targetName: name,
   })
   showToast(`wrote ${relPath}`)
-  showGeneratedElement(relPath, model, 'Extensions')
+  showGeneratedElement(relPath, 'Extensions')
 }

@@ -1,4 +1,4 @@
-import { modelFolder, sameName } from '@tarn-forge/common/model-rules'
+import { includesName, modelFolder, sameName } from '@tarn-forge/common/model-rules'
 import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import type { Field } from '../widgets/fields'
@@ -19,9 +19,21 @@ export async function listDestinations(): Promise<ModelDestination[]> {
   })
 }
 
+/** Returns the model that has these folders. */
+export function findDestination(
+  destinations: readonly ModelDestination[],
+  packageName: string,
+  folder: string,
+): ModelDestination | undefined {
+  return destinations.find(
+    ({ packageFolder, modelFolder }) => sameName(packageFolder, packageName) && sameName(modelFolder, folder),
+  )
+}
+
 /**
  * Suggests the package folders in one field, and in the other the model folders of the package that it names. If that
- * package has a single model, its folder is filled in.
+ * package has a single model, its folder is filled in. The name of a model in another package is replaced by its
+ * folders.
  */
 export function suggestFolders(
   packageField: Field<HTMLInputElement>,
@@ -32,19 +44,27 @@ export function suggestFolders(
   void destinations.then(
     (known) => {
       const names = new Set(known.map(({ packageFolder }) => packageFolder))
-      packages.set([...names].map((value) => ({ value })))
-      const inPackage = () =>
-        known.filter(({ packageFolder }) => sameName(packageFolder, packageField.control.value.trim()))
+      const elsewhere = known.filter(({ record }) => !includesName([...names], record.name))
+      packages.set([
+        ...[...names].map((value) => ({ value })),
+        ...elsewhere.map(({ record, packageFolder }) => ({
+          value: record.name,
+          detail: `in ${packageFolder}`,
+        })),
+      ])
+      const typed = () => packageField.control.value.trim()
+      const inPackage = () => known.filter(({ packageFolder }) => sameName(packageFolder, typed()))
       const update = () =>
         folders.set(
           inPackage().map(({ modelFolder: value, record }) => ({ value, detail: record.displayName ?? '' })),
         )
       const fillIn = () => {
-        const { control } = modelField
+        if (modelField.control.disabled) return
         const [only, ...others] = inPackage()
-        if (!only || others.length > 0 || control.disabled) return
-        control.value = only.modelFolder
-        control.dispatchEvent(new Event('input', { bubbles: true }))
+        const found = only ?? elsewhere.find(({ record }) => sameName(record.name, typed()))
+        if (!found || others.length > 0) return
+        fill(packageField.control, found.packageFolder)
+        fill(modelField.control, found.modelFolder)
       }
       packageField.control.addEventListener('change', fillIn)
       if (document.activeElement !== packageField.control) fillIn()
@@ -55,4 +75,11 @@ export function suggestFolders(
       // The folders can still be typed.
     },
   )
+}
+
+function fill(control: HTMLInputElement, value: string) {
+  if (sameName(control.value.trim(), value)) return
+  control.value = value
+  // The event doesn't bubble, because dialogs count the events that reach them as changes by the user.
+  control.dispatchEvent(new Event('input'))
 }

@@ -1,14 +1,15 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { bridge } from '../bridge'
 import { dispatch } from '../dom/page-events'
+import { findDestination, listDestinations } from './folder-suggestions'
 
 const INDEX_RETRY_DELAY_MS = 1500
 
 /** Shows a new element in the explorer and the editor, and adds it to the active project of its model. */
-export function showGeneratedElement(relPath: string, model: string, folder?: string): void {
+export function showGeneratedElement(relPath: string, folder?: string): void {
   dispatch('xpp:aot-reload')
   dispatch('xpp:open-file', { relPath })
-  addGeneratedToActiveProject(relPath, model, folder).catch(() => {
+  addGeneratedToActiveProject(relPath, folder).catch(() => {
     // The element is written and open, and can be added to the project by hand.
   })
 }
@@ -18,10 +19,12 @@ export function waitForIndex(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, INDEX_RETRY_DELAY_MS))
 }
 
-async function addGeneratedToActiveProject(relPath: string, model: string, folder?: string) {
-  const [axType, fileName = ''] = relPath.split(/[\\/]/).slice(-2)
+async function addGeneratedToActiveProject(relPath: string, folder?: string) {
+  const [packageName = '', modelName = '', axType, fileName = ''] = relPath.split(/[\\/]/)
   const state = await bridge.projects.state()
-  if (!state.ok || !state.active || !sameName(state.active.model, model)) return
+  if (!state.ok || !state.active) return
+  const destination = findDestination(await listDestinations(), packageName, modelName)
+  if (!sameName(state.active.model, destination?.record.name ?? packageName)) return
 
   const request = { name: fileName.replace(/\.xml$/i, ''), axType, ...(folder && { folder }) }
   const result = await bridge.projects.addElement(request)

@@ -1,6 +1,6 @@
 import { sameName } from '@tarn-forge/common/model-rules'
 import { h } from '../dom/h'
-import type { ModelDestination } from './folder-suggestions'
+import { findDestination, type ModelDestination } from './folder-suggestions'
 
 /** Warns while the two folders belong to a Microsoft model, or the first field names one. */
 export function createMicrosoftNote(
@@ -24,11 +24,9 @@ export function createMicrosoftNote(
 
   function update() {
     const [packageName, folder] = [model.value.trim(), module.value.trim()]
-    const found = known.find(({ packageFolder, modelFolder, record }) =>
-      folder
-        ? sameName(packageFolder, packageName) && sameName(modelFolder, folder)
-        : sameName(record.name, packageName),
-    )
+    const found = folder
+      ? findDestination(known, packageName, folder)
+      : known.find(({ record }) => sameName(record.name, packageName))
     const owner = found?.record.microsoft ? found.record.publisher || 'Microsoft' : ''
     element.hidden = owner === ''
     element.textContent =

@@ -102,7 +102,7 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
         const note = 'was not found in the index — it may be stale, or the element is new'
         showToast(`wrote ${relPath}, but "${request.targetName}" ${note}`)
       }
-      showGeneratedElement(relPath, request.model, prefill.folder)
+      showGeneratedElement(relPath, prefill.folder)
       setTimeout(dialog.close, CLOSE_DELAY_MS)
     } catch (error) {
       if (dialog.isOpen() && (await offerModelReferenceAfterFailure(error, generate))) return
