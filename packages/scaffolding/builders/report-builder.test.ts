@@ -30,6 +30,7 @@ test('a further data set gets a table, a getter and typed fields, but no columns
   expect(files.MPreview).toContain('<Label>Go (preview)</Label>')
   expect(files.abc).toContain('<DataType>System.Double</DataType>')
   expect(files.abc!.match(/=Fields!\w+/g)).toEqual(['=Fields!Id'])
+  expect(files.abc!.match(/<Parameter>RecordRecId</g)).toHaveLength(2)
   expect(files.abc).toContain('9eeb65d8-5076-44e4-a577-f2c4b6ede330')
 })
 

@@ -18,13 +18,15 @@ const DATA_TYPES: Partial<Record<TableFieldType, string>> = {
   date: 'System.DateTime',
   utcdatetime: 'System.DateTime',
 }
-const DATA_SET_PARAMETERS = [
-  'AX_PartitionKey',
-  'AX_CompanyName',
-  'AX_UserContext',
-  'AX_RenderingCulture',
-  'AX_ReportContext',
-]
+/** What a data set passes on to its provider: the system's parameters, and those that the contract reads. */
+const DATA_SET_PARAMETERS = {
+  AX_PartitionKey: 'System.String',
+  AX_CompanyName: 'System.String',
+  AX_UserContext: 'System.String',
+  AX_RenderingCulture: 'System.String',
+  AX_ReportContext: 'System.String',
+  RecordRecId: 'System.Int64',
+}
 const OPTIONAL = { AllowBlank: 'true', Nullable: 'true' }
 const HIDDEN_PARAMETERS: Record<string, XmlNode> = {
   AX_PartitionKey: OPTIONAL,
@@ -92,10 +94,10 @@ function dataSet(table: TempTable, dataProvider: string): XmlNode {
     DisplayWidth: 'Auto',
     UserDefined: 'false',
   }))
-  const parameters = DATA_SET_PARAMETERS.map((name) => ({
+  const parameters = Object.entries(DATA_SET_PARAMETERS).map(([name, type]) => ({
     Name: name,
     Alias: name,
-    DataType: 'System.String',
+    DataType: type,
     Parameter: name,
   }))
   return {
