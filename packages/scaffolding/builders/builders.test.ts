@@ -121,6 +121,7 @@ test.each<[string, Params, ...string[]]>([
     '<Name>G</Name><ExtendedDataType>E</ExtendedDataType><EnumType>NoYes</EnumType>',
     '<TableReferences /><EnumType>NoYes</EnumType>',
   ],
+  ['menu', { object: 'O', kind: 'display' }, '<Object>O</Object></AxMenuItemDisplay>'],
   [
     'menu',
     { object: 'O', kind: 'action', placement: { mode: 'new', menuName: 'M' } },

@@ -20,7 +20,8 @@ export function buildMenuItemModel(kind: MenuItemKind, name: string, properties:
     '@_xmlns': MENU_NAMESPACE,
     DisabledResource: '0',
     NormalResource: '0',
-    ObjectType: MENU_ITEM_OBJECT_TYPE[kind],
+    // The platform leaves out the default, Form.
+    ObjectType: kind === 'display' ? undefined : MENU_ITEM_OBJECT_TYPE[kind],
     ...properties,
   })
 }

@@ -79,9 +79,6 @@ export const menuItemWizard: WizardDefinition<MenuItemContext> = {
           readOnlyField('object', 'Object (fixed from step 1)', object),
           readOnlyField('disabledResource', 'Disabled resource', '0'),
           readOnlyField('normalResource', 'Normal resource', '0'),
-          wizardNote(
-            "The object type is always written: without it, the menu item compiles, but the AOS can't open it.",
-          ),
         ),
     },
     menuPlacementStep,
