@@ -3,7 +3,7 @@ import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import type { XppParser } from './analyze'
 import { extractXppRegions, regionAtPosition, virtualSource, type XppRegion } from './cdata'
-import type { OpenDocument, ParsedDocuments } from './parsed-documents'
+import { isXppDocument, type OpenDocument, type ParsedDocuments } from './parsed-documents'
 
 /** Parsed X++ that is a part, or all, of a document. */
 export interface CodeText {
@@ -51,6 +51,35 @@ export function codePositionAt(
     // Forms and queries store their class declaration as the first method.
     header: codeTextOf(parser, regions[0]!),
     document: place,
+  }
+}
+
+/**
+ * Yields the X++ regions of a document in which some of the offsets are, each with its offsets in the tree's text.
+ * The offsets must be in order.
+ */
+export function* codePositionsIn(
+  parser: XppParser,
+  document: CodePosition['document'],
+  offsets: Iterable<number>,
+): Generator<[code: CodePosition, offsets: number[]], void, void> {
+  const all = [...offsets]
+  if (all.length === 0) return
+  if (isXppDocument(document.uri)) {
+    yield [{ tree: parser.parse(document.text), shift: 0, offset: all[0]!, header: null, document }, all]
+    return
+  }
+  const regions = extractXppRegions(document.text)
+  let header: CodeText | undefined
+  for (const region of regions) {
+    const inside = all.filter(
+      (offset) => region.start <= offset && offset < region.start + region.text.length,
+    )
+    if (inside.length === 0) continue
+    header ??= codeTextOf(parser, { region: regions[0]! })
+    const code = codeTextOf(parser, { region })
+    const shifted = inside.map((offset) => offset - code.shift)
+    yield [{ ...code, offset: shifted[0]!, header, document }, shifted]
   }
 }
 

@@ -27,6 +27,8 @@ export interface Member {
   owner: string
   /** Whether it is accessed with "::". */
   isStatic: boolean
+  /** Whether any code can name a field of a class. By default, only the class, its subclasses and extensions can. */
+  isPublic?: boolean
   /** The type of its value or of what it returns. Null for types without members, or if not known. */
   type: string | null
   /** Null for members that are built into the platform. */
@@ -260,6 +262,7 @@ export function* declaredFields(
         declaration: `${type?.text ?? ''} ${node.text}`.trim(),
         owner,
         isStatic,
+        isPublic: isStatic || field.child('public') !== null || field.child('internal') !== null,
         type: type?.child('type_identifier')?.text ?? null,
         locate: () => locate(node),
       }

@@ -19,6 +19,7 @@ import {
   type OwnType,
   ownersNamed,
   RECORD_OWNER,
+  RECORD_TYPES,
   XPP_TYPES,
 } from './members'
 import { ownTypesAt } from './own-type'
@@ -33,8 +34,14 @@ export interface NameDeclaration {
   owner: string | null
   /** The type of the value, for the members after a dot. Null for types without members, or if not known. */
   type: string | null
+  /** What kind of member or variable it is. Absent for elements and macros. */
+  kind?: Member['kind'] | 'local'
   /** The type of the XML element that declares a field or a part. */
   partType?: string
+  /** Whether code outside the class, its subclasses and its extensions can name a field. */
+  isPublic?: boolean
+  /** Where a local variable is declared in the tree. */
+  localOffset?: number
   /** Null if it is built into the platform. */
   locate(): Location | null
 }
@@ -42,8 +49,12 @@ export interface NameDeclaration {
 export interface NameResolver {
   /** Returns the declarations of the name in a token. There is more than one only for elements of equal names. */
   declarationsOf(token: XppNode): NameDeclaration[]
-  /** Returns the variable, field or part of the form that the name refers to at the position. */
-  variablesNamed(name: string): NameDeclaration[]
+  /**
+   * Returns the declarations of the name at an offset in the tree's text; null if there is no name in the code. The
+   * text of a macro has no tokens, but most of its names are variables: the list of fields that a class packs, for
+   * example.
+   */
+  declarationsAt(offset: number): NameDeclaration[] | null
   /** Returns the type of the value that ends with the token. */
   typeOf(end: XppNode | null): string | null
   /** Yields the members of a type, with those of the open document up to date. */
@@ -74,25 +85,17 @@ const RETURNS_SAME_TABLE = /^(data|orig)$/i
 const MAX_TYPE_STEPS = 40
 
 /** Returns the token of the word that the position touches; null outside code. */
-export function nameTokenAt({ tree, offset }: CodePosition): XppNode | null {
+export function nameTokenAt({ tree, offset }: Pick<CodePosition, 'tree' | 'offset'>): XppNode | null {
   const node = tree.nodeAtOffset(wordStart(tree.text, offset))
   return /^[#\w]/.test(node.text) && tree.isToken(node.index) ? node : null
 }
 
-/**
- * Returns the declarations of the name that the position touches; null if there is no name in the code. The text of a
- * macro has no tokens, but most of its names are variables: the list of fields that a class packs, for example.
- */
+/** Returns the declarations of the name that the position touches; null if there is no name in the code. */
 export function declarationsAt(
   code: CodePosition,
   workspace: WorkspaceIndex | null,
 ): NameDeclaration[] | null {
-  const token = nameTokenAt(code)
-  if (token) return createNameResolver(code, workspace).declarationsOf(token)
-  const { tree, offset } = code
-  const word = wordAt(tree.text, offset)
-  if (!word || !tree.nodeAtOffset(wordStart(tree.text, offset)).is('macro_directive')) return null
-  return createNameResolver(code, workspace).variablesNamed(word)
+  return createNameResolver(code, workspace).declarationsAt(code.offset)
 }
 
 /** Returns the field of a table or view that the position names; null for any other name. */
@@ -158,6 +161,14 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
 
   const typesNamed = (name: string) => elements(name, (type) => XPP_TYPES.includes(type))
 
+  function declarationsAt(offset: number): NameDeclaration[] | null {
+    const token = nameTokenAt({ tree, offset })
+    if (token) return declarationsOf(token)
+    const word = wordAt(tree.text, offset)
+    if (!word || !tree.nodeAtOffset(wordStart(tree.text, offset)).is('macro_directive')) return null
+    return variable(word, offset)
+  }
+
   function declarationsOf(token: XppNode): NameDeclaration[] {
     const name = token.text.replace(/^@/, '')
     const previous = token.previousToken
@@ -187,7 +198,9 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
         if (isIndex ? found.partType === 'AxTableIndex' : found.kind === 'field') return [found]
       }
     }
-    return variable(name)
+    const declared = variable(name, token.startOffset)
+    // A query can name a table itself instead of a variable.
+    return declared.length > 0 ? declared : elements(name, (type) => RECORD_TYPES.includes(type))
   }
 
   /** Returns the declaration of the class or method whose name is the token. */
@@ -232,15 +245,21 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   }
 
   /** Returns the local variable, parameter, field of the class or of its base classes, or part of the form. */
-  function variable(name: string): NameDeclaration[] {
-    const local = findDeclaration(tree, name, code.offset)
+  function variable(name: string, offset: number): NameDeclaration[] {
+    const local = findDeclaration(tree, name, offset)
+    const ownField =
+      local?.parent?.is('field_declaration') &&
+      current?.members.find((own) => isClassField(own) && own.name === local.text)
+    if (ownField) return [ownField]
     if (local) {
       const declaration = local.parent!.is('init_declarator') ? local.parent!.parent! : local.parent!
       const type = declaration.child('type')
       return [
         {
           declaration: `${type?.text ?? ''} ${local.text}`.trim(),
-          owner: current?.members.find((own) => isClassField(own) && own.name === local.text)?.owner ?? null,
+          owner: null,
+          kind: 'local',
+          localOffset: local.startOffset,
           type: type?.text.toLowerCase() === 'var' ? typeOfInitializer(local.parent!) : typeNameOf(type),
           locate: () => locationInDocument(code, code, local),
         },
@@ -336,7 +355,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
 
   return {
     declarationsOf,
-    variablesNamed: variable,
+    declarationsAt,
     typeOf,
     membersOf: members,
     membersFor,

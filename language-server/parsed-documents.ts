@@ -21,7 +21,7 @@ export interface ParsedDocuments {
   close(uri: string): void
 }
 
-function isXppDocument(uri: string): boolean {
+export function isXppDocument(uri: string): boolean {
   return /\.xp[po]$/i.test(uri)
 }
 

@@ -23,7 +23,7 @@ import { isSameName } from './members'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
-interface FoundReferences {
+export interface FoundReferences {
   locations: Location[]
   /** Whether a limit was reached, so that the list may be incomplete. */
   truncated: boolean
@@ -31,19 +31,19 @@ interface FoundReferences {
 
 const MAX_CANDIDATE_FILES = 500
 
+/** Returns the offsets of the references in a file, in order. */
+type OffsetsIn = (text: string, file: string) => Iterable<number>
+
 interface ReferenceOptions {
   /** The URI of the document from which the user asks. Its model comes first, since common names reach a limit. */
   near?: string
   /** Files to search in addition to those whose code has the word. */
   files?: string[]
-  /** Returns the offsets of the references in a file, in order. By default, every whole word is one. */
-  offsetsIn?(text: string, file: string): Iterable<number>
+  /** By default, every whole word is a reference. */
+  offsetsIn?: OffsetsIn
 }
 
-/**
- * Finds the word in X++ code and in the files of elements with that name. Reads only the candidate files from the
- * index: those of the user's own models first, each group in path order.
- */
+/** Finds the word in X++ code and in the files of elements with that name. */
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
@@ -52,13 +52,26 @@ export function findReferencesIndexed(
   const { index } = workspace
   const inSources = candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES)
   const named = findElements(index, word).map((element) => element.file_path)
-  const { own, rankOf } = ownModels(workspace, near)
+  const { own } = ownModels(workspace, near)
   const nearby = own.flatMap((models) =>
     candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES, models),
   )
-  const candidates = new Set([...nearby, ...inSources, ...named, ...files, ...openFilesWith(workspace, word)])
+  const candidates = [...nearby, ...inSources, ...named, ...files, ...openFilesWith(workspace, word)]
+  const { locations, truncated } = searchFiles(workspace, candidates, word, offsetsIn, near)
+  return { locations, truncated: truncated || inSources.length === MAX_CANDIDATE_FILES }
+}
+
+/** Reads the files until there are enough references: those of the user's own models first, each group in path order. */
+export function searchFiles(
+  workspace: WorkspaceIndex,
+  files: string[],
+  word: string,
+  offsetsIn: OffsetsIn,
+  near?: string,
+): FoundReferences {
+  const { rankOf } = ownModels(workspace, near)
   const locations: Location[] = []
-  for (const file of inOrder([...candidates], rankOf)) {
+  for (const file of inOrder([...new Set(files)], rankOf)) {
     const text = readIndexedFile(workspace, file)
     if (text === null) continue
     const lines = new LineStarts(text)
@@ -67,7 +80,7 @@ export function findReferencesIndexed(
       if (locations.length === MAX_REFERENCES) return { locations, truncated: true }
     }
   }
-  return { locations, truncated: inSources.length === MAX_CANDIDATE_FILES }
+  return { locations, truncated: false }
 }
 
 /**

@@ -136,19 +136,22 @@ describe('completion', () => {
     expect(variables.map(({ label }) => label)).toEqual(['_first', 'own', 'vehicle', 'a', 'b'])
   })
 
-  test.each(['select _vehicle order by |;', 'select | from _vehicle;'])(
-    'offers the fields of the table in a query: %s',
-    async (query) => {
-      const { items } = await complete(method(query))
-      expect(items.slice(0, 2).map(({ label }) => label)).toEqual(['Rate', 'VehicleId'])
-    },
-  )
+  test.each([
+    'select _vehicle order by |;',
+    'select | from _vehicle;',
+    'select | from Vehicle;',
+    'update_recordset Vehicle setting |;',
+  ])('offers the fields of the table in a query: %s', async (query) => {
+    const { items } = await complete(method(query))
+    expect(items.slice(0, 2).map(({ label }) => label)).toEqual(['Rate', 'VehicleId'])
+  })
 })
 
 describe('definition', () => {
   const vehicleInsert = 'AxTable/Vehicle.xml <Name>[insert]</Name>'
   const price = 'AxClass/Pricing.xml <Name>[price]</Name>'
   const rate = 'AxTable/Vehicle.xml <AxTableField><Name>[Rate]</Name></AxTableField>'
+  const vehicleTable = ['AxTable/Vehicle.xml <Name>[Vehicle]</Name>']
   test.each([
     [
       'a type: not the form of that name',
@@ -214,6 +217,10 @@ describe('definition', () => {
       ['AxTable/Vehicle.xml <Name>[find]</Name>'],
     ],
     ['a call on a variable in a table', tableMethod('Vehicle v; v.ins|ert();'), [vehicleInsert]],
+    ['a table in a query without a variable', method('select Vehi|cle where a;'), vehicleTable],
+    ['its field', method('a = (select firstonly Rate from Vehicle where Vehicle.Ra|te == 1).RecId;'), [rate]],
+    ['the field of its result', method('a = (select Rate from Vehicle).Ra|te;'), [rate]],
+    ['a field that a query sets', method('update_recordset Vehicle setting Ra|te = 1;'), [rate]],
     ['no word', method('a = | 1;'), undefined],
     ['an unknown word', method('nob|ody();'), undefined],
     ['a method of a class that is not indexed', method('QueryRun run; run.pri|ce();'), undefined],
@@ -387,6 +394,70 @@ test('references from a declaration are the uses that its lens counts', async ()
   expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
     'AxClass/NightPricing.xml this.[Price](null); // the price by night',
   ])
+})
+
+describe('references of a variable are its uses', () => {
+  const marked = (text: string) => text.replaceAll(/[«»]/g, '')
+  /** Returns the text with each found reference in «». */
+  const mark = (text: string, locations: Location[]) => {
+    const lines = text.split('\n')
+    for (const { start, end } of locations.map(({ range }) => range).reverse()) {
+      const line = lines[start.line]!
+      lines[start.line] =
+        `${line.slice(0, start.character)}«${line.slice(start.character, end.character)}»${line.slice(end.character)}`
+    }
+    return lines.join('\n')
+  }
+  test.each([
+    [
+      'a parameter: not the type, the field or the member of that name',
+      'class D { void a(Rate «|rate») { «Rate» = 1; this.rate(_vehicle.Rate, "rate"); } int b(int rate) { } }',
+    ],
+    [
+      'a local variable, in its block',
+      'class D { void a() { if (b) { int «i»; «i|» = 1; } else { str i; i = ""; } } }',
+    ],
+    [
+      'a field, not the variables of that name',
+      'class D { int «size»; void a() { «si|ze» = this.«Size»; } void b(int size) { size = 1; } }',
+    ],
+  ])('%s', async (_name, text) => {
+    const { open, request } = await startInProcess()
+    await open(marked(text))
+    const found = await request<Location[]>('textDocument/references', { context: {} })
+    expect(mark(marked(text).replace('|', ''), found)).toBe(text.replace('|', ''))
+  })
+
+  test('a field is found in the subclasses and extensions, and a public one wherever it is named', async () => {
+    const use = 'void run(Base _base) { size = 1; _base.shown = 2; }'
+    const root = tempFolder({
+      'Fleet/Fleet/AxClass/Base.xml': axClass('Base', 'class Base { int size; public int shown; }', use),
+      'Fleet/Fleet/AxClass/Middle.xml': axClass('Middle', 'class Middle extends Base { }', use),
+      'Fleet/Fleet/AxClass/Leaf.xml': axClass('Leaf', 'class Leaf extends Middle { }', use),
+      'Fleet/Fleet/AxClass/Base_Extension.xml': axClass(
+        'Base_Extension',
+        '[ExtensionOf(classStr(Base))]\nfinal class Base_Extension { }',
+        use,
+      ),
+      'Fleet/Fleet/AxClass/Other.xml': axClass('Other', 'class Other { int size; }', use),
+    })
+    const { open, request } = await startInProcess(root)
+    const found = async (name: string) => {
+      await open(`class D extends Leaf { void a() { ${name}|; } }`)
+      const locations = await request<Location[]>('textDocument/references', { context: {} })
+      return locations.map(({ uri }) => /(\w+)\.x/.exec(uri)![1])
+    }
+    expect(await found('size')).toEqual(['Demo', 'Base', 'Base', 'Base_Extension', 'Leaf', 'Middle'])
+    expect(await found('shown')).toEqual([
+      'Demo',
+      'Base',
+      'Base',
+      'Base_Extension',
+      'Leaf',
+      'Middle',
+      'Other',
+    ])
+  })
 })
 
 test('workspace symbols: elements before methods, prefix matches first', async () => {

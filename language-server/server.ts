@@ -35,6 +35,7 @@ import { fieldAt, isMethodName, nameTokenAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import { findFieldReferences, findReferencesIndexed, findUsesIndexed } from './references'
+import { findVariableReferences } from './variable-references'
 import {
   diagnosticsFromVirtual,
   foldingFromVirtual,
@@ -188,21 +189,26 @@ export function startServer(connection: Connection): void {
       }
       const word = wordAtPosition(params)
       if (!word) return null
-      // On a method's declaration, the list has to match the count that is shown above it.
-      const code = codeAtCursor(params)
-      const near = params.textDocument.uri
-      const field = code ? fieldAt(code, workspace) : fieldInMarkupAt(params, workspace)
-      const { locations, truncated } = field
-        ? findFieldReferences(workspace, field, near)
-        : code && isMethodName(nameTokenAt(code))
-          ? findUsesIndexed(workspace, word, near)
-          : findReferencesIndexed(workspace, word, { near })
+      const { locations, truncated } = findReferences(params, word, workspace)
       if (truncated) {
         log(`references for '${word}' truncated at the result/candidate cap — listing is partial`)
       }
       return nullIfEmpty(locations)
     }),
   )
+
+  function findReferences(params: TextDocumentPositionParams, word: string, index: WorkspaceIndex) {
+    const near = params.textDocument.uri
+    const code = codeAtCursor(params)
+    const variable = code && findVariableReferences(parser!, code, index)
+    if (variable) return variable
+    const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
+    if (field) return findFieldReferences(index, field, near)
+    // On a method's declaration, the list has to match the count that is shown above it.
+    return code && isMethodName(nameTokenAt(code))
+      ? findUsesIndexed(index, word, near)
+      : findReferencesIndexed(index, word, { near })
+  }
 
   connection.onWorkspaceSymbol(({ query }) =>
     withFallback('workspace symbols', [], () => (workspace ? workspaceSymbols(workspace, query) : [])),

@@ -45,19 +45,20 @@ export function searchSources(
   return hits
 }
 
-/** Returns the relative paths of at most `cap` files whose methods or declaration contain the whole word. */
+/** Returns the relative paths of at most `cap` files whose code has the whole word, or several words close together. */
 export function candidateFilesForSourceWord(
   { db }: IndexHandle,
-  word: string,
+  words: string | string[],
   cap: number,
   models?: string[],
 ): string[] {
   const inModel = models === undefined ? ALWAYS : equalsAny('e.model', models)
+  const query = [words].flat().map((word) => phrase(tokensOf(word).join(' ')))
   return db
     .prepare<(string | number)[], { file_path: string }>(
       `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
     )
-    .all(phrase(tokensOf(word).join(' ')), ...inModel.values, cap)
+    .all(query.join(' AND '), ...inModel.values, cap)
     .map((row) => row.file_path)
 }
 
