@@ -2,6 +2,7 @@ import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { uriLabelParts } from '../editor/uri-label'
+import { codeQueryFor } from '../explorer/code-query'
 import { searchHitLabel } from '../explorer/search-hit-label'
 import { rankCommands } from './rank-commands'
 import type { RecentFile } from './recent-files'
@@ -12,6 +13,7 @@ export type QuickOpenItem =
   | { kind: 'message'; label: string }
   | { kind: 'recent'; label: string; detail: string; uri: string }
   | { kind: 'file'; label: string; detail: string; relPath: string; line?: number }
+  | { kind: 'search'; label: string; query: string }
   | { kind: 'command'; label: string; command: CommandSpec; enabled: boolean }
 
 export const QUICK_OPEN_MAX_ROWS = 20
@@ -58,7 +60,7 @@ export function elementItems({ ready, elements }: { ready: boolean; elements: In
   return withNotices(rows, !ready)
 }
 
-export function searchItems({ hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
+export function searchItems(query: string, { hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
   const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => ({
     kind: 'file' as const,
     label: searchHitLabel(hit),
@@ -67,7 +69,13 @@ export function searchItems({ hits, partial, error }: MetadataSearchReply): Quic
     // The element itself has no line of its own, so an open document keeps its cursor position.
     line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,
   }))
-  return withNotices(rows, partial, error)
+  const codeQuery = hits.length === 0 && !error ? codeQueryFor(query) : undefined
+  return [
+    ...withNotices(rows, partial, error),
+    ...(codeQuery
+      ? [{ kind: 'search' as const, label: `Search the code: ${codeQuery}`, query: codeQuery }]
+      : []),
+  ]
 }
 
 export const message = (label: string): QuickOpenItem => ({ kind: 'message', label })

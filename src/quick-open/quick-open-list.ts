@@ -21,14 +21,15 @@ function buildRow(item: QuickOpenItem): { element: HTMLElement; item?: Choice } 
     'div',
     { className: 'quick-open-item' },
     h('span', { className: 'quick-open-label' }, item.label),
-    ...(item.kind === 'command' ? commandDetails(item.command) : [fileDetail(item.detail)]),
+    ...(item.kind === 'command' ? commandDetails(item.command) : []),
+    ...('detail' in item ? [fileDetail(item.detail)] : []),
   )
   if (item.kind !== 'file') element.classList.add(item.kind)
   if (item.kind === 'command' && !item.enabled) {
     element.classList.add('disabled')
     element.ariaDisabled = 'true'
   }
-  element.title = item.kind === 'command' ? item.label : `${item.label}\n${item.detail}`
+  element.title = 'detail' in item ? `${item.label}\n${item.detail}` : item.label
   return { element, item }
 }
 

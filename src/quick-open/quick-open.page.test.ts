@@ -188,6 +188,22 @@ test('Enter during the debounce waits for the results', async () => {
   expect([await isOpen(), await page.evaluate(() => opened)]).toEqual([false, [['CustTable.xml', null]]])
 })
 
+test('code that is no name is offered as a search of the code', async () => {
+  await page.evaluate((found) => {
+    answers['aot.searchQuery'] = (query) => ({
+      hits: query.startsWith('code:') ? [found] : [],
+      partial: false,
+    })
+  }, hit('CustTable'))
+  await openFiles('select firstonly')
+  await advanceClock(page, DEBOUNCE_MS)
+  expect(await rows()).toEqual(['no results', '> Search the code: code:"select firstonly"'])
+  await page.keyboard.press('Enter')
+  await settle(page)
+  expect(await rows()).toEqual(['> CustTable | AOT/CustTable'])
+  expect(await page.evaluate(() => calls.at(-1))).toEqual(['aot.searchQuery', 'code:"select firstonly"', 20])
+})
+
 test.each([
   ['ab', ['aot.elements', { search: 'ab', limit: 10 }]],
   ['m:', ['aot.searchQuery', 'm:', 20]],

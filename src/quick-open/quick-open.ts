@@ -193,11 +193,16 @@ export function installQuickOpen(host: QuickOpenHost): void {
         if (item.enabled) runCommand(item.command.id)
         return
       }
+      if (item.kind === 'search') {
+        input.value = item.query
+        update({ immediately: true })
+        return
+      }
       close()
       reportOpenFailure(item.label, open(item))
     }
 
-    async function open(item: Exclude<Choice, { kind: 'command' }>) {
+    async function open(item: Exclude<Choice, { kind: 'command' | 'search' }>) {
       if (item.kind === 'file') return host.openAtLine(item.relPath, item.line)
       if (await host.openUri(item.uri)) return
       host.recentFiles.forget(item.uri)
@@ -222,7 +227,7 @@ const isF1OutsideEditor = (event: KeyboardEvent) =>
 async function find(query: string) {
   const hasFieldPrefix = /^[a-z][a-z0-9]*:/i.test(query)
   if (query.length >= QUICK_OPEN_MIN_QUERY || hasFieldPrefix) {
-    return searchItems(await bridge.aot.searchQuery(query, QUICK_OPEN_MAX_ROWS))
+    return searchItems(query, await bridge.aot.searchQuery(query, QUICK_OPEN_MAX_ROWS))
   }
   return elementItems(await bridge.aot.elements({ search: query, limit: QUICK_OPEN_ELEMENT_LIMIT }))
 }
