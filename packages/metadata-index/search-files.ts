@@ -1,25 +1,18 @@
 // Searches that read files. The index yields candidate files; their text confirms each hit and gives its line.
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { anyNameContains, createFileReader } from './candidate-files'
 import { type FileVersion, readElementFile } from './element-file'
-import {
-  createPositionFinder,
-  type Element,
-  type ElementPart,
-  type OpenElement,
-  readElement,
-} from './element-xml'
-import { propertyWord } from './property-words'
+import { createPositionFinder, type Element } from './element-xml'
 import type { IndexElementRow, MetadataSearchHit, SourceSearchHit } from './rows'
 import { createHit, matchesNameFilters } from './search-hit'
+import { canHaveProperties, ownersWithProperties } from './search-properties'
 import type { MetadataQuery } from './search-query'
 import type { SearchScope } from './search-scope'
 import { createSearchTimeout, type SearchTimeout } from './search-timeout'
 import { sourceQueries } from './source-queries'
 import { readSlice, type SourceSlice } from './source-slices'
 import { tokensOf } from './source-tokens'
-import { ALWAYS, allOf, anyOf, type Condition, containsAny, equalsAny, phrase } from './sql'
-import { type IndexHandle, readMeta } from './store'
+import { ALWAYS, allOf, type Condition, equalsAny, phrase } from './sql'
+import type { IndexHandle } from './store'
 
 const DEFAULT_LIMIT = 200
 
@@ -64,74 +57,29 @@ export function candidateFilesForSourceWord(
 
 export function* searchCode(
   index: IndexHandle,
-  { code, names }: MetadataQuery,
+  { code, names, properties }: MetadataQuery,
   { where, partTypes, timeout }: SearchScope,
 ): Generator<MetadataSearchHit> {
   if (partTypes && !partTypes.includes('Method')) return
-  for (const { element, method, line, snippet } of codeMatches(index, code, names, where, timeout)) {
-    if (partTypes && method === null) continue
+  const withProperties = properties.length > 0 ? allOf([where, canHaveProperties(index, properties)]) : where
+  const readIndexed = createFileReader(index, timeout)
+  const known = new Map<string, boolean>()
+  /** Methods have no properties, so those of their element or of any of its parts count. */
+  const hasProperties = (element: IndexElementRow) => {
+    if (properties.length === 0) return true
+    let has = known.get(element.file_path)
+    if (has === undefined) {
+      const text = readIndexed(element, (path) => readElementFile(path).text)
+      has = text !== null && ownersWithProperties(text, properties).length > 0
+      known.set(element.file_path, has)
+    }
+    return has
+  }
+  for (const { element, method, line, snippet } of codeMatches(index, code, names, withProperties, timeout)) {
+    if ((partTypes && method === null) || !hasProperties(element)) continue
     const part = method === null ? null : { name: method, type: 'Method' }
     yield createHit('code', element, { part, snippet, line })
   }
-}
-
-/** Elements and parts that have all the properties. */
-export function* searchProperties(
-  index: IndexHandle,
-  { properties, names }: MetadataQuery,
-  { where, wants, partTypes, timeout }: SearchScope,
-): Generator<MetadataSearchHit> {
-  const words = properties.map(({ name, value }) =>
-    value === null ? `${phrase(propertyWord(name, ''))} *` : phrase(propertyWord(name, value)),
-  )
-  const matches = { sql: 'property_words MATCH ?', values: [words.join(' AND ')] }
-  const readIndexed = createFileReader(index, timeout)
-  const files = filesWithProperties(index, allOf([matches, where, ...names.map(anyNameContains)]))
-  for (const element of files) {
-    const text = readIndexed(element, (path) => readElementFile(path).text)
-    if (text === null) continue
-    const positionAt = createPositionFinder(text)
-    for (const { owner, found } of propertyOwners(text, properties)) {
-      if (found.size < properties.length || !matchesNameFilters(names, element.name, owner?.name)) continue
-      if (owner ? partTypes && !partTypes.includes(owner.type) : wants === 'parts') continue
-      const matched = [...found.values()]
-      const snippet = matched.map(({ name, value }) => `${name}=${value}`).join(', ')
-      yield createHit('property', element, { part: owner, snippet, line: positionAt(matched[0]!.at).line })
-    }
-  }
-}
-
-interface PropertyMatch {
-  name: string
-  value: string
-  at: number
-}
-
-/** Groups the matching properties by the part that owns them (null for the element itself). */
-function propertyOwners(
-  text: string,
-  wanted: MetadataQuery['properties'],
-): { owner: ElementPart | null; found: Map<number, PropertyMatch> }[] {
-  const matched: { container: OpenElement; index: number; match: PropertyMatch }[] = []
-  readElement(text, (name, value, container, at) => {
-    wanted.forEach((property, index) => {
-      const isWanted =
-        equalsIgnoringCase(name, property.name) &&
-        (property.value === null || equalsIgnoringCase(value, property.value))
-      if (isWanted) matched.push({ container, index, match: { name, value, at } })
-    })
-  })
-  const owners = new Map<ElementPart | null, Map<number, PropertyMatch>>()
-  for (const { container, index, match } of matched) {
-    // Owners are resolved after the parse, because a part's `<Name>` can follow its other properties.
-    let part: OpenElement | null = container
-    while (part && !part.part) part = part.parent
-    const owner = part?.part ?? null
-    const found = owners.get(owner) ?? new Map()
-    if (!found.has(index)) found.set(index, match)
-    owners.set(owner, found)
-  }
-  return [...owners].map(([owner, found]) => ({ owner, found }))
 }
 
 interface CodeMatch {
@@ -198,41 +146,4 @@ function slicesWith({ db }: IndexHandle, { sql, values }: Condition) {
        FROM ${SOURCE_TABLES} CROSS JOIN source_files f ON f.file_id = e.id WHERE ${sql} ORDER BY source_words.rowid`,
     )
     .iterate(...values)
-}
-
-function filesWithProperties({ db }: IndexHandle, { sql, values }: Condition) {
-  return db
-    .prepare<(string | number)[], IndexElementRow>(
-      `SELECT e.name, e.type, e.model, e.file_path
-       FROM property_words CROSS JOIN elements e ON e.id = property_words.rowid
-       WHERE ${sql} ORDER BY property_words.rowid`,
-    )
-    .iterate(...values)
-}
-
-/** The reader calls `read` with an element's absolute path, and returns null if the file is missing or unreadable. */
-function createFileReader(index: IndexHandle, timeout: SearchTimeout) {
-  const root = readMeta(index, 'startedRoot') ?? ''
-  return <T>({ file_path }: IndexElementRow, read: (path: string) => T): T | null => {
-    timeout.check()
-    try {
-      return read(join(root, file_path))
-    } catch (error) {
-      if (existsSync(root)) return null
-      throw new Error(`the metadata folder ${root} is not there`, { cause: error })
-    }
-  }
-}
-
-/** Excludes files in which neither the element's name nor a part's name contains one of the texts. */
-function anyNameContains(texts: string[]): Condition {
-  const inParts = ['methods', 'subelements', 'enum_values'].map((table) => {
-    const { sql, values } = containsAny('name', texts)
-    return { sql: `EXISTS (SELECT 1 FROM ${table} WHERE element_id = e.id AND ${sql})`, values }
-  })
-  return anyOf([containsAny('e.name', texts), ...inParts])
-}
-
-function equalsIgnoringCase(a: string, b: string): boolean {
-  return a.toLowerCase() === b.toLowerCase()
 }

@@ -79,8 +79,9 @@ test.each<[string, string[]]>([
   ['property:TableGroup=Main', ['Table CustTable', 'Table VendTable']],
   ['property:Mandatory=yes,AllowEdit=No', ['Table CustTable › AccountNum']],
   ['property:mandatory type:field block', ['Table CustTable › Blocked']],
-  ['property:Label=', ['Table CustTable']],
   ['type:AxMenuItemDisplay property:Object=CustTable', ['MenuItemDisplay CustTable']],
+  ['code:ttsbegin property:TableGroup=Other', []],
+  ['code:insert property:Mandatory=Yes', ['Table CustTable › insert']],
   ['code:"ttsbegin"', ['Table CustTable › insert', 'Table VendTable › doInsert']],
   ['code:ttsb name:vend', ['Table VendTable › doInsert']],
   ['code:"return null"', ['Table CustTable › find']],
@@ -109,6 +110,28 @@ test.each<[string, string[]]>([
     const text = readFileSync(join(root, filePath), 'utf8').split('\n')[line! - 1]
     expect(text).toContain(snippet?.replace(/^(\w+)=/, '<$1>').split(',')[0] ?? (subelement ?? element).name)
   }
+})
+
+test.each<[string, string[]]>([
+  [
+    'property:Label=',
+    [
+      'Enum Status',
+      'MenuItemDisplay CustAll',
+      'MenuItemDisplay CustTable',
+      'Table CustTable',
+      'Table VendTable',
+    ],
+  ],
+  ['property:Label= type:table name:cust', ['Table CustTable']],
+  ['type:field property:Label=,Mandatory=Yes', ['Table CustTable › AccountNum', 'Table CustTable › Blocked']],
+  [
+    'code:ttsbegin property:Label=,TableGroup=Main',
+    ['Table CustTable › insert', 'Table VendTable › doInsert'],
+  ],
+])('an empty property can also be missing where the type can have it: %s', async (query, expected) => {
+  const { index } = await openSamples()
+  expect(searchMetadata(index, query).map(label).sort()).toEqual(expected.sort())
 })
 
 test('every substring of a source is found', async () => {

@@ -1,6 +1,7 @@
 import type { MetadataSearchHit } from './rows'
-import { searchCode, searchProperties } from './search-files'
+import { searchCode } from './search-files'
 import { searchNames } from './search-names'
+import { searchProperties } from './search-properties'
 import { parseQuery } from './search-query'
 import { readScope } from './search-scope'
 import { UnfinishedSearchError } from './search-timeout'

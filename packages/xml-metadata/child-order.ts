@@ -37,6 +37,15 @@ export function listedChildren(tag: string, type?: string): readonly string[] | 
   return (families ??= readFamilies()).get(tag)?.get(type === undefined ? tag : `${tag}:${type}`)
 }
 
+/** Whether real files have the child, in any letter case, in any kind of element with this tag. */
+export function canHaveChild(tag: string, child: string): boolean {
+  const kinds = (families ??= readFamilies()).get(TAG_ALIASES.get(tag) ?? tag)
+  const wanted = child.toLowerCase()
+  return [...(kinds?.values() ?? [])].some((children) =>
+    children.some((other) => other.toLowerCase() === wanted),
+  )
+}
+
 /** Returns the `i:type`s that an element with this tag can have, if the platform never writes it without one. */
 export function requiredTypes(tag: string): string[] | undefined {
   const family = TAG_ALIASES.get(tag) ?? tag
