@@ -15,6 +15,7 @@ import { startDeployService } from './deploy/start'
 import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
 import { createFileChangeLock } from './disk/change-files'
+import { followRootSettings } from './environment/follow-root-settings'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
@@ -90,8 +91,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)
   startAosService(host)
-  startEnvironmentService(host)
-  startMetadataConfigService(host)
+  const applyRootSettings = followRootSettings(host)
+  startEnvironmentService(host, applyRootSettings)
+  startMetadataConfigService(host, applyRootSettings)
 
   splash.showStatus('Starting language server…')
   const language = startLanguageService(host)
@@ -120,7 +122,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     isElevated,
     hasD365Tools,
   })
-  const chooseAotRoot = createAotRootChooser(host)
+  const chooseAotRoot = createAotRootChooser(host, applyRootSettings)
   const workspace = startWorkspaceService(host)
   const { getCurrentWorkspace, setWorkspaceFolder } = workspace
   const { autoSave, unsavedTexts } = startFilesService(host, {

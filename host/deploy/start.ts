@@ -5,6 +5,7 @@ import type { BuildRequest, BuildState } from '../build/channels'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
+import { findRootMismatch } from '../environment/follow-root-settings'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
@@ -94,16 +95,20 @@ export function startDeployService(
   const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain })
 
   router.handle('deploy:state', () => (isUdeProfile() ? ude : onebox).getState())
-  router.handle('deploy:run', (_from, module, options) => {
+  router.handle('deploy:run', async (_from, module, options) => {
     const { dbSync, incremental } = parseDeployOptions(options)
     if (incremental) return INCREMENTAL_DEPLOY_UNAVAILABLE
     if (!isNonEmptyString(module))
       return { ...idleState(null), stage: 'failed', error: 'deploy requires a module' }
+    const mismatch = await findRootMismatch(settings, getAotRoot())
+    if (mismatch) return { ...idleState(module), stage: 'failed', error: mismatch }
     const profile = activeProfile()
     return profile.kind === 'ude' ? ude.run(module, profile, dbSync) : onebox.run(module)
   })
   router.handle('deploy:sync', async (_from, model) => {
     if (!isNonEmptyString(model)) return SYNC_REQUIRES_MODEL
+    const mismatch = await findRootMismatch(settings, getAotRoot())
+    if (mismatch) return { stage: 'failed', error: mismatch }
     const stopHeartbeat = output.startHeartbeat(() => `synchronizing the database for ${model}`)
     const result = await sync.run({ model, scope: { scope: 'full' } }).finally(stopHeartbeat)
     output.flush()

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { MessageOptions } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { udeProfile as ude } from '../testing/ude-profile'
+import { followRootSettings } from './follow-root-settings'
 import { startEnvironmentService } from './start'
 
 const SOURCE = 'https://host/meta.zip'
@@ -13,7 +14,7 @@ function start(active: string) {
   const root = tempFolder()
   /** Runs in the middle of the download. */
   const meanwhile = vi.fn<() => unknown>()
-  startEnvironmentService(host, {
+  startEnvironmentService(host, followRootSettings(host), {
     async acquire() {
       await meanwhile()
       return { root, zipPath: '', entries: 7 }
@@ -78,7 +79,7 @@ test('the question before a download names the developer’s files', async () =>
   const host = rootSwitchHost({ environmentProfiles: [ude], activeEnvironmentProfile: 'cloud' })
   const showMessage = vi.fn(async (_options: MessageOptions) => 1)
   Object.assign(host.shell, { showMessage })
-  startEnvironmentService(host, {
+  startEnvironmentService(host, followRootSettings(host), {
     async acquire({ confirmReplacing }) {
       const files = Array.from({ length: 14 }, (_, index) => `${index}.xml`)
       throw new Error(`replaced: ${await confirmReplacing('/meta', files)}`)

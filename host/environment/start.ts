@@ -3,7 +3,7 @@ import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
-import { activateEntry, type EnvironmentHost } from './activate-entry'
+import type { ApplyRootSettings } from './follow-root-settings'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'
 import { environmentProfiles } from './stored-entries'
 
@@ -15,10 +15,16 @@ const MAX_NAMED_FILES = 12
 
 /** Lists, stores and activates environment profiles, and downloads the metadata of a UDE profile. */
 export function startEnvironmentService(
-  host: EnvironmentHost & Pick<HostContext, 'shell' | 'changeFiles'>,
+  {
+    shell,
+    router,
+    settings,
+    status,
+    changeFiles,
+  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'changeFiles'>,
+  applyRootSettings: ApplyRootSettings,
   { acquire = acquireOnDemand } = {},
 ): void {
-  const { shell, router, settings, status, rootSwitch, changeFiles } = host
   const log = (line: string) => status.logLine('aot', line)
   const printSwitch = (root: string) => console.log(`[env] active profile re-rooted to ${root}`)
   let isAcquiring = false
@@ -33,7 +39,9 @@ export function startEnvironmentService(
   router.handle('env:active', () => getActiveProfile(settings))
   router.handle('env:set-active', (_from, name) =>
     toErrorResult(async () => {
-      const activated = await activateEntry(host, environmentProfiles, name)
+      // The name stays stored if the switch fails.
+      settings.update((all) => environmentProfiles.setActive(all, name))
+      const activated = await applyRootSettings()
       printSwitch(activated.root)
       return activated
     }),
@@ -84,7 +92,7 @@ export function startEnvironmentService(
     })
     const current = await resolveCurrentMetadataRootAsync(settings)
     if (current.root !== root) return
-    await rootSwitch.hotSwapRoot(root, current.configId)
+    await applyRootSettings()
     printSwitch(root)
   }
 }

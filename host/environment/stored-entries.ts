@@ -38,6 +38,8 @@ interface EntryKind<T extends { name: string }> {
 function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
   const { subject, entriesKey, activeKey, validate, implicit } = kind
 
+  const unknownEntry = (name: unknown) => `no valid ${subject} named ${JSON.stringify(name)}`
+
   function list(settings: SettingsEnvelope) {
     const entries: T[] = []
     const errors: StoredEntryError[] = []
@@ -70,8 +72,14 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
   }
 
   return {
+    activeKey,
     list,
     find,
+    /** Returns a message if the stored active name belongs to no valid entry. */
+    findUnknownActive(settings: SettingsEnvelope): string | undefined {
+      const name = textSetting(settings, activeKey)
+      return name?.trim() && !find(settings, name) ? unknownEntry(name) : undefined
+    },
     explicitActive,
     /** Returns the active entry, or the default one if there is none. */
     active: (settings: SettingsEnvelope): T => explicitActive(settings) ?? implicit(),
@@ -87,8 +95,7 @@ function storedEntries<T extends { name: string }>(kind: EntryKind<T>) {
       settings[entriesKey] = stored
     },
     setActive(settings: SettingsEnvelope, name: unknown): void {
-      if (!list(settings).entries.some((entry) => entry.name === name))
-        throw new Error(`no valid ${subject} named ${JSON.stringify(name)}`)
+      if (!list(settings).entries.some((entry) => entry.name === name)) throw new Error(unknownEntry(name))
       settings[activeKey] = name
     },
   }

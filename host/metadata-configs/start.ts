@@ -1,12 +1,14 @@
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
-import { activateEntry, type EnvironmentHost } from '../environment/activate-entry'
+import type { ApplyRootSettings } from '../environment/follow-root-settings'
 import { metadataConfigs } from '../environment/stored-entries'
+import type { HostContext } from '../host-context'
 import { validateMetadataConfigFields } from './validate-fields'
 
 /** Lists, stores, checks and activates the named metadata configurations. */
-export function startMetadataConfigService(host: EnvironmentHost): void {
-  const { router, settings } = host
-
+export function startMetadataConfigService(
+  { router, settings }: Pick<HostContext, 'router' | 'settings'>,
+  applyRootSettings: ApplyRootSettings,
+): void {
   router.handle('metaconfig:list', () => {
     const { entries, active, errors } = metadataConfigs.list(settings.load())
     return { configs: entries, active, errors }
@@ -17,7 +19,9 @@ export function startMetadataConfigService(host: EnvironmentHost): void {
   )
   router.handle('metaconfig:set-active', (_from, name) =>
     toErrorResult(async () => {
-      const activated = await activateEntry(host, metadataConfigs, name)
+      // The name stays stored if the switch fails.
+      settings.update((all) => metadataConfigs.setActive(all, name))
+      const activated = await applyRootSettings()
       console.log(`[metaconfig] active config re-rooted to ${activated.root}`)
       return activated
     }),

@@ -1,5 +1,6 @@
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { validateEnvironmentProfile } from '@tarn-forge/environment'
+import { environmentProfiles } from '../environment/stored-entries'
 import type { SettingsEditorSnapshot, SettingsSchemaEntry, WriteOnlyKeyState } from './channels'
 import { type SettingsEnvelope, textSetting } from './envelope'
 import { findSettingSchema, SETTINGS_CATEGORIES, SETTINGS_SCHEMA, validateSettingValue } from './schema'
@@ -59,7 +60,7 @@ export function createSettingsEditor(
       }
       const removes =
         value === null || (entry.blankClears && typeof value === 'string' && value.trim() === '')
-      const refusal = removes ? undefined : validationError(entry, value)
+      const refusal = removes ? undefined : validationError(entry, value, file.load())
       if (refusal) return refuse(refusal)
       try {
         file.update((settings) => {
@@ -74,9 +75,16 @@ export function createSettingsEditor(
   }
 }
 
-function validationError(entry: SettingsSchemaEntry, value: unknown): string | undefined {
+function validationError(
+  entry: SettingsSchemaEntry,
+  value: unknown,
+  settings: SettingsEnvelope,
+): string | undefined {
   const refusal = validateSettingValue(entry, value)
-  if (refusal || entry.key !== 'environmentProfiles') return refusal
+  if (refusal) return refusal
+  if (entry.key === environmentProfiles.activeKey)
+    return environmentProfiles.findUnknownActive({ ...settings, [entry.key]: value })
+  if (entry.key !== 'environmentProfiles') return undefined
   if (!Array.isArray(value)) return '"environmentProfiles" expects an array of profile objects'
   for (const [index, profile] of value.entries()) {
     try {

@@ -11,7 +11,7 @@ import { SETTINGS_SCHEMA } from './schema'
 
 /** A problem found while loading the file, to be reported to the user. */
 export interface SettingsLoadIssue {
-  kind: 'corrupt-file' | 'migration-warning'
+  kind: 'corrupt-file' | 'migration-warning' | 'unknown-profile'
   message: string
   /** Where the unreadable file was moved. */
   backupPath?: string

@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { refuse } from '@tarn-forge/common/ipc-result'
+import { environmentProfiles } from '../environment/stored-entries'
 import type { HostContext } from '../host-context'
 import type { SettingsEditorSnapshot } from './channels'
+import type { SettingsEnvelope } from './envelope'
 import { createSettingsEditor } from './settings-editor'
 import type { SettingsLoadIssue } from './settings-file'
 
@@ -40,7 +42,7 @@ export function startSettingsService({
     // An earlier load may have left the issue of a file that has been corrected since.
     settings.takeLoadIssue()
     const snapshot = editor.get()
-    const issue = settings.takeLoadIssue()
+    const issue = settings.takeLoadIssue() ?? findUnknownProfile(settings.load())
     // A migration warning recurs at every load, so it is reported only when it first appears.
     const isNewIssue = issue?.kind === 'corrupt-file' || issue?.message !== lastIssue?.message
     lastIssue = issue
@@ -55,4 +57,15 @@ export function startSettingsService({
     router.broadcast('settings:changed', snapshot)
   })
   return damage
+}
+
+/** The settings editor refuses an unknown profile, but a manual edit can name one. */
+function findUnknownProfile(settings: SettingsEnvelope): SettingsLoadIssue | null {
+  const message = environmentProfiles.findUnknownActive(settings)
+  return message
+    ? {
+        kind: 'unknown-profile',
+        message: `${message}; the metadata folder stays as it is, and nothing is deployed until this is corrected`,
+      }
+    : null
 }

@@ -169,7 +169,7 @@ export function createStatusStore(log: Pick<LogFile, 'record'>, push: (snapshot:
     },
 
     aosConfigured(baseUrl: string | null) {
-      feed('aos', { baseUrl })
+      feed('aos', { baseUrl, reachable: null })
     },
     aosPing(reachable: boolean) {
       logLine('aos', `${snapshot.aos.baseUrl} -> ${reachable ? 'reachable' : 'unreachable'}`)

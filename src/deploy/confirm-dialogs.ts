@@ -1,24 +1,24 @@
 import './deploy.css'
-import type { UdeProfile } from '@tarn-forge/environment'
 import type { DbSyncMode, DeployOptions, LastDeployAnchor } from '../../host/deploy/channels'
 import { h } from '../dom/h'
 import { formButton } from '../widgets/buttons'
 import { createCheckboxField, selectInput } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
+import type { DeployTarget } from './deploy-target'
 
 const DB_SYNC_MODES: DbSyncMode[] = ['None', 'Module', 'Full']
 const UDE_WARNINGS =
   'The server-side operation is long-running (typically 15-20 minutes) and CANNOT be cancelled once submitted — cancelling in Tarnforge only stops local monitoring; the server operation continues on the environment. ' +
   'Deploying stale or uncompiled binaries reports success but deploys nothing — build the model first so the package carries the current binaries.'
 
-export function confirmOneBoxDeploy(model: string, onConfirm: () => void): void {
+export function confirmOneBoxDeploy(model: string, target: DeployTarget, onConfirm: () => void): void {
   const text = `Run the full pipeline for "${model}"? Build → Database Sync → Restart AOS. Requires an elevated Tarnforge (Run as administrator).`
-  pipelineConfirmDialog('Deploy', 'Deploy', [h('div', {}, text)], onConfirm)
+  pipelineConfirmDialog('Deploy', 'Deploy', target, [h('div', {}, text)], onConfirm)
 }
 
 export function confirmUdeDeploy(
   model: string,
-  profile: UdeProfile,
+  target: DeployTarget,
   last: LastDeployAnchor | null,
   onConfirm: (options: DeployOptions) => void,
 ): void {
@@ -34,26 +34,26 @@ export function confirmUdeDeploy(
   incremental.element.classList.add('deploy-incremental')
   const lastDeploy = h('div', { className: 'text-dim' }, describeLastDeploy(last))
   showText()
-  pipelineConfirmDialog('Deploy', 'Deploy', [text, lastDeploy, modes, incremental.element], () => {
+  pipelineConfirmDialog('Deploy', 'Deploy', target, [text, lastDeploy, modes, incremental.element], () => {
     const dbSync = DB_SYNC_MODES[modes.selectedIndex]
     onConfirm(incremental.control.checked ? { dbSync, incremental: true } : { dbSync })
   })
 
   function showText() {
-    text.textContent = `Deploy "${model}" to ${describeEnvironment(profile)}? Build → Package → Convert → Auth → Deploy (pac). Deploy type: Full. Cloud-side database sync: ${modes.value}. ${UDE_WARNINGS}`
+    text.textContent = `Deploy "${model}" to ${describeEnvironment(target)}? Build → Package → Convert → Auth → Deploy (pac). Deploy type: Full. Cloud-side database sync: ${modes.value}. ${UDE_WARNINGS}`
   }
 }
 
 /** Without a UDE profile, the sync is the local one. */
-export function confirmSync(model: string, profile: UdeProfile | null, onConfirm: () => void): void {
-  const text = profile
-    ? `Synchronize the cloud database of ${describeEnvironment(profile)}? Runs a FULL cloud-side database sync for all modules via pac (pac package deploy --db-sync Full). ${UDE_WARNINGS}`
+export function confirmSync(model: string, target: DeployTarget, onConfirm: () => void): void {
+  const text = target.profile
+    ? `Synchronize the cloud database of ${describeEnvironment(target)}? Runs a FULL cloud-side database sync for all modules via pac (pac package deploy --db-sync Full). ${UDE_WARNINGS}`
     : `Synchronize the database against the last successful build of "${model}"? Requires an elevated Tarnforge (Run as administrator). Syncing stale or uncompiled binaries reports success but syncs nothing — the sync is refused if "${model}"'s compiled binaries are missing or older than its source XML.`
-  pipelineConfirmDialog('Database Sync', 'Synchronize', [h('div', {}, text)], onConfirm)
+  pipelineConfirmDialog('Database Sync', 'Synchronize', target, [h('div', {}, text)], onConfirm)
 }
 
-function describeEnvironment({ name, dataverseUrl }: UdeProfile): string {
-  return `environment "${name ?? '(unnamed)'}" (${dataverseUrl})`
+function describeEnvironment({ profile }: DeployTarget): string {
+  return `environment "${profile?.name ?? '(unnamed)'}" (${profile?.dataverseUrl})`
 }
 
 function describeLastDeploy(last: LastDeployAnchor | null): string {
@@ -61,11 +61,17 @@ function describeLastDeploy(last: LastDeployAnchor | null): string {
   return `Last successful deploy to this environment: ${last ? last.ts + hash : 'none recorded.'}`
 }
 
-function pipelineConfirmDialog(title: string, okLabel: string, content: HTMLElement[], onOk: () => void) {
+function pipelineConfirmDialog(
+  title: string,
+  okLabel: string,
+  { description }: DeployTarget,
+  content: HTMLElement[],
+  onOk: () => void,
+) {
   const dialog = openModalDialog({
     id: 'scaffold-overlay',
     title,
-    content,
+    content: [...content, h('div', { className: 'deploy-target' }, description)],
     buttons: [
       formButton(okLabel, { id: 'scaffold-ok', primary: true, onclick: confirm }),
       formButton('Cancel', { id: 'scaffold-cancel', onclick: () => dialog.close() }),

@@ -1,38 +1,52 @@
 import { UDE_DEPLOY_CHANNEL } from '@tarn-forge/common/deploy-log'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { DeployOptions } from '../../host/deploy/channels'
 import type { StatusChannelEntry } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import type { BuildDrawer } from '../build/build-drawer'
 import { h } from '../dom/h'
 import { confirmOneBoxDeploy, confirmSync, confirmUdeDeploy } from './confirm-dialogs'
-import { resolveTargetPackage, resolveUdeProfile } from './deploy-target'
+import { type DeployTarget, resolveDeployTarget, resolveTargetPackage } from './deploy-target'
 
 const OPERATION_LOG_RECORDS = 200
 const LOG_DOWNLOAD_UNAVAILABLE =
   "auto-download server logs on failure is enabled, but server-log retrieval is unavailable — use the correlation IDs above with the environment's Operation history."
 
 export async function runDeploy(drawer: BuildDrawer): Promise<void> {
-  const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])
+  const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
   if (!model) return announce(drawer, 'deploy: no models indexed')
 
-  const start = (options?: DeployOptions) => {
-    announce(drawer, `deploy pipeline started for ${model}...`)
-    void reportResult(drawer, 'deploy', deploy(model, options))
-  }
-  if (!profile) return confirmOneBoxDeploy(model, start)
+  const start = (options?: DeployOptions) =>
+    ifUnchanged(drawer, target, () => {
+      announce(drawer, `deploy pipeline started for ${model}...`)
+      void reportResult(drawer, 'deploy', deploy(model, options))
+    })
+  if (!target.profile) return confirmOneBoxDeploy(model, target, start)
   const history = await bridge.deploy.lastDeploy({ model }).catch(() => null)
-  confirmUdeDeploy(model, profile, history?.ok ? history.last : null, start)
+  confirmUdeDeploy(model, target, history?.ok ? history.last : null, start)
 }
 
 export async function runDatabaseSync(drawer: BuildDrawer): Promise<void> {
-  const [model, profile] = await Promise.all([resolveTargetPackage(), resolveUdeProfile()])
+  const [model, target] = await Promise.all([resolveTargetPackage(), resolveDeployTarget()])
   if (!model) return announce(drawer, 'database sync: no models indexed')
 
-  confirmSync(model, profile, () => {
-    announce(drawer, `starting database sync for ${model}...`)
-    void reportResult(drawer, 'database sync', sync(model))
-  })
+  confirmSync(model, target, () =>
+    ifUnchanged(drawer, target, () => {
+      announce(drawer, `starting database sync for ${model}...`)
+      void reportResult(drawer, 'database sync', sync(model))
+    }),
+  )
+}
+
+/** Another window may have switched the environment while the user was asked. */
+function ifUnchanged(drawer: BuildDrawer, { description }: DeployTarget, run: () => void) {
+  resolveDeployTarget()
+    .then((current) => {
+      if (current.description === description) run()
+      else announce(drawer, 'nothing was started: the environment has changed since you were asked')
+    })
+    .catch(reportUnexpected)
 }
 
 /** Shows the newest records below the output, in place of the earlier ones. Those stay if none can be read. */

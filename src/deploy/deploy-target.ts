@@ -7,10 +7,18 @@ export async function resolveTargetPackage(): Promise<string | undefined> {
   return (await activePackage()) ?? (await firstOwnPackage())
 }
 
-/** Returns null for a OneBox environment, and when the active profile can't be read. */
-export async function resolveUdeProfile(): Promise<UdeProfile | null> {
-  const profile = await bridge.env.active().catch(() => null)
-  return profile?.kind === 'ude' && profile.dataverseUrl ? profile : null
+export interface DeployTarget {
+  /** Null for a OneBox environment, and when the active profile can't be read. */
+  profile: UdeProfile | null
+  /** Names the folder and the environment for the user, and differs if either does. */
+  description: string
+}
+
+export async function resolveDeployTarget(): Promise<DeployTarget> {
+  const [active, folder] = await Promise.all([bridge.env.active().catch(() => null), bridge.aot.root()])
+  const profile = active?.kind === 'ude' && active.dataverseUrl ? active : null
+  const environment = `${active?.name ?? '(unknown)'}${profile ? ` (${profile.dataverseUrl})` : ''}`
+  return { profile, description: `Metadata folder: ${folder}\nEnvironment: ${environment}` }
 }
 
 /** Returns the first package of all if every one is Microsoft's: the database can still be synchronized. */

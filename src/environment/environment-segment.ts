@@ -13,6 +13,8 @@ export function createEnvironmentSegment(): HTMLElement {
   element.textContent = environmentSegmentLabel([], '').text
   // A switch in another window applies to this one too.
   bridge.settings.onChanged(refresh)
+  // This window isn't notified of its own change in the settings dialog, but of the root switch that follows.
+  bridge.aot.onIndexed(refresh)
   refresh()
   return element
 

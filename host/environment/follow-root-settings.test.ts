@@ -1,0 +1,57 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test, vi } from 'vitest'
+import { createAotRootChooser } from '../aot/aot-root-chooser'
+import type { ShellWindow } from '../shell/desktop-shell'
+import { rootSwitchHost } from '../testing/root-switch-host'
+import { findRootMismatch, followRootSettings } from './follow-root-settings'
+import { startEnvironmentService } from './start'
+
+const profile = (name: string) => ({ kind: 'local-onebox', name, metadataRoot: `/${name}` })
+
+function start() {
+  const host = rootSwitchHost({
+    environmentProfiles: [profile('a'), profile('b')],
+    activeEnvironmentProfile: 'a',
+  })
+  const apply = followRootSettings(host)
+  const setActive = (name: string) =>
+    host.settings.update((all) => Object.assign(all, { activeEnvironmentProfile: name }))
+  return { ...host, apply, setActive }
+}
+
+test('a changed setting switches the root once, also when the environment picker changes it', async () => {
+  const { settings, switches, apply, setActive, request, ...host } = start()
+  startEnvironmentService({ ...host, settings }, apply)
+  setActive('b')
+  expect(await findRootMismatch(settings, '/a')).toContain('is /a, but the settings name /b')
+  await expect.poll(() => switches).toEqual([{ root: '/b', configId: null }])
+  expect(await findRootMismatch(settings, '/b/')).toBeUndefined()
+
+  const changed = new Promise<void>((resolve) => settings.onChanged(resolve))
+  await request('env:set-active', 'a')
+  await changed
+  // A second switch would begin after the same event.
+  await delay(0)
+  expect(switches.slice(1)).toEqual([{ root: '/a', configId: null }])
+})
+
+test('an unknown profile switches nothing', async () => {
+  const { settings, switches, setActive } = start()
+  const changed = new Promise<void>((resolve) => settings.onChanged(resolve))
+  setActive('c')
+  await changed
+  await delay(0)
+  expect(switches).toEqual([])
+  expect(await findRootMismatch(settings, '/a')).toBe('no valid environment profile named "c"')
+})
+
+test('a folder opened by the user replaces the one of XPP_AOT_ROOT', async () => {
+  const folder = tempFolder()
+  const { switches, apply, ...host } = start()
+  vi.stubEnv('XPP_AOT_ROOT', '/env')
+  const shell = { ...host.shell, chooseFolder: async () => folder }
+  expect(await createAotRootChooser({ ...host, shell }, apply)({} as ShellWindow)).toBe(true)
+  await expect.poll(() => switches).toEqual([{ root: folder, configId: null }])
+  expect(await findRootMismatch(host.settings, folder)).toBeUndefined()
+})
