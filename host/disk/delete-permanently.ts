@@ -4,7 +4,7 @@ import { basename } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { ChangeFiles } from './change-files'
 import { runSingleStep } from './file-operation'
-import { retryIfLocked } from './retry-if-locked'
+import { retryRename } from './retry-if-locked'
 import { temporaryFileBeside } from './temporary-file'
 
 /**
@@ -23,7 +23,7 @@ export function deletePermanently(
 async function remove(path: string, changeFiles: ChangeFiles) {
   const aside = temporaryFileBeside(path)
   try {
-    await changeFiles(() => retryIfLocked(() => renameSync(path, aside.path)))
+    await retryRename(path, () => changeFiles(() => renameSync(path, aside.path)))
     await rm(aside.path, { recursive: true, force: true, maxRetries: 5 })
   } catch (error) {
     if (isMissing(error)) return

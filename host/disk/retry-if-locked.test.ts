@@ -1,5 +1,6 @@
+import { tmpdir } from 'node:os'
 import { expect, test, vi } from 'vitest'
-import { retryIfFolderLocked, retryIfLocked } from './retry-if-locked'
+import { retryIfLocked, retryRename } from './retry-if-locked'
 
 /** Returns an operation that throws `code` for its first `times` calls, and then returns the number of calls. */
 function failing(code: string, times: number) {
@@ -22,7 +23,7 @@ test.each([
 })
 
 test('a locked folder is retried without blocking the thread, up to a time limit', async () => {
-  expect(await retryIfFolderLocked(failing('EPERM', 2), 'win32')).toBe(3)
+  expect(await retryRename(tmpdir(), failing('EPERM', 2), 'win32')).toBe(3)
   vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(9999).mockReturnValueOnce(10_000)
-  await expect(retryIfFolderLocked(failing('EPERM', 2), 'win32')).rejects.toThrow('EPERM')
+  await expect(retryRename(tmpdir(), failing('EPERM', 2), 'win32')).rejects.toThrow('EPERM')
 })

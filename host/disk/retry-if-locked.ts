@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { blockThread } from '@tarn-forge/common/block-thread'
 import { errorCode } from '@tarn-forge/common/error-code'
@@ -25,20 +26,22 @@ export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform =
 }
 
 /**
- * The form for renaming folders: it retries for up to ten seconds, without blocking the thread. Take `changeFiles`
- * inside the operation, so that saves can run between the attempts.
+ * Retries an operation that renames `path`, without blocking the thread. Take `changeFiles` inside the operation, so
+ * that saves can run between the attempts.
  */
-export async function retryIfFolderLocked<T>(
+export async function retryRename<T>(
+  path: string,
   operation: () => T | Promise<T>,
   platform: NodeJS.Platform = process.platform,
 ): Promise<T> {
-  const deadline = performance.now() + FOLDER_TIMEOUT_MS
+  const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
+  const deadline = performance.now() + (isFolder ? FOLDER_TIMEOUT_MS : MAX_ATTEMPTS * RETRY_DELAY_MS)
   for (;;) {
     try {
       return await operation()
     } catch (error) {
       if (!isLocked(error, platform) || performance.now() >= deadline) throw error
-      await delay(FOLDER_RETRY_DELAY_MS)
+      await delay(isFolder ? FOLDER_RETRY_DELAY_MS : RETRY_DELAY_MS)
     }
   }
 }

@@ -14,7 +14,7 @@ import {
   relativeToMetadataRoot,
   resolveInside,
 } from '../disk/inside'
-import { retryIfLocked } from '../disk/retry-if-locked'
+import { retryRename } from '../disk/retry-if-locked'
 import { readTextFile } from '../disk/text-file'
 import type { FsEntry } from './channels'
 import type { FileChanges, ReportFileChanges } from './report-file-changes'
@@ -133,13 +133,14 @@ export function createFsOps(deps: FsOpsDeps): FsOps {
       checkName(newName)
       const path = await locate(entry, 'cannot rename the root')
       const target = join(dirname(path), newName)
-      await deps.changeFiles(async () => {
+      const move = async () => {
         if (await isTaken(target, path)) throw new Error(`"${newName}" already exists`)
-        retryIfLocked(() => renameSync(path, target))
+        renameSync(path, target)
         deps.log(`explorer: renamed ${path} -> ${target}`)
         // A save that waits for the rename fails, and its page then has to know the new name.
         await publishChanges({ renamed: { from: path, to: target } }, [path, target], true)
-      })
+      }
+      await retryRename(path, () => deps.changeFiles(move))
     },
 
     async remove(entry, permanent) {

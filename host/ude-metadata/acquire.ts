@@ -5,7 +5,7 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { ChangeFiles } from '../disk/change-files'
-import { isLocked, retryIfFolderLocked, retryIfLocked } from '../disk/retry-if-locked'
+import { isLocked, retryIfLocked, retryRename } from '../disk/retry-if-locked'
 import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFor } from './assets-folder'
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
@@ -150,7 +150,9 @@ async function unpack(zipPath: string, staging: string, log: Log) {
 async function install(unpacked: Unpacked, folder: string, changeFiles: ChangeFiles, log: Log) {
   const previous = previousFolderFor(folder)
   try {
-    await retryIfFolderLocked(() => changeFiles(() => replaceFolder(unpacked.content, folder, previous)))
+    await retryRename(unpacked.content, () =>
+      changeFiles(() => replaceFolder(unpacked.content, folder, previous)),
+    )
   } catch (error) {
     if (!isLocked(error)) {
       await remove(unpacked.staging, log)
