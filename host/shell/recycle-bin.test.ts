@@ -34,12 +34,13 @@ test.runIf(process.platform === 'linux')(
 /** A stand-in for Windows PowerShell that reads the path and reports errors in the same way. */
 const POWERSHELL = `#!/bin/sh
 case "$XPP_RECYCLE_PATH" in
+  *.asks) sleep 100;;
   *.locked) printf 'Größe is in use' >&2; exit 1;;
   *) rm -r "$XPP_RECYCLE_PATH";;
 esac`
 
 test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and reports errors', async () => {
-  const folder = tempFolder({ powershell: POWERSHELL, 'a & b/x': '', 'x.locked': '' })
+  const folder = tempFolder({ powershell: POWERSHELL, 'a & b/x': '', 'x.locked': '', 'x.asks': '' })
   chmodSync(join(folder, 'powershell'), 0o755)
   symlinkSync(folder, join(folder, 'link'))
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
@@ -48,6 +49,9 @@ test.skipIf(process.platform === 'win32')('on Windows, PowerShell recycles and r
 
   await remove('a & b')
   await expect(remove('x.locked')).rejects.toThrow(/^Größe is in use$/)
+  await expect(moveToRecycleBin(join(folder, 'x.asks'), 'win32', 500)).rejects.toThrow(
+    'x.asks, or something in it, seems to be open in another program',
+  )
   await expect(remove('link')).rejects.toThrow('it takes no links')
-  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell', 'x.locked'])
+  expect(readdirSync(folder).sort()).toEqual(['link', 'powershell', 'x.asks', 'x.locked'])
 })

@@ -1,30 +1,51 @@
 import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join, parse, resolve } from 'node:path'
+import { basename, join, parse, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { type ProcessResult, runPowerShell, runProcess } from '@tarn-forge/process-runner'
 import { deletePermanently } from '../disk/delete-permanently'
 
+/** Enough for a cold start of PowerShell and, in a folder, for 100,000s of files. */
+const FILE_TIMEOUT_MS = 30_000
+const FOLDER_TIMEOUT_MS = 60_000
+
 /** Moves a file or folder to the system's recycle bin. */
-export async function moveToRecycleBin(path: string, platform = process.platform): Promise<void> {
+export async function moveToRecycleBin(
+  path: string,
+  platform = process.platform,
+  timeoutMs?: number,
+): Promise<void> {
   const item = resolve(path)
-  const isLink = (await lstat(item)).isSymbolicLink()
+  const stats = await lstat(item)
+  const isLink = stats.isSymbolicLink()
   if (platform === 'win32') {
     // Windows would delete the link's target folder instead of the link.
     if (isLink) throw new Error('it takes no links')
-    await recycleOnWindows(item)
+    await recycleOnWindows(item, timeoutMs ?? (stats.isDirectory() ? FOLDER_TIMEOUT_MS : FILE_TIMEOUT_MS))
   } else if (platform === 'darwin')
     assertSuccess(await runProcess('osascript', [...MAC_SCRIPT.flatMap((line) => ['-e', line]), item]))
   else await moveToTrash(item)
 }
 
-// The path is passed in an environment variable to avoid injection. The script rejects drives without a recycle bin,
-// where Windows would silently delete for good.
+// The path is passed in an environment variable to avoid injection. Windows silently deletes for good what the recycle
+// bin doesn't take, so the script rejects that: drives without one, a bin that is switched off, and items above its size.
 const WINDOWS_SCRIPT = String.raw`
 try {
   $path = $env:XPP_RECYCLE_PATH
   $root = [IO.Path]::GetPathRoot($path)
   if ($root.StartsWith('\\') -or ([IO.DriveInfo]$root).DriveType -ne 'Fixed') { throw 'this drive has none' }
+  $size = 0
+  try {
+    $explorer = 'HKCU:\Software\Microsoft\Windows\CurrentVersion'
+    $policy = Get-ItemProperty ($explorer + '\Policies\Explorer') -ErrorAction SilentlyContinue
+    $volume = [regex]::Match([string](mountvol $root /L), '\{.+\}').Value
+    $bin = Get-ItemProperty ($explorer + '\Explorer\BitBucket\Volume\' + $volume) -ErrorAction SilentlyContinue
+    if ([IO.Directory]::Exists($path)) {
+      foreach ($file in ([IO.DirectoryInfo]$path).EnumerateFiles('*', 'AllDirectories')) { $size += $file.Length }
+    } else { $size = ([IO.FileInfo]$path).Length }
+  } catch {}
+  if ($policy.NoRecycleFiles -eq 1 -or $bin.NukeOnDelete -eq 1) { throw 'it is switched off' }
+  if ($bin.MaxCapacity -and $size -gt $bin.MaxCapacity * 1MB) { throw 'it is too small for this' }
   [void][Reflection.Assembly]::LoadWithPartialName('Microsoft.VisualBasic')
   $fileSystem = [Microsoft.VisualBasic.FileIO.FileSystem]
   if ([IO.Directory]::Exists($path)) {
@@ -37,8 +58,12 @@ try {
   exit 1
 }`
 
-async function recycleOnWindows(path: string) {
-  assertSuccess(await runPowerShell(WINDOWS_SCRIPT, { env: { XPP_RECYCLE_PATH: path } }))
+/** If the item is in use, Windows may ask about it in a dialog that nobody sees. Ending PowerShell declines. */
+async function recycleOnWindows(path: string, timeoutMs: number) {
+  const result = await runPowerShell(WINDOWS_SCRIPT, { env: { XPP_RECYCLE_PATH: path }, timeoutMs })
+  if (result.outcome === 'timed-out')
+    throw new Error(`${basename(path)}, or something in it, seems to be open in another program`)
+  assertSuccess(result)
 }
 
 function assertSuccess({ exitCode, stderr, reason }: ProcessResult) {
