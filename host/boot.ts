@@ -165,7 +165,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
       getCurrentWorkspace,
       reindexChanged,
       reindexAot,
+      reindexPackages: aot.reindexPackages,
       reportFileChanges,
+      onBuildStateChanged: build.onStateChanged,
       onWorkspaceChanged: workspace.onChanged,
     })
   // Listing all folders would slow the first index down.

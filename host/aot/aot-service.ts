@@ -31,6 +31,8 @@ export interface AotService {
    * rescan share the next one.
    */
   reindexAot(): Promise<IndexWorkerMethods['reindex']['result']>
+  /** Like `reindexAot`, but only for these packages. */
+  reindexPackages(packages: string[]): Promise<void>
   /** Sends a request to the worker. Rejects with "index not ready" until the index is usable. */
   aotIndexRequest<M extends keyof IndexWorkerMethods>(
     method: M,
@@ -227,6 +229,16 @@ export function createAotService({
     if (changed > 0) filesChanged()
   }
 
+  async function rescan(packages?: string[]) {
+    try {
+      const stats = await worker.request('reindex', { packages })
+      if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
+      return stats
+    } finally {
+      if (!backgroundActive) status.aotProgressDone()
+    }
+  }
+
   const service: AotService = {
     async setAotRoot(newTarget) {
       worker.abandon('index', SUPERSEDED)
@@ -279,15 +291,10 @@ export function createAotService({
       for (const path of relPaths) changedPaths.add(path)
       return updateIndex()
     },
-    reindexAot: shareNextRun(async () => {
-      try {
-        const stats = await worker.request('reindex')
-        if (stats.reindexed > 0 || stats.removed > 0) filesChanged()
-        return stats
-      } finally {
-        if (!backgroundActive) status.aotProgressDone()
-      }
-    }),
+    reindexAot: shareNextRun(() => rescan()),
+    async reindexPackages(packages) {
+      if (ready) await rescan(packages)
+    },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')
       return worker.request(method, args)

@@ -99,8 +99,8 @@ export interface IndexWorkerMethods {
   suggestNames: { args: NameQuery; result: { names: SuggestedName[] } }
   findElements: { args: { name: string }; result: FoundElement[] }
   findMethods: { args: { name: string; limit: number }; result: FoundMethod[] }
-  /** Rescans the whole root, and resumes background work that has stopped. */
-  reindex: { args: object; result: ReindexStats }
+  /** Rescans the given packages or the whole root, and resumes background work that has stopped. */
+  reindex: { args: { packages?: string[] }; result: ReindexStats }
   searchSources: {
     args: { search?: string; limit?: number; model?: string }
     result: { hits: SourceSearchHit[]; partial: boolean }

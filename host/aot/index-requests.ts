@@ -130,14 +130,22 @@ export function createIndexRequests({
       models: whenReady(listModels),
       references: whenReady(listModelReferences),
     }),
-    reindex: () => {
+    reindex: ({ packages }) => {
       resume()
       const { index, root, isStale } = startRun(requireIndex(), false)
       const started = performance.now()
       const onProgress = (files: number) => {
         if (performance.now() - started > QUIET_SWEEP_MS) post({ type: 'progress', files, phase: 'reindex' })
       }
-      return reindexChangedAsync(index, root, onProgress, SLOW_SWEEP_PROGRESS_FILES, isStale, batchMs)
+      return reindexChangedAsync(
+        index,
+        root,
+        onProgress,
+        SLOW_SWEEP_PROGRESS_FILES,
+        isStale,
+        batchMs,
+        packages,
+      )
     },
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }

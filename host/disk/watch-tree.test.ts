@@ -1,8 +1,31 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type DiskChange, watchTree } from './watch-tree'
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, watch: vi.fn(fs.watch) }
+})
+
+test('after lost changes, the tree is reported once it is quiet', async () => {
+  const onChanged = vi.fn()
+  const onReady = vi.fn()
+  onTestFinished(watchTree(tempFolder(), { includes: (name) => name !== 'bin', onChanged, onReady }))
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalled())
+  const listener = vi.mocked(watch).mock.lastCall!.at(-1) as (event: string, name: string | null) => void
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  listener('change', null)
+  for (let second = 0; second < 10; second++) {
+    await vi.advanceTimersByTimeAsync(1000)
+    listener('change', 'bin')
+  }
+  expect(onChanged).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(onChanged).toHaveBeenCalledExactlyOnceWith(undefined)
+})
 
 test('a root that was deleted and created again is watched again', async () => {
   const root = join(tempFolder({ 'aot/Car.xml': '' }), 'aot')

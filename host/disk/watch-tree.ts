@@ -24,9 +24,10 @@ interface TreeWatchOptions {
   onReady?(): void
 }
 
-/** Changes are reported once they pause, but not later than MAX_DELAY_MS after the first. */
-const QUIET_MS = 200
-const MAX_DELAY_MS = 1000
+/** Changes are reported once they pause, but not later than `max` after the first. */
+const DELAY_MS = { quiet: 200, max: 1000 }
+/** For changes that can't be listed. They need an expensive rescan, so a branch switch or compile should be over. */
+const FLOOD_DELAY_MS = { quiet: 2000, max: 120_000 }
 /** A branch switch changes thousands of files; a rescan is then cheaper than a list. */
 const MAX_PATHS = 500
 /** Linux has no recursive watches, so every folder is watched on its own. */
@@ -100,7 +101,7 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
       const watcher = watch(folder, { persistent: false, recursive: IS_RECURSIVE }, (event, name) => {
         if (name === null) return changes.lost()
         const names = name.split(sep)
-        if (!names.every(includes)) return
+        if (!names.every(includes)) return changes.continueFlood()
         changes.add(join(folder, name), event === 'rename')
         // Linux reports the deletion of a watched folder under the folder's own name.
         if (folder === root && name === basename(root)) void reopenReplacedRoot().catch(reportUnexpected)
@@ -156,20 +157,21 @@ function collectChanges(report: TreeWatchOptions['onChanged']) {
   let firstAt = 0
   let timer: NodeJS.Timeout | undefined
 
+  const isFlood = () => isLost || paths.size > MAX_PATHS
+
   function schedule() {
     const now = performance.now()
     if (!timer) firstAt = now
     clearTimeout(timer)
-    timer = setTimeout(
-      () => void flush().catch(reportUnexpected),
-      Math.min(QUIET_MS, Math.max(0, firstAt + MAX_DELAY_MS - now)),
-    )
+    const { quiet, max } = isFlood() ? FLOOD_DELAY_MS : DELAY_MS
+    const delayMs = Math.min(quiet, Math.max(0, firstAt + max - now))
+    timer = setTimeout(() => void flush().catch(reportUnexpected), delayMs)
     timer.unref()
   }
 
   async function flush() {
     timer = undefined
-    const found = isLost || paths.size > MAX_PATHS ? undefined : [...paths]
+    const found = isFlood() ? undefined : [...paths]
     paths = new Map()
     isLost = false
     if (!found) return report(undefined)
@@ -186,6 +188,10 @@ function collectChanges(report: TreeWatchOptions['onChanged']) {
     lost() {
       isLost = true
       schedule()
+    },
+    /** Something else has changed that isn't reported. */
+    continueFlood() {
+      if (isFlood()) schedule()
     },
     cancel: () => clearTimeout(timer),
   }

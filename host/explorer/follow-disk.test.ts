@@ -2,8 +2,15 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { BuildState } from '../build/channels'
+import { watchTree } from '../disk/watch-tree'
 import { testHost } from '../testing/test-host'
 import { followDisk } from './follow-disk'
+
+vi.mock('../disk/watch-tree', async (original) => {
+  const { watchTree } = await original<typeof import('../disk/watch-tree')>()
+  return { watchTree: vi.fn(watchTree) }
+})
 
 const TIMEOUT = { timeout: 10_000 }
 
@@ -22,7 +29,9 @@ test('changes by other programs are indexed and reported', async () => {
     getCurrentWorkspace: () => ({ root: join(folder, 'project') }),
     reindexChanged: record('index'),
     reindexAot: record('rescan'),
+    reindexPackages: record('rescan packages'),
     reportFileChanges: record('report'),
+    onBuildStateChanged: () => {},
     onWorkspaceChanged: () => {},
   })
   onTestFinished(host.emitWillQuit)
@@ -55,4 +64,40 @@ test('changes by other programs are indexed and reported', async () => {
     writeFileSync(project, '<Project />')
   }, ['report', { changed: [project], removed: [] }])
   expect(events).toHaveLength(1)
+})
+
+test('a build that floods the watch leads to one rescan of its packages', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const host = testHost()
+  onTestFinished(host.emitWillQuit)
+  const reindexAot = vi.fn(async () => {})
+  const reindexPackages = vi.fn(async () => {})
+  let follow = (_state: BuildState) => {}
+  followDisk(host, {
+    getAotRoot: () => '/aot',
+    getCurrentWorkspace: () => ({ root: null }),
+    reindexChanged: async () => {},
+    reindexAot,
+    reindexPackages,
+    reportFileChanges: () => {},
+    onBuildStateChanged: (listener) => (follow = listener),
+    onWorkspaceChanged: () => {},
+  })
+  const { onChanged } = vi.mocked(watchTree).mock.lastCall![1]
+  const push = (building: boolean, module: string) => follow({ building, module } as BuildState)
+
+  push(true, 'Fleet')
+  onChanged(undefined)
+  push(true, 'Suite')
+  push(false, 'Suite')
+  await vi.advanceTimersByTimeAsync(2000)
+  onChanged(undefined)
+  expect(reindexPackages).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(reindexPackages).toHaveBeenCalledExactlyOnceWith(['Fleet', 'Suite'])
+  expect(reindexAot).not.toHaveBeenCalled()
+
+  onChanged(undefined)
+  expect(reindexAot).toHaveBeenCalledOnce()
 })

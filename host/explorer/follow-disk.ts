@@ -1,8 +1,10 @@
 import { extname, sep } from 'node:path'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { BuildState } from '../build/channels'
 import { isInside, relativeInside } from '../disk/inside'
 import { type DiskChange, watchTree } from '../disk/watch-tree'
 import type { HostContext } from '../host-context'
+import { packagesBeingBuilt } from '../package/build-probes'
 import type { ReportFileChanges } from './report-file-changes'
 
 interface Dependencies {
@@ -13,12 +15,17 @@ interface Dependencies {
   reindexChanged(relPaths: string[]): Promise<unknown>
   /** Rescans the metadata root for added, changed and removed files. */
   reindexAot(): Promise<unknown>
+  /** Rescans only these packages. */
+  reindexPackages(packages: string[]): Promise<unknown>
   reportFileChanges: ReportFileChanges
+  onBuildStateChanged(listener: (state: BuildState) => void): void
   onWorkspaceChanged(listener: () => void): void
 }
 
 /** Compiler output and npm packages: many files, and none that a view shows. */
 const SKIPPED_FOLDERS = new Set(['bin', 'node_modules', 'xppmetadata'])
+/** A watch that a build has flooded reports that after the build's last change. */
+const BUILD_AFTERMATH_MS = 5000
 /** With more changes, the views reload everything at once. */
 const MAX_REPORTED = 50
 
@@ -31,6 +38,8 @@ export function followDisk(
   deps: Dependencies,
 ): void {
   const watches = new Map<string, () => void>()
+  const built = createBuildFollower()
+  deps.onBuildStateChanged(built.follow)
   watchFolders()
   rootSwitch.addStep(watchFolders)
   deps.onWorkspaceChanged(watchFolders)
@@ -51,12 +60,45 @@ export function followDisk(
     }
     for (const folder of folders) {
       if (watches.has(folder)) continue
-      const onChanged = (changes?: DiskChange[]) => void accept(changes).catch(reportUnexpected)
+      const onChanged = (changes?: DiskChange[]) => {
+        const holdsOutput = aotRoot !== '' && isInside(folder, aotRoot, true)
+        if (changes || !holdsOutput || !built.explainsFlood()) void accept(changes).catch(reportUnexpected)
+      }
       // Listing the folders of a large root takes seconds, and the index may have passed those that changed meanwhile.
       const onReady = () => {
         if (aotRoot && isInside(folder, aotRoot, true)) void deps.reindexAot().catch(reportUnexpected)
       }
       watches.set(folder, watchTree(folder, { includes, onChanged, onReady }))
+    }
+  }
+
+  /** The compiler writes so many files that Windows drops changes. Only the packages that it built are rescanned. */
+  function createBuildFollower() {
+    const packages = new Set<string>()
+    let isFlooded = false
+    let end: NodeJS.Timeout | undefined
+
+    function finish() {
+      end = undefined
+      if (isFlooded) {
+        void deps.reindexPackages([...packages]).catch(reportUnexpected)
+        deps.reportFileChanges()
+      }
+      packages.clear()
+      isFlooded = false
+    }
+
+    return {
+      follow(state: BuildState) {
+        for (const name of packagesBeingBuilt(state)) packages.add(name)
+        clearTimeout(end)
+        if (!state.building && packages.size > 0) end = setTimeout(finish, BUILD_AFTERMATH_MS).unref()
+      },
+      /** Whether a build is the likely cause of a flood now. It is then dealt with after the build. */
+      explainsFlood() {
+        isFlooded ||= packages.size > 0
+        return packages.size > 0
+      },
     }
   }
 

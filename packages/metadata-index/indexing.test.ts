@@ -49,6 +49,19 @@ const FLEET = {
 
 const paths = (index: IndexHandle) => listElements(index).map(({ file_path }) => file_path)
 
+test('a rescan of some packages leaves the others as they are', async () => {
+  const color = '<AxEnum><Name>Color</Name></AxEnum>'
+  const files = { 'A/A/AxEnum/Color.xml': color, 'B/B/AxEnum/Color.xml': color }
+  const root = tempFolder(files)
+  const index = openIndex()
+  await indexFolderTiered(index, root)
+  for (const path of Object.keys(files))
+    renameSync(join(root, path), join(root, path.replace('Color', 'Hue')))
+  const stats = await reindexChangedAsync(index, root, undefined, undefined, undefined, undefined, ['a'])
+  expect(stats).toMatchObject({ reindexed: 1, removed: 1 })
+  expect(paths(index).sort()).toEqual(['A/A/AxEnum/Hue.xml', 'B/B/AxEnum/Color.xml'])
+})
+
 test('a tiered run reports its tiers and makes everything searchable', async () => {
   const root = tempFolder(FLEET)
   const index = openIndex()

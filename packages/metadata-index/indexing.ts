@@ -89,13 +89,15 @@ export async function reindexChangedAsync(
   batchSize = 2000,
   shouldStop?: () => boolean,
   batchMs?: () => number,
+  /** All packages unless given. */
+  packages?: readonly string[],
 ): Promise<ReindexStats> {
   let files = 0
   const run = startRun(index, root, 'high')
   const onFile = () => {
     if (++files % batchSize === 0) onProgress?.(files)
   }
-  const stats = await runAsync(run, sweep(run, { readNew: true, onFile }), { shouldStop, batchMs })
+  const stats = await runAsync(run, sweep(run, { readNew: true, onFile, packages }), { shouldStop, batchMs })
   await finishSources(run, { shouldStop })
   return stats
 }

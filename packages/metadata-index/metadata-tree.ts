@@ -2,6 +2,7 @@ import { realpathSync, statSync } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
+import { includesName } from '@tarn-forge/common/model-rules'
 import { type FolderEntry, listFolderSync } from './list-folder'
 
 /** A folder below the metadata root that holds XML files. */
@@ -17,6 +18,8 @@ interface MetadataTree {
   descriptors: MetadataFolder[]
   /** Lazily lists all other folders, starting with the packages that `isFirst` selects. */
   elements(isFirst: (packageFolder: string) => boolean): Generator<MetadataFolder>
+  /** Whether the folder, given by its path, belongs to what is listed. */
+  covers(path: string): boolean
   /** Folders that couldn't be listed. Their files must not be treated as deleted. */
   unreadable: { path: string; error: unknown }[]
 }
@@ -31,8 +34,8 @@ interface Folder {
 const SKIPPED_FOLDERS = new Set(['bin', 'node_modules', 'xppmetadata', 'labelresources', 'resourcecontent'])
 const DESCRIPTOR_FOLDER = /^descriptor$/i
 
-/** Fails when the root itself can't be listed. */
-export function openMetadataTree(root: string): MetadataTree {
+/** Lists the whole root, or only the given packages. Fails when the root itself can't be listed. */
+export function openMetadataTree(root: string, onlyPackages?: readonly string[]): MetadataTree {
   const unreadable: MetadataTree['unreadable'] = []
   const followed: string[] = []
   const top: Folder = { path: '', real: '' }
@@ -44,9 +47,11 @@ export function openMetadataTree(root: string): MetadataTree {
     const reason = isMissing(error) ? 'it is not there' : messageOf(error)
     throw new Error(`cannot list the metadata root ${root}: ${reason}`, { cause: error })
   }
-  const packages = subfolders(top, topEntries)
+  const covers = (path: string) => !onlyPackages || includesName(onlyPackages, path.split('/')[0]!)
+  const packages = subfolders(top, topEntries).filter(({ path }) => covers(path))
 
   return {
+    covers,
     unreadable,
     descriptors: packages.flatMap(({ path }) =>
       list(path)
@@ -54,7 +59,7 @@ export function openMetadataTree(root: string): MetadataTree {
         .map(({ name }) => ({ path: `${path}/${name}`, files: xmlFiles(list(`${path}/${name}`)) })),
     ),
     *elements(isFirst) {
-      const files = xmlFiles(topEntries)
+      const files = covers('') ? xmlFiles(topEntries) : []
       if (files.length > 0) yield { path: '', files }
       for (const folder of packages) if (isFirst(folder.path)) yield* walk(folder)
       for (const folder of packages) if (!isFirst(folder.path)) yield* walk(folder)

@@ -15,13 +15,15 @@ interface SweepOptions {
   /** Whether to read new files immediately. Otherwise only their paths are recorded, and tier 2 reads them. */
   readNew: boolean
   onFile?: () => void
+  /** All packages unless given. */
+  packages?: readonly string[]
 }
 
 /** Compares the folders on disk with the index, and brings the index up to date. */
 export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
   const { db } = run.index
   yield* updateMissingSources(run)
-  const tree = openMetadataTree(run.root)
+  const tree = openMetadataTree(run.root, options.packages)
   const [{ id: newestFolder }] = db
     .prepare<[], { id: number }>('SELECT coalesce(max(id), 0) AS id FROM folders')
     .all() as [{ id: number }]
@@ -55,7 +57,7 @@ export function* sweep(run: Run, options: SweepOptions): Steps<ReindexStats> {
     .prepare<[number], IndexedFolder>('SELECT id, path, model FROM folders WHERE id <= ?')
     .all(newestFolder)
   for (const folder of folders) {
-    if (seen.has(folder.id) || isUnreadable(folder.path)) continue
+    if (seen.has(folder.id) || !tree.covers(folder.path) || isUnreadable(folder.path)) continue
     yield* removeFiles(run, folder, [...run.filesIn(folder).keys()], stats)
     if (run.filesIn(folder).size === 0) run.writer.removeFolder(folder.id)
   }
