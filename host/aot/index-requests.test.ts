@@ -1,5 +1,5 @@
 import { EventEmitter, once } from 'node:events'
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openIndexForReading, readFingerprint } from '@tarn-forge/metadata-index'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -66,6 +66,21 @@ test('requests before the first index return empty results or errors', async () 
   }
   await expect(ask('index', { root: '' })).rejects.toThrow('index needs root')
   await expect(ask('toString' as 'reindex')).rejects.toThrow('unknown method toString')
+})
+
+test('a file that was replaced by one of the same size and time is indexed again', async () => {
+  const root = rootWith('Car')
+  const path = 'Fleet/Fleet/AxClass/Car.xml'
+  const { ask } = startRequests()
+  const write = (text: string) => {
+    writeFileSync(join(root, path), text)
+    utimesSync(join(root, path), 1, 1)
+  }
+  write(classFile('Car'))
+  await ask('index', { root, dbPath: join(tempFolder(), 'x.db') })
+  write(classFile('Car').replace('ttsbegin', 'ttsabort'))
+  await ask('indexFiles', { paths: [path], onlyChanged: true })
+  expect(await ask('searchQuery', { search: 'code:ttsabort' })).toMatchObject({ hits: [{ via: 'code' }] })
 })
 
 test('a small root gets its reply after all tiers, and is loaded from its database afterwards', async () => {

@@ -102,7 +102,13 @@ export async function reindexChangedAsync(
   return stats
 }
 
-/** Whether the index has this version of the file, or rightly nothing if the file doesn't exist. */
+/** Writing a temporary file and renaming it takes less time. */
+const MAX_WRITE_MS = 5000
+
+/**
+ * Whether the index has this version of a file that was reported as changed, or rightly nothing if the file doesn't
+ * exist.
+ */
 export function isUpToDate(index: IndexHandle, root: string, path: string): boolean {
   const stored = index.db
     .prepare<[string, string], { size: number | null; modified: number | null }>(
@@ -111,7 +117,10 @@ export function isUpToDate(index: IndexHandle, root: string, path: string): bool
     )
     .get(posix.dirname(path), posix.basename(path))
   const now = statSync(resolve(root, path), { throwIfNoEntry: false })
-  return now ? stored?.size === now.size && stored.modified === now.mtimeMs : !stored
+  if (!now) return !stored
+  // A tool may have replaced the file by another one of the same size, and then have set the old time.
+  const hasOldTime = now.ctimeMs - now.mtimeMs > MAX_WRITE_MS
+  return stored?.size === now.size && stored.modified === now.mtimeMs && !hasOldTime
 }
 
 /**
