@@ -50,12 +50,12 @@ test('a copy under a new name differs only in the name', () => {
   for (const { path, text } of samples) {
     const sent = asSent(text)
     const root = sent.raw && Object.values<Record<string, unknown>>(sent.raw)[0]
-    if (root) root.Name = 'Copy'
-    if (sent.name) sent.name = 'Copy'
+    if (root) root.Name = 'Copy_Extension'
+    if (sent.name) sent.name = 'Copy_Extension'
     const copy = text
-      .replace(/<Name>.*<\/Name>/, '<Name>Copy</Name>')
-      .replace(/(<SourceCode>.*?^(?:\w+ )*?(?:class|interface) )\w+/ms, '$1Copy')
-    expect(proposeText(join(dirname(path), 'Copy.xml'), null, sent), path).toBe(copy)
+      .replace(/<Name>.*<\/Name>/, '<Name>Copy_Extension</Name>')
+      .replace(/(<SourceCode>.*?^(?:\w+ )*?(?:class|interface) )\w+/ms, '$1Copy_Extension')
+    expect(proposeText(join(dirname(path), 'Copy_Extension.xml'), null, sent), path).toBe(copy)
   }
 })
 

@@ -18,7 +18,7 @@ export function renameNameAndDeclaration(xml: string, oldName: string, newName: 
 
 /**
  * Replaces the name after `class` or `interface` in an element's XML, if it is the old name or none is given.
- * Nothing else changes.
+ * Nothing else changes. Throws if the declaration would not compile with the new name.
  */
 export function renameDeclaration(xml: string, oldName: string | undefined, newName: string): string {
   const span = findDeclaration(xml)
@@ -28,6 +28,12 @@ export function renameDeclaration(xml: string, oldName: string | undefined, newN
   const [declaration] = root.descendants('class_declaration', 'interface_declaration')
   const name = declaration?.field('name')
   if (!name || !sameName(name.text, oldName ?? name.text)) return xml
+
+  const isExtension = [...declaration!.descendants('attribute')].some(({ text }) =>
+    /^ExtensionOf\b/i.test(text),
+  )
+  if (isExtension && !/_Extension$/i.test(newName))
+    throw new Error('the name of an extension class must end in "_Extension"')
 
   const before = content.slice(0, name.startOffset)
   const isInCdata = before.lastIndexOf(CDATA_START) > before.lastIndexOf(']]>')

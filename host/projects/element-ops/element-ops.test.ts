@@ -53,6 +53,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     'Pkg/Mine/AxTable/Foo.xml': '<AxTable><Name>Foo</Name></AxTable>',
     [`${CLASSES}/Foo.xml`]: classXml('Foo'),
     [`${CLASSES}/Broken.xml`]: '<AxClass><Name>Broken',
+    [`${CLASSES}/Foo_Extension.xml`]: classXml('Foo_Extension').replace('Attribute', 'ExtensionOf'),
     [`${CLASSES}/Locked.xml`]: classXml('Locked'),
     'Apps/ApplicationX/AxClass/Guessed.xml': classXml('Guessed'),
   }
@@ -216,13 +217,19 @@ test.each([
   [{ newName: 'LOCKED' }, `LOCKED.xml already exists in ${CLASSES}`],
   [{ newName: 'Theirs' }, 'a AxClass named Theirs already exists in model "Core"'],
   [{ name: 'Broken' }, 'the XML <Name> rewrite was refused'],
+  [{ name: 'Foo_Extension' }, 'the name of an extension class must end in "_Extension"'],
 ])('the rename %j is refused', async (request, reason) => {
   const { ops, root, broadcast } = setUp()
   expect(await ops.renameElement({ ...FOO, newName: 'Bar', ...request })).toMatchObject({
     ok: false,
     reason: expect.stringContaining(reason),
   })
-  expect(readdirSync(join(root, CLASSES)).sort()).toEqual(['Broken.xml', 'Foo.xml', 'Locked.xml'])
+  expect(readdirSync(join(root, CLASSES)).sort()).toEqual([
+    'Broken.xml',
+    'Foo.xml',
+    'Foo_Extension.xml',
+    'Locked.xml',
+  ])
   expect(broadcast).not.toHaveBeenCalled()
 })
 
