@@ -97,6 +97,7 @@ export function registerXppLanguageFeatures(monaco: typeof Monaco, documents: La
     onDidChange: foldsChanged.event,
     async provideFoldingRanges(model) {
       const ranges = await documents.request('textDocument/foldingRange', model).catch(ignoreError)
+      if (model.isDisposed()) return null
       const folds = (ranges ?? []).map(({ startLine, endLine, kind }) => ({
         start: startLine + 1,
         end: endLine + 1,
