@@ -4,13 +4,17 @@
  * `HTTPS_PROXY` for `fetch`; earlier versions ignore these variables.
  */
 export function networkEnvironment(environment = process.env) {
+  const hasProxy = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy'].some(
+    (name) => environment[name],
+  )
   const direct = environment.no_proxy ?? environment.NO_PROXY
   // The local AOS is reached directly. A list that is just "*" turns the proxy off.
   const noProxy =
     direct?.trim() === '*' ? direct : [direct, 'localhost', '127.0.0.1'].filter(Boolean).join(',')
   return {
     NODE_USE_SYSTEM_CA: '1',
-    NODE_USE_ENV_PROXY: '1',
+    // Without a proxy, Node would only warn that the feature is new.
+    ...(hasProxy && { NODE_USE_ENV_PROXY: '1' }),
     ...environment,
     NO_PROXY: noProxy,
     // Elsewhere than on Windows this is another variable, and it comes first.
