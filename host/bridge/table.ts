@@ -201,6 +201,7 @@ export const bridgeTable = {
     deleteSession: request('chat:deleteSession'),
     onStream: push('chat:stream'),
     onApproval: push('chat:approval'),
+    onApprovalAnswered: push('chat:approvalAnswered'),
   },
   term: {
     profiles: request('term:profiles'),

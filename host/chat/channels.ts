@@ -101,4 +101,6 @@ export interface ChatRequests {
 export interface ChatPushes {
   'chat:stream': (event: ChatStreamEvent) => void
   'chat:approval': (request: ChatApprovalRequest) => void
+  /** The user has answered an approval, in any window. */
+  'chat:approvalAnswered': (approvalId: string, approved: boolean) => void
 }

@@ -106,9 +106,12 @@ export function startChatService(
     return service.send(messages, pageGone.signal).finally(unsubscribe)
   })
   router.handle('chat:cancel', service.cancel)
-  router.handle('chat:approve', (_from, approvalId, approved) =>
-    gate.resolve(text(approvalId), approved === true),
-  )
+  router.handle('chat:approve', (_from, approvalId, approved) => {
+    const answer = [text(approvalId), approved === true] as const
+    const wasPending = gate.resolve(...answer)
+    if (wasPending) router.broadcast('chat:approvalAnswered', ...answer)
+    return wasPending
+  })
   router.handle('chat:sessionScope', sessions.syncSessionStore)
   router.handle('chat:listSessions', sessions.listSessions)
   router.handle('chat:loadSession', (_from, id) => sessions.loadSession(text(id)))

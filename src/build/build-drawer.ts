@@ -8,6 +8,7 @@ import { toolButton } from '../widgets/buttons'
 import { createLogView } from '../widgets/log-view'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createToolbar } from '../widgets/toolbar'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import { type BuildLocation, renderBuildProblems } from './build-problems'
 
@@ -52,15 +53,18 @@ export function createBuildDrawer({ layout, opener }: Pick<Workbench, 'layout' |
   let isBuilding = false
   let finishedBuilds = 0
   bridge.build.onOutput(({ text }) => output.append(text))
-  bridge.build.onState((state) => {
+  followState(bridge.build.state, bridge.build.onState, (state, isNews) => {
+    const hasStarted = state.building && !isBuilding
     isBuilding = state.building
-    if (isBuilding) {
+    if (isNews && isBuilding) {
       // It belongs to the operation before this build.
       footer?.remove()
+      if (hasStarted) showArea(output.element)
       showBuildDrawer()
-    } else finishedBuilds++
-    showState(state)
-  })
+    } else if (isNews) finishedBuilds++
+    const hasNeverBuilt = !isBuilding && state.available && !state.module && !state.lastResult
+    if (isNews || !hasNeverBuilt) showState(state)
+  }).catch(reportUnexpected)
   return { runBuild, showBuildDrawer, appendBuildOutput, setFooter }
 
   async function runBuild(request: BuildRequest) {

@@ -38,6 +38,10 @@ export function createApprovalDock({
     clearApproval,
     isOpen: () => pending !== undefined,
     expire: () => resolveApproval('expired'),
+    /** For an answer that was given in another window. */
+    showAnswer(approvalId: string, approved: boolean) {
+      if (pending?.approvalId === approvalId) resolveApproval(approved ? 'approved' : 'denied')
+    },
     focus: () => element.querySelector<HTMLElement>('.chat-approval-approve')?.focus(),
     showApproval(request: ChatApprovalRequest) {
       resolveApproval('expired')

@@ -130,6 +130,9 @@ export function createChatView(host: ChatPanelHost) {
         makeRoomForApproval()
       })
     },
+    showAnswer(approvalId: string, approved: boolean) {
+      keepFocus(() => dock.showAnswer(approvalId, approved))
+    },
     /** Leaves the focus in another view, where the next line break would otherwise approve an unseen change. */
     offerFocus() {
       const focused = document.activeElement

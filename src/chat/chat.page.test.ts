@@ -117,6 +117,8 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await page.focus('.panel-tab')
+  await ask('elsewhere')
+  await host.push('chat.onApprovalAnswered', 'elsewhere', true)
   await ask('3')
   expect(await texts('.chat-approval :focus')).toEqual([])
   await page.click('.chat-approval-review')
@@ -129,6 +131,7 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
   expect(await texts('.chat-trace-row')).toEqual([
     'ℹ✓ write — approved',
     'ℹ✗ write — denied',
+    'ℹ✓ write — approved',
     'ℹ✗ write — approval expired (denied)',
   ])
 })

@@ -57,6 +57,9 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
       bringToFront(chat)
     }),
   )
+  bridge.chat.onApprovalAnswered((approvalId, approved) =>
+    withView((chat) => chat.showAnswer(approvalId, approved)),
+  )
   // A running build brings OUTPUT to the front.
   bridge.build.onState(({ building }) => {
     if (isApprovalWaiting && !building) withView(bringToFront)

@@ -11,6 +11,9 @@ declare const { installRunMenu }: typeof runMenu
 const page = await openWorkbenchWith('title-bar/start', 'commands/run-menu')
 await page.evaluate(() => {
   answers['build.start'] = new Promise(() => {})
+  answers['build.state'] = new Promise(() => {})
+  const state = { phase: 'idle', adapter: null, threadId: null, reason: null, opId: null } as const
+  answers['debug.state'] = { ok: true, state }
   startTitleBar(workbench)
   installRunMenu(workbench.menus)
 })

@@ -1,16 +1,21 @@
 import { STEP_ROWS } from '@tarn-forge/common/menus'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
+import { followState } from '../workbench/follow-state'
 import type { Menus } from './menus'
 
 /** Enables the Run menu's rows according to the build and debug state. */
 export function installRunMenu(menus: Menus): void {
   let canRestart = false
 
-  bridge.build.onState(({ building, module, lastResult }) => {
+  followState(bridge.build.state, bridge.build.onState, ({ building, module, lastResult }) => {
     canRestart ||= module !== null || lastResult !== null
     updateTitleBarRunMenu(menus, { building, canRestart })
-  })
-  bridge.debug.onState((state) => updateTitleBarDebugMenu(menus, state))
+  }).catch(reportUnexpected)
+  const readDebugState = async () => (await bridge.debug.state()).state
+  followState(readDebugState, bridge.debug.onState, (state) => updateTitleBarDebugMenu(menus, state)).catch(
+    reportUnexpected,
+  )
 }
 
 function updateTitleBarRunMenu(

@@ -5,6 +5,7 @@ import { bridge } from '../bridge'
 import { isTextField } from '../dom/text-field'
 import { pathToFileUri } from '../editor/file-uri'
 import { isDialogOpen } from '../widgets/modal-dialog'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import type { BreakpointManager } from './breakpoint-manager'
 import { DEFAULT_THREAD_ID, firstThreadOf, framesOf, outputOf, stoppedThreadOf } from './dap-messages'
@@ -41,13 +42,15 @@ export function createDebugController(
   }
 
   bridge.debug.onEvent(onAdapterEvent)
-  bridge.debug.onState(onState)
-  joinSession().catch(reportUnexpected)
+  const readState = async () => (await bridge.debug.state()).state
+  followState(readState, bridge.debug.onState, (state, isNews) => {
+    if (isNews) onState(state)
+    else joinSession(state).catch(reportUnexpected)
+  }).catch(reportUnexpected)
   return actions
 
   /** A reloaded page, or a new window, takes control of the session that is already running. */
-  async function joinSession() {
-    const { state } = await bridge.debug.state()
+  async function joinSession(state: DebugStateSnapshot) {
     if (!isSessionOpen(state.phase)) return
     isFollowing = true
     setPhase(state.phase)

@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { UpdateSnapshot } from '../../host/update/channels'
 import { bridge } from '../bridge'
 import { createStatusSegment, showStatus } from '../status-bar/status-segment'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import { type UpdateIndicator, updateIndicatorModel } from './update-indicator'
 
@@ -12,8 +13,7 @@ export function startUpdateIndicator({ statusBar }: Pick<Workbench, 'statusBar'>
   const segment = createStatusSegment('status-update', '', runAction)
   segment.hidden = true
   statusBar.addSegment('update', segment)
-  bridge.update.onState(show)
-  bridge.update.state().then(show).catch(reportUnexpected)
+  followState(bridge.update.state, bridge.update.onState, show).catch(reportUnexpected)
 
   function show(snapshot: UpdateSnapshot) {
     const indicator = updateIndicatorModel(snapshot)

@@ -3,6 +3,7 @@ import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { lazyView } from '../layout/view'
 import { createLogView } from '../widgets/log-view'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import { appendFailures } from './failures'
 
@@ -12,10 +13,10 @@ export function startXppTests({ sideBar, opener }: Workbench): void {
   const output = createLogView('Run output')
   bridge.tests.onOutput(({ text }) => output.append(text))
   let wasRunning = false
-  bridge.tests.onState(({ running, results }) => {
+  followState(bridge.tests.state, bridge.tests.onState, ({ running, results }) => {
     if (wasRunning && !running) appendFailures(output, results, opener).catch(reportUnexpected)
     wasRunning = running
-  })
+  }).catch(reportUnexpected)
   const view = lazyView(async () => (await import('./test-explorer')).createTestExplorer(opener, output))
   sideBar.addView(activities.testing, view)
 }

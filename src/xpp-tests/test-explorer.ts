@@ -13,6 +13,7 @@ import { collapsibleSection } from '../widgets/collapsible-section'
 import type { LogView } from '../widgets/log-view'
 import { createStatusLine } from '../widgets/status-line'
 import { createToolbar } from '../widgets/toolbar'
+import { followState } from '../workbench/follow-state'
 import { createTestTreeView } from './test-tree-view'
 
 const REDISCOVER_DELAY_MS = 500
@@ -55,15 +56,17 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
 
   treeView.showTests(emptyTestTree, 'Discovering X++ tests…')
   updateToolbar()
-  bridge.tests.onState(showRun)
   bridge.aot.onIndexed(createDebounce(() => void rediscoverTests(), REDISCOVER_DELAY_MS).schedule)
   loadInitialState().catch(reportUnexpected)
   return { element, focus: treeView.focus }
 
   async function loadInitialState() {
-    const state = await bridge.tests.state()
-    showRun(state)
-    await rediscoverTests(describeLastRun(state))
+    let lastRun: string | undefined
+    await followState(bridge.tests.state, bridge.tests.onState, (state) => {
+      lastRun = describeLastRun(state)
+      showRun(state)
+    })
+    await rediscoverTests(lastRun)
   }
 
   /** The status line then shows a problem of the discovery, or else `lastRun`, or else the counts. */
