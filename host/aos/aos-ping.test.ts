@@ -5,7 +5,7 @@ import { isAosReachable } from './aos-ping'
 
 const server = createServer((request, response) => {
   const status = Number(request.url?.slice(1))
-  if (status > 0) response.writeHead(status).end()
+  if (status > 0) response.writeHead(status, { location: 'http://127.0.0.1:1' }).end()
 })
 let address = ''
 
@@ -21,6 +21,7 @@ afterAll(() => {
 test.each([
   ['responds', '/200', true],
   ['asks for a login', '/401', true],
+  ['redirects to a sign-in page that is out of reach', '/302', true],
   ['has no such page', '/404', false],
   ['fails', '/500', false],
 ])('an AOS that %s', async (_, path, reachable) => {

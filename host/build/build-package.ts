@@ -1,5 +1,5 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { asksForFullCompile, extractTodoTasks } from '@tarn-forge/compile-bridge'
+import { asksForFullCompile, extractTodoTasks, TASK_ITEM } from '@tarn-forge/compile-bridge'
 import type {
   CompileOptions,
   CompileResult,
@@ -122,7 +122,11 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
 
   startStage(job, stage)
   const result = await invokeCompiler(job, extraArgs)
-  findings.collectDiagnostics(result.diagnostics, 'xppc', module)
+  // A plain run has no list of tasks, so there they are diagnostics.
+  const diagnostics = extended
+    ? result.diagnostics.filter(({ code }) => code !== TASK_ITEM)
+    : result.diagnostics
+  findings.collectDiagnostics(diagnostics, 'xppc', module)
   if (extended)
     findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
   finishToolStage(stage, result)

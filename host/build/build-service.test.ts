@@ -101,7 +101,7 @@ function statuses({ run }: BuildState) {
 test("the task center's entry of a plain run names the unsaved files", async () => {
   const build = setUp({ saveDirtyDocuments: async () => ({ saved: 0, unsaved: ['Draft.xml'] }) })
   await build.buildRun({ modules: ['A'] })
-  expect(build.summary()).toBe('A: without the unsaved changes of Draft.xml')
+  expect(build.summary()).toBe('without the unsaved changes of Draft.xml')
 })
 
 test.each<[Partial<CompileResult>, string, string]>([

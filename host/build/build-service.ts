@@ -9,7 +9,7 @@ import { createLongRunningOperation } from '../operations/long-running-operation
 import { shapeElementScope } from '../projects/project-build-scope'
 import type { CompileSummary } from '../status/channels'
 import { type BuildModelGraph, orderBuildUnits } from './build-order'
-import { createBuildOutput, framed } from './build-output'
+import { createBuildOutput } from './build-output'
 import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
 import type {
   BuildDiagnostic,
@@ -111,7 +111,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
   async function buildRun(request: BuildRequest): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
-    const begun = operation.begin(modules.join(', '))
+    const begun = operation.begin(modules.join(', '), { label: `Build ${modules.join(', ')}` })
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
     lastRequest = request
@@ -286,7 +286,8 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     emitState()
     notify(deps.onDone, result)
     const ending = has('failed') || has('skipped') ? 'failed' : 'succeeded'
-    const summary = extended ? framed(line) : unsaved && `${firstModule}: ${unsaved}`
+    const found = errors + warnings > 0 ? `${errors} error(s), ${warnings} warning(s)` : ''
+    const summary = [found, unsaved].filter(Boolean).join(' — ')
     return { outcome: cancelled ? 'cancelled' : ending, summary }
   }
 

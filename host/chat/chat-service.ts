@@ -69,7 +69,7 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
     if (!isMessageList(payload)) return failure('chat:send needs a list of messages')
     const messages = payload.map(({ role, content }): ChatMessage => ({ role, content }))
     const recordExchange = deps.beginExchange()
-    const begun = operation.begin(requestId)
+    const begun = operation.begin(requestId, { label: 'AI chat' })
     if (!begun.ok) return failure('a chat request is already streaming')
     const { handle } = begun
 
@@ -107,13 +107,13 @@ export function createChatService(deps: ChatServiceDeps): ChatService {
         exchange,
       )
       emit({ type: 'done', finishReason })
-      operation.finish(handle, 'succeeded', `${requestId} done (${finishReason ?? 'unknown'})`)
+      operation.finish(handle, 'succeeded', '')
       return { ok: true, requestId }
     } catch (error) {
       const reason = failureOf(error)
       const { message } = reason
       emit({ type: 'error', ...reason })
-      operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', `${requestId}: ${message}`)
+      operation.finish(handle, handle.cancelled ? 'cancelled' : 'failed', message)
       return failure(message)
     } finally {
       pageGone.removeEventListener('abort', cancel)

@@ -41,7 +41,9 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
 
   return {
     async run(request) {
-      const begun = operation.begin(`${request.model} (${scopeName(request.scope)})`)
+      const begun = operation.begin(`${request.model} (${scopeName(request.scope)})`, {
+        label: `Synchronize the database for ${request.model}`,
+      })
       if (!begun.ok) return refuse('a database sync is already running')
       const { outcome, summary, result } = await sync(request, begun.handle.signal).catch((error: unknown) =>
         unsuccessful('failed', messageOf(error)),
@@ -76,7 +78,7 @@ async function syncLocally(
     scope.scope === 'project'
       ? `project-scope database sync completed (${describeCounts(scope)})`
       : 'full database sync completed'
-  return { outcome: 'succeeded', summary: `${model}: ${summary}`, result: { ok: true } }
+  return { outcome: 'succeeded', summary, result: { ok: true } }
 }
 
 /** A scope may come from a page, so it can be missing or unknown. */

@@ -93,7 +93,7 @@ export function createDebugSessionService({
 
     /** Resolves when the adapter is ready for "launch" or "attach". With `launches`, the program is then started. */
     async start(spec: ResolvedAdapter | null, launches: boolean): Promise<DebugRequestResult> {
-      const begun = operation.begin(spec?.command)
+      const begun = operation.begin(spec?.command, { label: 'Debug session' })
       if (!begun.ok) return refuse(`a debug session is already running (${begun.activeOpId})`)
       if (!spec) {
         operation.finish(begun.handle, 'unavailable', NO_ADAPTER)

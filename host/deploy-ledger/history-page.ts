@@ -38,7 +38,7 @@ function toRun(
     envUrl,
     configId,
     pipelineType: record.pipelineType ?? derivePipelineType(envUrl, record.dbSyncMode),
-    started: optionalString(record.ts) ?? '',
+    started: startOf(record),
     durationMs: finiteNumber(record.durationMs) ?? null,
     outcome: record.outcome,
     opId: record.opId ?? null,
@@ -55,4 +55,11 @@ function derivePipelineType(envUrl: string, dbSyncMode?: string | null): DeployH
   if (dbSyncMode === 'full') return 'onebox'
   if (dbSyncMode === 'None' || dbSyncMode === 'Module' || dbSyncMode === 'Full') return 'ude'
   return normalizeEnvUrl(envUrl) === 'local' ? 'onebox' : 'unknown'
+}
+
+/** A record has the time of its end. */
+function startOf({ ts, durationMs }: DeployHistoryRecord): string {
+  const ended = Date.parse(ts)
+  const duration = finiteNumber(durationMs)
+  return duration && ended ? new Date(ended - duration).toISOString() : (optionalString(ts) ?? '')
 }

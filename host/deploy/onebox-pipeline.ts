@@ -33,6 +33,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
 
     return executor.run({
       module,
+      target: envUrl === 'local' ? 'this machine' : envUrl,
       preflight: async (signal) => ((await deps.isElevated(signal)) ? null : NOT_ELEVATED),
       stages: [
         { name: 'build', run: (signal) => deps.build(module, signal) },

@@ -23,8 +23,11 @@ export interface PipelineStageSpec {
    */
   kind?: 'local-exec' | 'remote-async'
   /** The signal is aborted when the stage must stop what it started: by a second cancel, or once it is detached. */
-  run(signal: AbortSignal): Promise<PipelineStageResult>
+  run(signal: AbortSignal, link: LinkOperation): Promise<PipelineStageResult>
 }
+
+/** Receives the server's identifier of an operation as soon as it is known, since the stage may be detached. */
+export type LinkOperation = (correlationId: string) => void
 
 export interface PipelineTerminalInfo {
   outcome: 'succeeded' | 'failed' | 'cancelled' | 'detached'
@@ -37,6 +40,8 @@ export interface PipelineTerminalInfo {
 
 export interface PipelineRunSpec {
   module: string
+  /** The environment, as the user knows it. */
+  target: string
   /** Returns the reason for refusing the run, or null. The signal is that of the stages. */
   preflight(signal: AbortSignal): Promise<string | null>
   stages: PipelineStageSpec[]
@@ -88,7 +93,7 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
 
   /** Never rejects: every outcome is a state. */
   async function run(spec: PipelineRunSpec): Promise<PipelineState> {
-    const begun = operation.begin(spec.module)
+    const begun = operation.begin(spec.module, { label: `Deploy ${spec.module} to ${spec.target}` })
     if (!begun.ok) return { ...structuredClone(current), error: 'a deploy is already running' }
     const { handle } = begun
     const state = idleState(spec.module)
@@ -104,8 +109,7 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     )
     state.error = error
     enterStage(state, END_STAGES[outcome])
-    const summary = `${spec.module}: ${state.stage}${error ? ` — ${error}` : ''}`
-    operation.finish(handle, outcome === 'detached' ? 'cancelled' : outcome, summary)
+    operation.finish(handle, outcome === 'detached' ? 'cancelled' : outcome, error ?? '')
     await spec
       .onTerminal({
         outcome,
@@ -139,7 +143,8 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     return ['succeeded', null]
   }
 
-  async function recordStage(stage: PipelineStageSpec, { handle, stopping, state, records }: Run) {
+  async function recordStage(stage: PipelineStageSpec, run: Run) {
+    const { handle, stopping, state, records } = run
     const { name, kind: stageKind } = stage
     const title = `${kind} of ${state.module}: ${name}`
     output.line(`${title}…`)
@@ -150,8 +155,8 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     records.push(record)
     try {
       const result = await (stageKind === 'remote-async'
-        ? runRemoteStage(stage, handle, stopping)
-        : stage.run(stopping.signal))
+        ? runRemoteStage(stage, run)
+        : stage.run(stopping.signal, (id) => linkCorrelation(run, id)))
       if (result === 'detached') record.outcome = 'detached'
       else if (result.ok) record.outcome = 'succeeded'
       else if (handle.cancelled) record.outcome = 'cancelled'
@@ -181,6 +186,14 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     }
   }
 
+  async function runRemoteStage(stage: PipelineStageSpec, run: Run) {
+    const detached = once(run.handle.signal, 'abort').then(() => 'detached' as const)
+    const running = stage.run(run.stopping.signal, (id) => linkCorrelation(run, id))
+    const result = await Promise.race([detached, running])
+    if (result === 'detached') run.stopping.abort()
+    return result
+  }
+
   function linkCorrelation({ handle: { opId }, correlationIds }: Run, id: string) {
     if (id.trim() === '' || correlationIds.has(id)) return
     correlationIds.add(id)
@@ -192,13 +205,6 @@ const failureOf = (name: string, { detail }: PipelineStageResult) => detail || `
 
 export function idleState(module: string | null): PipelineState {
   return { stage: 'idle', module, error: null, steps: [] }
-}
-
-async function runRemoteStage(stage: PipelineStageSpec, { signal }: LroHandle, stopping: AbortController) {
-  const detached = once(signal, 'abort').then(() => 'detached' as const)
-  const result = await Promise.race([detached, stage.run(stopping.signal)])
-  if (result === 'detached') stopping.abort()
-  return result
 }
 
 function remoteDetachedMessage(stageName: string, correlationIds: string[]): string {

@@ -52,7 +52,9 @@ export function createUdeDeployPipeline(
 
     return executor.run({
       module,
-      preflight: (signal) => checkTools(modelUtil, signal),
+      target: profile.name,
+      preflight: async (signal) =>
+        (await checkTools(modelUtil, signal)) ?? (await tools.checkSecret(profile, signal)),
       stages: [
         { name: 'build', run: (signal) => deps.build(module, signal) },
         { name: 'package', run: createPackage },
@@ -61,7 +63,8 @@ export function createUdeDeployPipeline(
         {
           name: 'deploy',
           kind: 'remote-async',
-          run: (signal) => tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }, signal),
+          run: (signal, link) =>
+            tools.deployPackage({ packagePath, dataverseUrl, module, dbSync }, signal, link),
         },
       ],
       async onTerminal(info) {

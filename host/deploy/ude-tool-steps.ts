@@ -12,12 +12,18 @@ import {
   type PacOutputEvent,
   parseCorrelationIds,
 } from './pac-output'
-import type { PipelineStageResult } from './pipeline'
+import type { LinkOperation, PipelineStageResult } from './pipeline'
 import { runQuiet, runTool } from './tool-runner'
 
 export interface UdeToolStepOptions {
   onOutput(text: string): void
   onEvent(event: PacOutputEvent): void
+}
+
+interface ToolOptions {
+  /** Masked in the tool's output. */
+  secret?: string
+  link?: LinkOperation
 }
 
 type ConvertResult = { ok: true; packagePath: string } | { ok: false; detail?: string }
@@ -29,8 +35,9 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
   return {
     convert,
     signIn,
-    deployPackage: (request: PacDeployRequest, signal: AbortSignal) =>
-      runPac(buildPacDeployArgs(request), signal),
+    checkSecret,
+    deployPackage: (request: PacDeployRequest, signal: AbortSignal, link: LinkOperation) =>
+      runPac(buildPacDeployArgs(request), signal, { link }),
     dbSync: (profile: UdeProfile, signal: AbortSignal) =>
       runPac(buildPacSyncArgs(profile.dataverseUrl), signal),
   }
@@ -49,28 +56,39 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
     return unified.findUnifiedPackageOutput(folder)
   }
 
+  /** Returns why signing in is going to fail, or null, so that nothing is built in vain. */
+  async function checkSecret(profile: UdeProfile, signal: AbortSignal): Promise<string | null> {
+    return needsSecret(profile) && !(await hasValidAuth(profile, signal)) ? SECRET_MISSING : null
+  }
+
   /** Creates an authentication profile, unless `pac` already has one for the environment. */
   async function signIn(profile: UdeProfile, signal: AbortSignal): Promise<PipelineStageResult> {
     if (await hasValidAuth(profile, signal)) return { ok: true }
     const secret = process.env[CLIENT_SECRET_VARIABLE] ?? ''
-    if (profile.authProfile.method === 'service-principal' && !secret)
-      return { ok: false, detail: SECRET_MISSING }
-    const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), signal, secret)
+    if (needsSecret(profile)) return { ok: false, detail: SECRET_MISSING }
+    const { ok, detail } = await runPac(buildPacAuthArgs(profile, secret), signal, { secret })
     return { ok, detail }
   }
 
-  async function runPac(args: string[], signal: AbortSignal, secret?: string): Promise<PipelineStageResult> {
+  async function runPac(
+    args: string[],
+    signal: AbortSignal,
+    options?: ToolOptions,
+  ): Promise<PipelineStageResult> {
     const pac = findPac()
-    return pac ? runLogged(pac, args, signal, secret) : PAC_NOT_FOUND
+    return pac ? runLogged(pac, args, signal, options) : PAC_NOT_FOUND
   }
 
   async function runLogged(
     program: string,
     args: string[],
     signal: AbortSignal,
-    secret?: string,
+    { secret, link }: ToolOptions = {},
   ): Promise<PipelineStageResult> {
-    const parse = createPacOutputParser(onEvent)
+    const parse = createPacOutputParser((event) => {
+      onEvent(event)
+      if (event.kind === 'correlation') link?.(event.text)
+    })
     const { ok, detail, out } = await runTool(program, args, {
       signal,
       secret,
@@ -82,6 +100,10 @@ export function makeUdeToolSteps({ onOutput, onEvent }: UdeToolStepOptions) {
     const correlationIds = parseCorrelationIds(out)
     return ok ? { ok, correlationIds } : { ok, detail: firstErrorLine(out) ?? detail, correlationIds }
   }
+}
+
+function needsSecret({ authProfile }: UdeProfile): boolean {
+  return authProfile.method === 'service-principal' && !process.env[CLIENT_SECRET_VARIABLE]
 }
 
 async function hasValidAuth({ dataverseUrl }: UdeProfile, signal: AbortSignal): Promise<boolean> {

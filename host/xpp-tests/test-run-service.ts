@@ -62,7 +62,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     async start(request: TestRunRequest): Promise<TestRunStartResult> {
       if (request.classes.length === 0) return { ok: false, reason: 'no-tests' }
       const label = request.classes.join(', ')
-      const begun = operation.begin(label)
+      const begun = operation.begin(label, { label: `Test ${label}` })
       if (!begun.ok) return { ok: false, reason: 'busy', detail: 'a test run is already in progress' }
       const run = { request, label, handle: begun.handle }
       activeRun = run
@@ -154,14 +154,11 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     printOnNewLine(description)
     const runnerFailure = summary.problem && describeRunnerFailure(runner)
     if (runnerFailure) printLine(runnerFailure)
-    const summaryLine = [description, runnerFailure]
-      .filter(Boolean)
-      .map((text) => `--- ${text} ---`)
-      .join(' ')
-    logLine(summaryLine)
+    const findings = [description, runnerFailure].filter(Boolean)
+    logLine(findings.map((text) => `--- ${text} ---`).join(' '))
 
     const outcome = runner.exitCode === 0 && summary.failed === 0 ? 'succeeded' : 'failed'
-    finish(run, cancelled ? 'cancelled' : outcome, summaryLine, { summary })
+    finish(run, cancelled ? 'cancelled' : outcome, findings.join(' — '), { summary })
     return { ok: true }
   }
 

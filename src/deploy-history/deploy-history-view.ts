@@ -103,7 +103,7 @@ export function createDeployHistoryView(): View {
   }
 
   function renderRun(run: DeployRunRowModel): HTMLElement[] {
-    const isExpandable = run.stageRows.length > 0
+    const isExpandable = run.stageRows.length > 0 || run.errorText !== ''
     const isExpanded = isExpandable && run.key === expandedKey
     const row = h(
       'tr',

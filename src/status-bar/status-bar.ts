@@ -104,7 +104,7 @@ function channelTooltip(channel: StatusChannel, { aot, lsp, compile }: StatusSna
         ? `Connected, ${lsp.dbAttached ? 'using' : 'waiting for'} the metadata index`
         : STATUS_CHANNEL_TITLES.lsp
     case 'compile':
-      return compile.xppcPath
+      return compile.xppcPath ?? STATUS_CHANNEL_TITLES.compile
     case 'aos':
       return null
   }

@@ -33,7 +33,14 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
   const clear = toolButton('Clear all', { onclick: store.clearHistory })
   const panel = h(
     'div',
-    { id: 'task-center-panel', className: 'raised', role: 'region', ariaLabel: 'Tasks', hidden: true },
+    {
+      id: 'task-center-panel',
+      className: 'raised',
+      role: 'region',
+      ariaLabel: 'Tasks',
+      tabIndex: -1,
+      hidden: true,
+    },
     h('div', { className: 'task-center-head' }, 'Tasks', clear),
     h('div', { className: 'task-lists' }, running.element, finished.element, empty),
   )
@@ -60,6 +67,7 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
     badge.textContent = String(live.length)
     badge.hidden = live.length === 0
     if (!isOpen()) return
+    const hadFocus = panel.contains(document.activeElement)
 
     liveRows = new Map(
       live.map((task) => {
@@ -72,6 +80,9 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
     if (history !== shownHistory) finished.show(history.map(historyRow))
     shownHistory = history
     empty.hidden = live.length + history.length > 0
+    // The pressed Cancel button disappears. The focus would go to the editor, which closes the panel.
+    const focused = document.activeElement
+    if (hadFocus && !(panel.contains(focused) && focused?.checkVisibility())) panel.focus()
   }
 }
 

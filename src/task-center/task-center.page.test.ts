@@ -46,7 +46,7 @@ const rows = () =>
   )
 
 test('an operation is cancelled while its progress changes, and moves to the history once', async () => {
-  await expect.poll(rows).toEqual(['◌Fleet✕', '✗newer', '✓built'])
+  await expect.poll(rows).toEqual(['◌Fleet✕', '✗newer', '✓older — built'])
   await page.hover('.task-live button')
   await page.mouse.down()
   await change('updated', operation('Fleet', { progress: 0.5 }))
@@ -58,7 +58,7 @@ test('an operation is cancelled while its progress changes, and moves to the his
   await expect.poll(rows).toContain('◌Fleet (cancelling…)')
   await change('finished', newer)
   await change('finished', operation('Fleet', { state: 'cancelled', outcome: 'cancelled' }))
-  await expect.poll(rows).toEqual(['⚠Fleet', '✗newer', '✓built'])
+  await expect.poll(rows).toEqual(['⚠Fleet', '✗newer', '✓older — built'])
 })
 
 test('the history keeps the last 50 toasts; clearing it keeps what runs', async () => {

@@ -98,7 +98,7 @@ function historyEntryFromOp(op: LroSnapshot): TaskHistoryEntry {
     id: `op:${op.opId}`,
     opId: op.opId,
     severity: severityForOutcome(op.outcome),
-    text: op.summary?.trim() || op.label || op.kind,
+    text: [op.label || op.kind, op.summary?.trim()].filter(Boolean).join(' — '),
     at: op.finishedAt ?? op.startedAt,
   }
 }
