@@ -6,7 +6,14 @@ export interface GitFileChange {
   /** Relative to the repository's top folder, with "/" separators. */
   path: string
   status: GitFileStatus
+  /** The side of a conflict that deleted the file, in git's terms. */
+  deletedBy?: 'us' | 'them' | 'both'
+  /** The conflicting file is not in the working tree, so staging the path accepts the deletion. */
+  isGone?: true
 }
+
+/** What git has not finished. Until then, commits are left to git in the terminal. */
+export type GitOperation = 'merge' | 'rebase' | 'cherry-pick' | 'revert'
 
 export type GitChangeList = 'files' | 'staged' | 'unstaged' | 'conflicts'
 
@@ -24,6 +31,7 @@ export interface GitStatusResult {
   /** These paths appear in no other list. */
   conflicts: GitFileChange[]
   merging: boolean
+  operation?: GitOperation
   /** How many changes were left out of a list, since each holds only the first thousand. */
   omitted?: Partial<Record<GitChangeList, number>>
   /** Set when the changes could not be read; empty lists then don't mean "no changes". */
@@ -46,10 +54,16 @@ export interface GitRequest {
   /** A branch name. */
   name?: string
   create?: boolean
+  /** The commit that the branch is expected to name. */
+  tip?: string
   seedGitignore?: boolean
   initialCommit?: boolean
 }
 
+export type GitUnstageResult = GitOpResult<{
+  /** Results of a merge in progress, which stay staged: without them, its commit would undo the other side's changes. */
+  keptCount?: number
+}>
 export type GitOpResult<T = unknown> = { isRepo: boolean } & ErrorResult<T>
 export type GitCommitResult = GitOpResult<{ oid: string }>
 
@@ -58,6 +72,17 @@ export interface GitBranchList {
   /** Null on a detached HEAD. Before the first commit it is not among `branches`. */
   current: string | null
   branches: string[]
+  /** Branches that can't be deleted: a work tree has them checked out, or returns to them after a rebase or bisect. */
+  inUse: string[]
+}
+
+/** The commits that no other branch, remote branch or tag leads to. */
+export interface GitUnsharedCommits {
+  /** The full id of the newest commit. */
+  tip: string
+  count: number
+  /** The newest ones. */
+  commits: GitLogEntry[]
 }
 
 export interface GitLogEntry {
@@ -96,11 +121,13 @@ export interface GitRequests {
   'git:status': (request: GitRequest) => GitStatusResult
   'git:commit': (request: GitRequest) => GitCommitResult
   'git:stage': (request: GitRequest) => GitOpResult
-  'git:unstage': (request: GitRequest) => GitOpResult
+  'git:unstage': (request: GitRequest) => GitUnstageResult
   'git:discard': (request: GitRequest) => GitOpResult
   'git:branch': (request: GitRequest) => GitBranchList
   'git:checkout': (request: GitRequest) => GitOpResult<{ current: string }>
   'git:delete-branch': (request: GitRequest) => GitOpResult
+  /** Of the branch `name`, or without a name of a detached HEAD. */
+  'git:unshared-commits': (request: GitRequest) => GitUnsharedCommits
   'git:log': (request: GitRequest) => GitLog
   /** `root` is required here. */
   'git:init': (request: GitRequest) => GitInitResult

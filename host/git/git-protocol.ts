@@ -1,4 +1,10 @@
-import type { GitBranchList, GitInitPreview, GitLogEntry, GitStatusResult } from './channels'
+import type {
+  GitBranchList,
+  GitInitPreview,
+  GitLogEntry,
+  GitStatusResult,
+  GitUnsharedCommits,
+} from './channels'
 
 /** What is missing comes from git's configuration. */
 export interface GitAuthor {
@@ -15,12 +21,13 @@ export interface RepositoryMethods {
   stage: Method<{ paths: string[] }, unknown>
   stageAll: Method<NoArgs, unknown>
   unstage: Method<{ paths: string[] }, unknown>
-  unstageAll: Method<NoArgs, unknown>
+  unstageAll: Method<NoArgs, { keptCount?: number }>
   discard: Method<{ paths: string[] }, unknown>
   commit: Method<{ message: string; author: GitAuthor }, { oid: string }>
   branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
   checkout: Method<{ name: string; create: boolean }, { current: string }>
-  deleteBranch: Method<{ name: string }, unknown>
+  deleteBranch: Method<{ name: string; tip?: string }, unknown>
+  unsharedCommits: Method<{ name?: string }, GitUnsharedCommits>
   log: Method<NoArgs, GitLogEntry[]>
   previewInit: Method<NoArgs, GitInitPreview>
   init: Method<{ seedGitignore: boolean; initialCommit: boolean; author: GitAuthor }, { commitOid?: string }>

@@ -15,15 +15,17 @@ import { pathToFileURL } from 'node:url'
 import { PROJECT_GITIGNORE_TEXT } from '@tarn-forge/scaffolding/project-gitignore'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { openRepository } from 'es-git'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { resolveGitExe } from '../git-remote/git-process'
 import { createRemoteOps } from '../git-remote/remote-ops'
 import { repoAt, type TestRepo, tempRepo } from '../testing/git-repo'
+import type { GitAuthor } from './git-protocol'
 import { createGitService } from './git-service'
 import { runGitMethod } from './worker/git-methods'
 import { refreshIndex } from './worker/index-refresh'
 import { undoableSwitch } from './worker/undoable-switch'
 
+afterEach(() => vi.unstubAllEnvs())
 const git = createGitService(runGitMethod)
 const OK = { isRepo: true, ok: true }
 const refused = (text: string) => ({ isRepo: true, ok: false, error: expect.stringContaining(text) })
@@ -59,7 +61,8 @@ test.each([
   expect([files, staged, unstaged]).toEqual(expected.map((status) => (status ? [{ path, status }] : [])))
 
   expect(await git.gitDiscard([path], repo.root)).toEqual(OK)
-  expect(existsSync(join(repo.root, path)) ? read(repo, path) : null).toBe(head ?? index)
+  expect(existsSync(join(repo.root, path)) ? read(repo, path) : null).toBe(index)
+  expect((await git.gitStatus(repo.root)).unstaged).toEqual([])
   expect(await git.gitUnstage([path], repo.root)).toEqual(OK)
   expect(repo.git('diff', '--cached')).toBe('')
 })
@@ -215,6 +218,7 @@ test('branches are created, switched and deleted; a refused switch changes nothi
     isRepo: true,
     current: 'Side',
     branches: ['Side', 'main'],
+    inUse: ['Side'],
   })
   expect(await git.gitDeleteBranch('Side', repo.root)).toEqual(refused('checked-out'))
 
@@ -227,6 +231,35 @@ test('branches are created, switched and deleted; a refused switch changes nothi
   expect(await git.gitCheckout('main', false, repo.root)).toMatchObject(OK)
   expect([read(repo, 'a'), repo.git('status', '--porcelain')]).toEqual(['main', ''])
   expect(await git.gitDeleteBranch('Side', repo.root)).toEqual(OK)
+})
+
+test('the commits that a deletion would lose are those that no other branch, remote branch or tag has', async () => {
+  const repo = tempRepo({ a: 'a' })
+  for (const name of ['tagged', 'pushed', 'shared', 'lost', 'last']) {
+    repo.git('checkout', '-qb', name)
+    repo.commit({ [name]: '' }, name)
+  }
+  repo.git('tag', '-am', 'x', 'v1', 'tagged')
+  repo.git('tag', 'a-file', 'HEAD:a')
+  repo.git('update-ref', 'refs/remotes/origin/x', 'pushed')
+  repo.git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/gone')
+  repo.git('checkout', '-q', 'shared')
+  const unshared = async (name?: string) => {
+    const { count, commits } = await git.gitUnsharedCommits(repo.root, name)
+    return [count, ...commits.map(({ message }) => message)]
+  }
+  expect(await unshared('last')).toEqual([1, 'last'])
+  expect(await unshared('lost')).toEqual([0])
+  repo.git('branch', '-D', 'last')
+  const { tip } = await git.gitUnsharedCommits(repo.root, 'lost')
+  repo.git('checkout', '-q', '--detach', 'lost')
+  repo.git('branch', '-D', 'shared')
+  expect(await unshared('lost')).toEqual([2, 'lost', 'shared'])
+  repo.commit({ more: '' }, 'detached')
+  expect(await unshared()).toEqual([1, 'detached'])
+
+  repo.git('branch', '-f', 'lost', 'HEAD')
+  expect(await git.gitDeleteBranch('lost', repo.root, tip)).toEqual(refused('changed meanwhile'))
 })
 
 test('a switch that fails or is killed midway is undone, except for later edits', async () => {
@@ -388,9 +421,67 @@ test.each(['merge', 'rebase'])('a %s with conflicts is shown and blocks commits'
   expect(await git.gitStageAll(repo.root)).toEqual(refused('2 not staged'))
   repo.write({ a: 'resolved' })
   rmSync(join(repo.root, 'b'))
-  expect(await git.gitStage(['a', 'b'], repo.root)).toEqual(OK)
+  expect(await git.gitStage(['a'], repo.root)).toEqual(OK)
+  expect(await git.gitStatus(repo.root)).toMatchObject({
+    operation: command,
+    staged: [{ path: 'a', status: 'modified' }],
+    conflicts: [{ path: 'b', status: 'conflict', isGone: true }],
+  })
+  expect(await git.gitStage(['b'], repo.root)).toEqual(OK)
   expect(repo.git('ls-files', '--unmerged')).toBe('')
+  if (command === 'rebase') expect(await git.gitDeleteBranch('side', repo.root)).toEqual(refused('a rebase'))
   expect(await git.gitCommitStaged('x', repo.root)).toEqual(refused(`${command} in progress`))
+})
+
+test('in a merge, deletions are not undone unasked, and its results stay staged', async () => {
+  const text = 'unchanged\n'.repeat(20)
+  const repo = tempRepo({ gone: 'base', kept: 'base', clean: 'base', old: text, own: 'base' })
+  repo.git('checkout', '-qb', 'side')
+  repo.git('rm', '-q', 'gone')
+  repo.commit({ kept: 'side', clean: 'side', old: `${text}side\n` })
+  repo.git('checkout', '-q', 'main')
+  repo.git('mv', 'old', 'new')
+  repo.git('rm', '-q', 'kept')
+  repo.commit({ gone: 'main' })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  expect((await git.gitStatus(repo.root)).conflicts).toEqual([
+    { path: 'gone', status: 'conflict', deletedBy: 'them' },
+    { path: 'kept', status: 'conflict', deletedBy: 'us' },
+  ])
+
+  repo.write({ own: 'edited' })
+  expect(await git.gitStageAll(repo.root)).toEqual(refused("2 not staged: 'gone' was deleted by them"))
+  expect(await git.gitStage(['kept'], repo.root)).toEqual(OK)
+  rmSync(join(repo.root, 'gone'))
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(await git.gitUnstageAll(repo.root)).toEqual({ ...OK, keptCount: 4 })
+  expect(repo.git('status', '--porcelain', '--no-renames')).toBe(
+    'M  clean\nD  gone\nA  kept\nM  new\n M own\n',
+  )
+})
+
+test('a commit has the identity that git would use, after the settings', async () => {
+  const global = join(
+    tempFolder({ gitconfig: '[user]\n name = Global\n email = global@x.test' }),
+    'gitconfig',
+  )
+  vi.stubEnv('GIT_CONFIG_GLOBAL', global)
+  vi.stubEnv('GIT_AUTHOR_NAME', 'Variable')
+  const repo = tempRepo({ a: 'a' })
+  const identities = async (settings: GitAuthor) => {
+    repo.write({ a: `${Math.random()}` })
+    const service = createGitService(runGitMethod, () => settings)
+    expect([
+      await service.gitStageAll(repo.root),
+      await service.gitCommitStaged('x', repo.root),
+    ]).toMatchObject([OK, OK])
+    return repo.git('log', '-1', '--format=%an %ae, %cn %ce').trim()
+  }
+  expect(await identities({})).toBe('Variable global@x.test, Global global@x.test')
+  expect(await identities({ email: 'set@x.test' })).toBe('Variable set@x.test, Global set@x.test')
+  vi.stubEnv('GIT_AUTHOR_NAME', undefined)
+  writeFileSync(global, '[user]\n name = Global')
+  expect(await identities({})).toBe('Global tarnforge@localhost, Global tarnforge@localhost')
 })
 
 test('a status lists the first thousand changes and counts the others', async () => {

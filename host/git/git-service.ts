@@ -11,6 +11,7 @@ import type {
   GitOpResult,
   GitRequest,
   GitStatusResult,
+  GitUnsharedCommits,
 } from './channels'
 import { gitErrorText } from './error-text'
 import { findRepo } from './find-repo'
@@ -46,12 +47,18 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
       change(root, (top) => call('commit', { top, message, author: getAuthor() })),
     gitCheckout: (name: string, create: boolean, root: string) =>
       change(root, (top) => call('checkout', { top, name, create })),
-    gitDeleteBranch: (name: string, root: string) =>
-      change(root, (top) => call('deleteBranch', { top, name })),
+    gitDeleteBranch: (name: string, root: string, tip?: string) =>
+      change(root, (top) => call('deleteBranch', { top, name, tip })),
+
+    gitUnsharedCommits(root: string, name?: string): Promise<GitUnsharedCommits> {
+      const top = findRepo(root)
+      if (!top) throw new Error('not a git repository')
+      return call('unsharedCommits', { top, name })
+    },
 
     async gitBranches(root: string): Promise<GitBranchList> {
       const top = findRepo(root)
-      if (!top) return { isRepo: false, current: null, branches: [] }
+      if (!top) return { isRepo: false, current: null, branches: [], inUse: [] }
       return { isRepo: true, ...(await call('branches', { top })) }
     },
 

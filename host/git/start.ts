@@ -95,8 +95,12 @@ export function startGitService(
     )
     return shell.finishBeforeQuit(`switching to ${text(name)}`, switched).finally(onWorkTreeChanged)
   })
-  router.handle('git:delete-branch', async (_from, request) =>
-    git.gitDeleteBranch(text(fieldsOf(request).name), await rootOf(request)),
+  router.handle('git:delete-branch', async (_from, request) => {
+    const { name, tip } = fieldsOf(request)
+    return git.gitDeleteBranch(text(name), await rootOf(request), optionalString(tip))
+  })
+  router.handle('git:unshared-commits', async (_from, request) =>
+    git.gitUnsharedCommits(await rootOf(request), optionalString(fieldsOf(request).name)),
   )
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)

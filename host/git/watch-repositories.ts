@@ -6,7 +6,14 @@ import { readGitFile, resolveGitdir } from './worker/merge-state'
 const GIT_DIR = '.git'
 /** Git writes ORIG_HEAD when it moves a branch to another commit, and FETCH_HEAD when it has fetched. */
 const HEAD_FILES = ['HEAD', 'ORIG_HEAD']
-const STATE_FILES = new Set([...HEAD_FILES, 'index', 'packed-refs', 'MERGE_HEAD', 'FETCH_HEAD'])
+const STATE_FILES = new Set([
+  ...HEAD_FILES,
+  'index',
+  'packed-refs',
+  'FETCH_HEAD',
+  // These exist as long as the operation is unfinished.
+  ...['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply'],
+])
 
 /**
  * Watches the state of the repositories that enclose the folders, which commands in a terminal change, too. `watch`

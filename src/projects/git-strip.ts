@@ -3,7 +3,7 @@ import type { GitStatusResult } from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { dispatch, onPageEvent } from '../dom/page-events'
-import { changeCount } from '../scm/change-count'
+import { changedFileCount } from '../scm/change-count'
 import { confirmInit } from '../scm/confirm-init'
 import { announceRemoteFailure } from '../scm/remote-failure'
 import { showToast } from '../toast/toast'
@@ -91,5 +91,5 @@ export function createGitStrip(showSourceControl: () => void) {
 
 function describe(status: GitStatusResult): string {
   if (!status.isRepo) return 'No git repository for this project folder.'
-  return `Repository: ${status.branch ?? '(unknown branch)'} — ${changeCount(status, 'files')} change(s)`
+  return `Repository: ${status.branch ?? '(unknown branch)'} — ${changedFileCount(status)} change(s)`
 }

@@ -1,11 +1,12 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import trashIcon from '@vscode/codicons/src/icons/trash.svg?raw'
-import type { GitBranchList, GitOpResult } from '../../host/git/channels'
+import type { GitBranchList, GitOpResult, GitStatusResult } from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widgets/fields'
+import { askBranchToDelete, commitList } from './delete-branch-dialog'
 
 interface Handlers {
   /** Shows the outcome of a request and refreshes the panel. */
@@ -20,18 +21,20 @@ const NEW_BRANCH_OPTION = '__create__'
 export function createBranchBar({ report, showError, refresh }: Handlers) {
   let root = ''
   let current: string | null = null
+  /** Whether a switch would leave a detached HEAD, whose commits may be on no branch. */
+  let leavesCommits = false
   const label = h('span', { id: 'git-branch-label', className: 'row-text' })
   const select = selectInput([], {
     id: 'git-branch-select',
     ariaLabel: 'Branch',
     disabled: true,
-    onchange: choose,
+    onchange: () => choose().catch(reportUnexpected),
     onkeydown: openOnChoosingKey,
   })
-  const deleteButton = iconButton({ svg: trashIcon }, 'Delete the branch selected in the dropdown', {
+  const deleteButton = iconButton({ svg: trashIcon }, 'Delete a branch…', {
     id: 'git-branch-delete',
     disabled: true,
-    onclick: () => deleteSelectedBranch().catch(reportUnexpected),
+    onclick: () => deleteBranch().catch(reportUnexpected),
   })
   const refreshButton = iconButton({ glyph: '⟳' }, 'Refresh', { id: 'git-refresh', onclick: refresh })
   const nameInput = textInput({
@@ -58,9 +61,10 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       createRow,
     ],
 
-    show(repoRoot: string, list: GitBranchList, hasCommits: boolean) {
-      root = repoRoot
+    show(status: GitStatusResult, list: GitBranchList, hasCommits: boolean) {
+      root = status.root
       current = list.current
+      leavesCommits = current === null && hasCommits && !status.operation
       label.textContent = list.isRepo
         ? `⎇ ${current ?? (hasCommits ? '(detached HEAD)' : '(no commits)')}`
         : ''
@@ -72,19 +76,38 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       const newBranch = { value: NEW_BRANCH_OPTION, label: '+ New branch…', text: '＋ New branch…' }
       const options = [...names, newBranch]
       setOptions(select, list.isRepo ? options : [], current ?? undefined)
+      showCurrent()
     },
   }
 
-  function choose() {
+  /** On a detached HEAD nothing is selected, so that every branch can be chosen. */
+  function showCurrent() {
+    if (current === null) select.selectedIndex = -1
+    else select.value = current
+  }
+
+  async function choose() {
     const name = select.value
-    if (name !== NEW_BRANCH_OPTION) {
-      report(bridge.git.checkout(name, false, root), () => `switched to ${name}`).catch(reportUnexpected)
-      return
-    }
-    select.value = current ?? select.options[0]?.value ?? ''
-    createRow.hidden = false
-    nameInput.value = ''
-    nameInput.focus()
+    if (name === NEW_BRANCH_OPTION) {
+      showCurrent()
+      createRow.hidden = false
+      nameInput.value = ''
+      nameInput.focus()
+    } else if (await mayLeaveCommits(name))
+      await report(bridge.git.checkout(name, false, root), () => `switched to ${name}`)
+    else showCurrent()
+  }
+
+  async function mayLeaveCommits(name: string): Promise<boolean> {
+    if (!leavesCommits) return true
+    const unshared = await bridge.git.unsharedCommits(root)
+    if (unshared.count === 0) return true
+    return confirmDialog({
+      id: 'git-confirm',
+      title: `Switch to ${name}`,
+      message: `${commitList(unshared)}\n\nTo keep them, cancel and create a branch first.`,
+      okButton: { label: 'Leave them behind' },
+    })
   }
 
   function create() {
@@ -97,15 +120,17 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     }).catch(reportUnexpected)
   }
 
-  async function deleteSelectedBranch() {
-    const name = select.value
+  async function deleteBranch() {
     // The panel may show another repository by the time the question is answered.
     const askedRoot = root
-    if (!name || name === NEW_BRANCH_OPTION) return showError('select a branch to delete')
-    if (name === current) return showError(`cannot delete the checked-out branch '${name}'`)
-    if (
-      await confirmDialog({ id: 'git-confirm', title: 'Delete branch', message: `Delete branch '${name}'?` })
-    )
-      await report(bridge.git.deleteBranch(name, askedRoot), () => `deleted ${name}`)
+    const { branches, inUse } = await bridge.git.branch(askedRoot)
+    const names = branches.filter((name) => !inUse.includes(name))
+    if (names.length === 0) return showError('there is no other branch to delete')
+    const chosen = await askBranchToDelete(askedRoot, names)
+    if (chosen)
+      await report(
+        bridge.git.deleteBranch(chosen.name, askedRoot, chosen.tip),
+        () => `deleted ${chosen.name}`,
+      )
   }
 }

@@ -3,8 +3,8 @@ import type {
   GitChangeList,
   GitFileChange,
   GitFileStatus,
-  GitOpResult,
   GitStatusResult,
+  GitUnstageResult,
 } from '../../host/git/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -15,7 +15,7 @@ import { changeCount } from './change-count'
 
 interface Handlers {
   /** Shows the outcome of a request and refreshes the panel. */
-  report(request: Promise<GitOpResult>): Promise<void>
+  report(request: Promise<GitUnstageResult>): Promise<void>
   openFile(fullPath: string): Promise<void>
 }
 
@@ -23,7 +23,7 @@ interface Action {
   glyph: string
   tooltip: string
   question?: string
-  send(): Promise<GitOpResult>
+  send(): Promise<GitUnstageResult>
 }
 
 const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
@@ -51,24 +51,27 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     tooltip: 'Unstage',
     send: () => git.unstage([path], root),
   })
-  const stagedPaths = new Set(status.staged.map(({ path }) => path))
   const discard = ({ path, status }: GitFileChange) => {
-    // A file whose deletion is staged also appears as untracked, and becomes what it was in the last commit.
-    const isNew = status === 'untracked' && !stagedPaths.has(path)
+    const isNew = status === 'untracked'
     return {
       glyph: '↩',
       tooltip: isNew ? 'Delete this untracked file' : 'Discard changes',
-      question: isNew ? `Permanently delete ${path}?` : `Discard all changes to ${path}?`,
+      question: isNew ? `Permanently delete ${path}?` : `Discard the unstaged changes to ${path}?`,
       send: () => git.discard([path], root),
     }
   }
+  const resolve = ({ path, deletedBy, isGone }: GitFileChange) => ({
+    ...stage(path, 'Mark resolved — stage this file'),
+    question:
+      deletedBy && !isGone
+        ? `${path} was ${deletionText(deletedBy)}. Staging it keeps the file and undoes the deletion. To accept the deletion, cancel, delete the file, and stage it then.`
+        : undefined,
+  })
   const unstageAll = { glyph: '−', tooltip: 'Unstage all', send: () => git.unstageAll(root) }
   const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
 
   return [
-    ...group('Merge Changes', 'conflicts', [], ({ path }) => [
-      stage(path, 'Mark resolved — stage this file'),
-    ]),
+    ...group('Merge Changes', 'conflicts', [], (change) => [resolve(change)]),
     ...group('Staged Changes', 'staged', [unstageAll], ({ path }) => [unstage(path)]),
     ...group('Changes', 'unstaged', [stageAll], (change) => [stage(change.path, 'Stage'), discard(change)]),
   ]
@@ -90,7 +93,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     return [h('div', { className: 'git-group' }, header, ...rows)]
   }
 
-  function fileRow({ path, status }: GitFileChange, actions: Action[]) {
+  function fileRow({ path, status, deletedBy }: GitFileChange, actions: Action[]) {
     const open = () => void openFile(`${root}/${path}`).catch(reportUnexpected)
     const nameStart = Math.max(0, path.lastIndexOf('/', path.length - 2))
     const folder = h('span', { className: 'text-dim' }, path.slice(0, nameStart))
@@ -107,6 +110,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
       },
       h('span', { className: `git-badge git-${status}` }, GIT_STATUS_GLYPHS[status]),
       h('span', { className: 'row-text git-path' }, h('bdi', { dir: 'ltr' }, folder, path.slice(nameStart))),
+      ...(deletedBy ? [h('span', { className: 'git-deleted-by text-dim' }, deletionText(deletedBy))] : []),
       h('span', { className: 'row-actions' }, ...actions.map(actionButton)),
     )
   }
@@ -127,4 +131,9 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     if (question && !(await confirmDialog({ id: 'git-confirm', title: tooltip, message: question }))) return
     await report(send())
   }
+}
+
+/** In the words of `git status`, in which "us" is the side that was checked out first. */
+function deletionText(deletedBy: NonNullable<GitFileChange['deletedBy']>): string {
+  return deletedBy === 'both' ? 'deleted by both' : `deleted by ${deletedBy}`
 }

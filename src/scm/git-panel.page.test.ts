@@ -41,7 +41,7 @@ await page.evaluate(
         root === '/slow'
           ? new Promise((resolve) => (window.finishSlowStatus = () => resolve(statusOf(root))))
           : statusOf(root),
-      'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
+      'git.branch': { isRepo: true, current: 'main', branches: ['main'], inUse: ['main'] },
       'git.log': { isRepo: true, commits: [] },
       'git.discard': { isRepo: true, ok: false, error: 'locked' },
       'gitRemote.prefs': { autoFetch: false },
@@ -97,6 +97,62 @@ test('an arrow key in the branch list opens it instead of choosing the next bran
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Escape')
   expect(await page.$eval('#git-create-row', (row) => (row as HTMLElement).hidden)).toBe(true)
+})
+
+test('on a detached HEAD, any branch can be chosen, and lost commits are named first', async () => {
+  const commits = [{ oid: '01234567', message: 'only here', author: '', date: '' }]
+  await page.evaluate((commits) => {
+    const branches = ['main', 'rebased', 'work']
+    answers['git.branch'] = { isRepo: true, current: null, branches, inUse: ['rebased'] }
+    answers['git.log'] = { isRepo: true, commits }
+    answers['git.unsharedCommits'] = { tip: '0123456789', count: 1, commits }
+    answers['git.checkout'] = { isRepo: true, ok: true, current: 'main' }
+    answers['git.deleteBranch'] = { isRepo: true, ok: true }
+    push('git.onChanged')
+  }, commits)
+  await expect.poll(() => textOf('#git-branch-label')).toBe('⎇ (detached HEAD)')
+  for (const button of ['button:not(.primary)', '.primary']) {
+    expect(await page.$eval('#git-branch-select', (select) => (select as HTMLSelectElement).value)).toBe('')
+    await page.select('#git-branch-select', 'main')
+    await page.waitForSelector('#git-confirm')
+    expect(await textOf('#git-confirm .dialog-message')).toContain('01234567 only here')
+    await click(`#git-confirm ${button}`)
+    await page.waitForSelector('#git-confirm', { hidden: true })
+  }
+  await expect.poll(() => callsOf('git.checkout')).toEqual([['git.checkout', 'main', false, '/last']])
+
+  await click('#git-branch-delete')
+  await page.waitForSelector('#git-confirm .primary:disabled')
+  expect(await textOf('#git-delete-branch-name')).toBe('Choose a branch…mainwork')
+  await page.select('#git-delete-branch-name', 'work')
+  await page.waitForSelector('#git-confirm .primary:enabled')
+  expect(await textOf('#git-confirm .dialog-message')).toContain('01234567 only here')
+  await click('#git-confirm .primary')
+  await expect.poll(() => textOf('#git-status-line')).toBe('deleted work')
+  expect(await callsOf('git.deleteBranch')).toEqual([['git.deleteBranch', 'work', '/last', '0123456789']])
+})
+
+test('the refusal of a commit disappears when the rebase has ended', async () => {
+  const show = async (branch: string, operation?: 'rebase') => {
+    await page.evaluate(
+      (branch, operation) => {
+        const lists = { files: [], staged: [], unstaged: [], conflicts: [], merging: false }
+        answers['git.status'] = { isRepo: true, root: '/last', branch, ...lists, operation }
+        answers['git.branch'] = { isRepo: true, current: branch, branches: [branch], inUse: [branch] }
+        answers['git.commit'] = { isRepo: true, ok: false, error: 'rebase in progress' }
+        push('git.onChanged')
+      },
+      branch,
+      operation,
+    )
+    await expect.poll(() => textOf('#git-branch-label')).toBe(`⎇ ${branch}`)
+  }
+  await show('work', 'rebase')
+  await page.$eval('#git-commit-message', (box) => ((box as HTMLTextAreaElement).value = 'x'))
+  await click('#git-commit-button')
+  await expect.poll(() => textOf('#git-status-line')).toBe('rebase in progress')
+  await show('main')
+  await expect.poll(() => textOf('#git-status-line')).toBe('')
 })
 
 test('a sync asks first, and its failure is also announced where the panel is hidden', async () => {

@@ -5,8 +5,10 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type {
   GitFileChange,
   GitLog,
+  GitOperation,
   GitOpResult,
   GitStatusResult,
+  GitUnstageResult,
   ShownRepository,
 } from '../../host/git/channels'
 import { bridge } from '../bridge'
@@ -49,6 +51,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   let status: GitStatusResult | undefined
   let drawnChanges = ''
   let isCommitting = false
+  /** What git had not finished when an error was shown. The error may have been about that. */
+  let operationOfError: GitOperation | undefined
 
   const statusLine = createStatusLine()
   statusLine.element.id = 'git-status-line'
@@ -153,10 +157,11 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     repositoryNote.textContent = shown && `${ORIGINS[shown.origin]}: ${fileName(shown.root)}`
     repositoryNote.title = status.root
     showChanges(status, projectFolder)
-    branchBar.show(status.root, branches, log.commits.length > 0)
+    branchBar.show(status, branches, log.commits.length > 0)
     showHistory(log)
     updateCommitControls()
-    if (!status.isRepo) statusLine.clear()
+    const hasEnded = operationOfError !== undefined && status.operation !== operationOfError
+    if (!status.isRepo || hasEnded) showOutcome('')
   }
 
   /** `projectFolder` can get a repository of its own. */
@@ -167,7 +172,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     if (changes === drawnChanges) return
     drawnChanges = changes
 
-    const content = changeGroups(shown, { report, openFile })
+    const content = changeGroups(shown, { report: reportChange, openFile })
     if (shown.error) content.push(h('p', { className: 'empty-message text-error' }, shown.error))
     if (content.length === 0)
       content.push(h('ul', {}, emptyRow(shown.isRepo ? 'no changes' : NOT_A_REPOSITORY)))
@@ -188,7 +193,14 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   }
 
   function showOutcome(text: string, isError = false) {
+    operationOfError = isError ? status?.operation : undefined
     statusLine.show(text, isError ? 'error' : 'dim')
+  }
+
+  function reportChange(request: Promise<GitUnstageResult>) {
+    return report(request, ({ keptCount }) =>
+      keptCount ? `Results of the merge stay staged: ${keptCount}` : '',
+    )
   }
 
   async function report<T>(request: Promise<GitOpResult<T>>, success: (result: T) => string = () => '') {
@@ -284,7 +296,7 @@ async function readRepository(root: string | undefined) {
   // The host answers in this order, and may still be busy for a while after a status.
   const [branches, log, status] = await Promise.all([
     // A repository that can't be opened has no branch list, but its status has the reason to show.
-    bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [] })),
+    bridge.git.branch(root).catch(() => ({ isRepo: false, current: null, branches: [], inUse: [] })),
     bridge.git.log(root),
     bridge.git.status(root),
   ])

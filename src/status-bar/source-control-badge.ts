@@ -3,7 +3,7 @@ import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { onPageEvent } from '../dom/page-events'
-import { changeCount } from '../scm/change-count'
+import { changedFileCount } from '../scm/change-count'
 
 /** Status pushes and file changes come in bursts; git is queried once per burst. */
 const REFRESH_DEBOUNCE_MS = 2000
@@ -27,5 +27,5 @@ export function startSourceControlBadge(setBadge: (count: number | null) => void
 
 async function countChangedFiles(): Promise<number | null> {
   const status = await bridge.git.status().catch(() => null)
-  return status?.isRepo ? changeCount(status, 'files') : null
+  return status?.isRepo ? changedFileCount(status) : null
 }

@@ -19,7 +19,7 @@ await page.evaluate(`import('/editor/code-editor.ts').then((all) => { window.mon
 await page.evaluate((snapshot) => {
   Object.assign(answers, {
     'status.get': snapshot,
-    'git.branch': { isRepo: true, current: 'main', branches: ['main'] },
+    'git.branch': { isRepo: true, current: 'main', branches: ['main'], inUse: ['main'] },
     'gitRemote.state': { available: true, isRepo: true, upstream: 'origin/main', ahead: 1, behind: 0 },
   })
   window.statusBar = createStatusBar(monaco)
@@ -55,7 +55,7 @@ test('the status bar is the bottom row and shows the state of each service', asy
 
   await page.evaluate(() => {
     statusBar.setProblemCounts(0, 2)
-    answers['git.branch'] = { isRepo: false, current: null, branches: [] }
+    answers['git.branch'] = { isRepo: false, current: null, branches: [], inUse: [] }
   })
   await pushStatus()
   await expect.poll(async () => (await shown())[0]).toBe('× 0 ⚠ 2')

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { type CheckoutOptions, isValidBranchName, type Repository, type Tree } from 'es-git'
-import type { GitLogEntry } from '../channels'
+import type { GitLogEntry, GitUnsharedCommits } from '../channels'
 import { readGitFile } from './merge-state'
 import {
   BRANCH_PREFIX,
@@ -42,26 +42,63 @@ export function checkout(repo: Repository, name: string, create: boolean): void 
   repo.setHead(BRANCH_PREFIX + name)
 }
 
-export function deleteBranch(repo: Repository, name: string): void {
+/** With `tip`, the branch is deleted only if it still names that commit. */
+export function deleteBranch(repo: Repository, name: string, tip?: string): void {
   if (name === currentBranch(repo)) throw new Error(`cannot delete the checked-out branch '${name}'`)
   if (!listBranches(repo).includes(name)) throw missingBranchError(name)
+  if (branchesInUse(repo).includes(name))
+    throw new Error(`cannot delete '${name}': another work tree, a rebase or a bisect uses it`)
+  if (tip && repo.getReference(BRANCH_PREFIX + name).target() !== tip)
+    throw new Error(`branch '${name}' has changed meanwhile — try again`)
   repo.getBranch(name, 'Local').delete()
+}
+
+export function branchesInUse(repo: Repository): string[] {
+  const branches = gitDirs(repo).flatMap((gitDir) => [
+    checkedOutBranch(gitDir) ?? '',
+    ...['rebase-merge/head-name', 'rebase-apply/head-name', 'BISECT_START'].map((file) =>
+      readGitFile(gitDir, file).replace(BRANCH_PREFIX, ''),
+    ),
+  ])
+  return branches.filter((name) => !!name)
+}
+
+/** Finds the commits that would be lost with the branch, or without a name by leaving a detached HEAD. */
+export function unsharedCommits(repo: Repository, name?: string): GitUnsharedCommits {
+  const tip = repo.revparseSingle(name === undefined ? 'HEAD' : BRANCH_PREFIX + name)
+  const walk = repo.revwalk().push(tip).hideGlob('refs/tags/*')
+  const branches = repo.branches()
+  for (let next = branches.next(); !next.done; next = branches.next()) {
+    const prefix = next.value.type === 'Local' ? BRANCH_PREFIX : 'refs/remotes/'
+    const isThis = next.value.type === 'Local' && next.value.name === name
+    // The HEAD of a remote names one of its branches, and has no target.
+    const target = isThis ? null : repo.findReference(prefix + next.value.name)?.target()
+    if (target) walk.hide(target)
+  }
+  const commits: GitLogEntry[] = []
+  let count = 0
+  for (let oid = walk.next(); oid; oid = walk.next())
+    if (count++ < LOG_DEPTH) commits.push(logEntry(repo, oid))
+  return { tip, count, commits }
 }
 
 export function readLog(repo: Repository): GitLogEntry[] {
   const entries: GitLogEntry[] = []
   const walk = repo.revwalk().pushHead()
-  for (let oid = walk.next(); oid && entries.length < LOG_DEPTH; oid = walk.next()) {
-    const commit = repo.getCommit(oid)
-    const { name, timestamp } = commit.author()
-    entries.push({
-      oid: oid.slice(0, 8),
-      message: commit.message().replace(/\n.*/s, ''),
-      author: name,
-      date: new Date(timestamp * 1000).toISOString(),
-    })
-  }
+  for (let oid = walk.next(); oid && entries.length < LOG_DEPTH; oid = walk.next())
+    entries.push(logEntry(repo, oid))
   return entries
+}
+
+function logEntry(repo: Repository, oid: string): GitLogEntry {
+  const commit = repo.getCommit(oid)
+  const { name, timestamp } = commit.author()
+  return {
+    oid: oid.slice(0, 8),
+    message: commit.message().replace(/\n.*/s, ''),
+    author: name,
+    date: new Date(timestamp * 1000).toISOString(),
+  }
 }
 
 const missingBranchError = (name: string) => new Error(`branch '${name}' does not exist`)
@@ -117,11 +154,19 @@ function requireUnfiltered(repo: Repository, path: string) {
   if (refusal) throw new Error(refusal)
 }
 
-function isCheckedOut(repo: Repository, name: string): boolean {
+const isCheckedOut = (repo: Repository, name: string) =>
+  gitDirs(repo).some((gitDir) => checkedOutBranch(gitDir) === name)
+
+function checkedOutBranch(gitDir: string): string | undefined {
+  return new RegExp(`^ref: ${BRANCH_PREFIX}(.*)`).exec(readGitFile(gitDir, 'HEAD'))?.[1]
+}
+
+/** Returns the git directories of all work trees. */
+function gitDirs(repo: Repository): string[] {
   const common = commonDir(repo)
   const linked = join(common, 'worktrees')
-  const gitDirs = existsSync(linked) ? readdirSync(linked).map((id) => join(linked, id)) : []
+  const folders = existsSync(linked) ? readdirSync(linked).map((id) => join(linked, id)) : []
   // The HEAD of a bare repository is not a checkout.
-  if (!repo.config().findBool('core.bare')) gitDirs.push(common)
-  return gitDirs.some((gitDir) => readGitFile(gitDir, 'HEAD') === `ref: ${BRANCH_PREFIX}${name}`)
+  if (!repo.config().findBool('core.bare')) folders.push(common)
+  return folders
 }

@@ -23,8 +23,8 @@ const RESTORED = 'restored'
 const MAX_SINGLE_FILES = 300
 
 /**
- * Restores tracked files and deletes untracked ones; a folder stands for the changes below it. Everything is checked
- * before the first file changes. What is staged stays as it is.
+ * Restores the staged version of files, like `git restore`, and deletes untracked ones; a folder stands for the changes
+ * below it. Everything is checked before the first file changes. What is staged stays as it is.
  */
 export async function discard(repo: Repository, paths: string[]): Promise<void> {
   const rows = readRows(repo)
@@ -83,20 +83,18 @@ function replaceFiles(repo: Repository, rows: StatusRow[]) {
   }
 }
 
-/** Writes the committed or staged version of the files to `targetDir`, which may receive other files, too. */
+/** Writes the staged version of the files to `targetDir`, which may receive other files, too. */
 function checkOut(repo: Repository, rows: StatusRow[], targetDir: string) {
   const options = { targetDir, force: true, disablePathspecMatch: true, updateIndex: false }
   const counts = new Map<string, number>()
-  for (const { path, inHead } of rows) {
+  for (const { path } of rows) {
     const folder = posix.dirname(path)
-    if (inHead && folder !== '.') counts.set(folder, (counts.get(folder) ?? 0) + 1)
+    if (folder !== '.') counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
   const wholeFolders = new Set([...counts.keys()].filter((folder) => counts.get(folder)! > MAX_SINGLE_FILES))
-  for (const path of wholeFolders) repo.checkoutHead({ ...options, path })
-  for (const { path, inHead } of rows) {
-    if (!inHead) repo.checkoutIndex(undefined, { ...options, path })
-    else if (!wholeFolders.has(posix.dirname(path))) repo.checkoutHead({ ...options, path })
-  }
+  for (const path of wholeFolders) repo.checkoutIndex(undefined, { ...options, path })
+  for (const { path } of rows)
+    if (!wholeFolders.has(posix.dirname(path))) repo.checkoutIndex(undefined, { ...options, path })
 }
 
 /** A file that another program has open doesn't keep the others from being discarded. The error names it. */
@@ -133,7 +131,7 @@ function applyJournal(
 async function refreshChangedSizes(repo: Repository, restored: StatusRow[]) {
   const entries = repo.index()
   const pathspecs = restored
-    .filter(({ index }) => index === 'as-head')
+    .filter((row) => !isUntracked(row))
     .map(({ path }) => path)
     .filter((path) => entries.getByPath(path)?.fileSize !== statInWorkTree(repo, path)?.size)
   if (pathspecs.length === 0) return
@@ -149,7 +147,7 @@ async function refreshChangedSizes(repo: Repository, restored: StatusRow[]) {
   })
 }
 
-const isUntracked = ({ inHead, index }: StatusRow) => !inHead && index === 'absent'
+const isUntracked = ({ index }: StatusRow) => index === 'absent'
 
 function requireDiscardable(repo: Repository, row: StatusRow) {
   const { path } = row

@@ -7,12 +7,13 @@ import { initRepository, openRepository, type Repository } from 'es-git'
 import type { GitStatusResult } from '../channels'
 import { gitErrorText } from '../error-text'
 import type { CallGit, RepositoryMethods } from '../git-protocol'
-import { checkout, deleteBranch, listBranches, readLog } from './branches'
+import { branchesInUse, checkout, deleteBranch, listBranches, readLog, unsharedCommits } from './branches'
 import { discard, finishInterruptedDiscard } from './discard'
 import { previewInit } from './init-preview'
 import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
+import { mergeResults } from './merge-results'
 import { mergeState } from './merge-state'
-import { currentBranch, hasOwnFiles } from './repository'
+import { currentBranch, currentOperation, hasOwnFiles } from './repository'
 import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
 import { statusLists } from './status-lists'
@@ -61,7 +62,11 @@ const methods: {
     if (refusals.length > 0) throw new Error(`${refusals.length} not staged: ${refusals[0]}`)
   },
   unstage: ({ top, paths }) => change(top, (repo) => unstage(repo, paths)),
-  unstageAll: ({ top }) => change(top, (repo) => unstageAll(repo, new Set(mergeState(top).conflicts))),
+  unstageAll: ({ top }) =>
+    change(top, (repo) => {
+      const keptCount = unstageAll(repo, mergeResults(repo, mergeState(top)))
+      return keptCount > 0 ? { keptCount } : {}
+    }),
   discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
@@ -70,13 +75,14 @@ const methods: {
   },
   async branches({ top }) {
     const repo = await open(top)
-    return { current: currentBranch(repo), branches: listBranches(repo) }
+    return { current: currentBranch(repo), branches: listBranches(repo), inUse: branchesInUse(repo) }
   },
   async checkout({ top, name, create }) {
     await change(top, (repo) => checkout(repo, name, create))
     return { current: name }
   },
-  deleteBranch: ({ top, name }) => change(top, (repo) => deleteBranch(repo, name)),
+  deleteBranch: ({ top, name, tip }) => change(top, (repo) => deleteBranch(repo, name, tip)),
+  unsharedCommits: async ({ top, name }) => unsharedCommits(await open(top), name),
   log: async ({ top }) => readLog(await open(top)),
   previewInit: ({ top }) => previewInit(top),
   async init(args) {
@@ -100,10 +106,11 @@ async function init({ top, seedGitignore, initialCommit, author }: RepositoryMet
   if (seedGitignore && !existsSync(gitignore))
     writeFileSync(gitignore, PROJECT_GITIGNORE_TEXT, { flag: 'wx' })
   if (!initialCommit) return {}
-  return ownRepository(repo, () => {
+  return ownRepository(repo, async () => {
     // What can't be staged stays untracked, and shows up as a change.
     stageAll(repo)
-    return repo.index().isEmpty() ? {} : { commitOid: commitStaged(repo, 'chore: initial commit', author) }
+    if (repo.index().isEmpty()) return {}
+    return { commitOid: await commitStaged(repo, 'chore: initial commit', author) }
   })
 }
 
@@ -113,16 +120,17 @@ async function readStatus(top: string): Promise<GitStatusResult> {
   try {
     const repo = await open(top)
     branch = currentBranch(repo)
-    const rows = await readRowsAndRefreshIndex(repo)
-    // A rebase or a cherry-pick leaves conflicts too, without a merge in progress.
-    const unmerged = rows.filter(({ index }) => index === 'unmerged').map(({ path }) => path)
-    return { isRepo: true, root: top, branch, ...statusLists(rows, merging ? conflicts : unmerged), merging }
+    const operation = currentOperation(repo)
+    const lists = statusLists(await readRowsAndRefreshIndex(repo))
+    return { isRepo: true, root: top, branch, ...lists, merging, ...(operation && { operation }) }
   } catch (error) {
     return {
       isRepo: true,
       root: top,
       branch,
-      ...statusLists([], conflicts),
+      ...statusLists(
+        conflicts.map((path) => ({ path, inHead: true, workTree: 'changed', index: 'unmerged' })),
+      ),
       merging,
       error: gitErrorText(error),
     }

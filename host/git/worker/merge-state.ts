@@ -3,6 +3,8 @@ import { join, resolve } from 'node:path'
 
 export interface GitMergeInfo {
   merging: boolean
+  /** The ids of the commits that are being merged. */
+  heads: string[]
   /** As the merge message lists them; staging a path doesn't remove it. */
   conflicts: string[]
 }
@@ -10,8 +12,9 @@ export interface GitMergeInfo {
 /** Reads git's own files, so it also works when the repository can't be opened. */
 export function mergeState(top: string): GitMergeInfo {
   const gitDir = resolveGitdir(top)
-  if (!existsSync(join(gitDir, 'MERGE_HEAD'))) return { merging: false, conflicts: [] }
-  return { merging: true, conflicts: parseConflicts(readGitFile(gitDir, 'MERGE_MSG')) }
+  if (!existsSync(join(gitDir, 'MERGE_HEAD'))) return { merging: false, heads: [], conflicts: [] }
+  const heads = readGitFile(gitDir, 'MERGE_HEAD').split(/\s+/)
+  return { merging: true, heads, conflicts: parseConflicts(readGitFile(gitDir, 'MERGE_MSG')) }
 }
 
 /** Returns the trimmed text of one of git's optional files, or "" if it can't be read. */

@@ -3,6 +3,7 @@ import { join, posix, resolve } from 'node:path'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import type { Commit, Index, Repository, Tree, TreeEntry } from 'es-git'
+import type { GitOperation } from '../channels'
 import { readGitFile } from './merge-state'
 
 export const BRANCH_PREFIX = 'refs/heads/'
@@ -78,12 +79,17 @@ export function requireUnlocked(repo: Repository): void {
   if (lock) throw new Error(`the repository is locked — if no other git is running, delete ${lock}`)
 }
 
-/** Throws while a merge, rebase, cherry-pick or revert is unfinished. */
-export function requireNoOperation(repo: Repository): void {
+export function currentOperation(repo: Repository): GitOperation | undefined {
   const state = repo.state()
-  if (state === 'Clean' || state === 'Bisect') return
-  const operation = /^(Merge|Revert|CherryPick)/.exec(state)?.[0].replace('Pick', '-pick') ?? 'rebase'
-  throw new Error(`${operation.toLowerCase()} in progress — finish or abort it with git in the terminal`)
+  if (state === 'Clean' || state === 'Bisect') return undefined
+  if (state === 'Merge') return 'merge'
+  if (state.startsWith('Revert')) return 'revert'
+  return state.startsWith('CherryPick') ? 'cherry-pick' : 'rebase'
+}
+
+export function requireNoOperation(repo: Repository): void {
+  const operation = currentOperation(repo)
+  if (operation) throw new Error(`${operation} in progress — finish or abort it with git in the terminal`)
 }
 
 /** Returns null for UTF-8, in which git stores all text. */

@@ -1,6 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import type { Commit, Index, Repository } from 'es-git'
 import type { GitAuthor } from '../git-protocol'
+import { readIdentities } from './identity'
 import {
   filterRefusal,
   headCommit,
@@ -13,9 +14,6 @@ import {
 import { sparseRefusal } from './sparse-checkout'
 import { readRows, readRowsOf } from './status'
 import { classifyStaged, classifyUnstaged, type StatusRow } from './status-lists'
-
-/** For commits where neither the settings nor git's configuration have an identity. */
-const DEFAULT_AUTHOR = { name: 'Tarnforge', email: 'tarnforge@localhost' }
 
 /** Stages the paths in order. The first failure ends it, and the paths before it stay staged. */
 export function stage(repo: Repository, paths: string[]): void {
@@ -45,7 +43,7 @@ export function stageAll(repo: Repository): string[] {
     for (const row of rows) {
       if (!classifyUnstaged(row)) continue
       const { path, workTree } = row
-      const refusal = stageRefusal(repo, path, row)
+      const refusal = deletionRefusal(row) ?? stageRefusal(repo, path, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
       else index.addPath(path)
@@ -58,18 +56,24 @@ export function stageAll(repo: Repository): string[] {
 
 /** Resets the index entries of the paths to HEAD. The working tree is not touched. */
 export function unstage(repo: Repository, paths: string[]): void {
-  const selected = new Set(paths)
-  unstageRows(repo, () => readRowsOf(repo, paths).filter(({ path }) => selected.has(path)))
-}
-
-/** Like `unstage`, for all paths but the excluded ones. */
-export function unstageAll(repo: Repository, excluded: Set<string>): void {
-  unstageRows(repo, () => readRows(repo).filter(({ path }) => !excluded.has(path)))
-}
-
-function unstageRows(repo: Repository, readSelected: () => StatusRow[]) {
   requireUnlocked(repo)
-  const rows = readSelected().filter(classifyStaged)
+  const selected = new Set(paths)
+  unstageRows(
+    repo,
+    readRowsOf(repo, paths).filter((row) => selected.has(row.path) && classifyStaged(row)),
+  )
+}
+
+/** Like `unstage`, for all paths but the excluded ones. Returns how many staged paths were excluded. */
+export function unstageAll(repo: Repository, excluded: Set<string>): number {
+  requireUnlocked(repo)
+  const staged = readRows(repo).filter(classifyStaged)
+  const selected = staged.filter(({ path }) => !excluded.has(path))
+  unstageRows(repo, selected)
+  return staged.length - selected.length
+}
+
+function unstageRows(repo: Repository, rows: StatusRow[]) {
   resetToHead(
     repo,
     rows.filter(({ isSparse }) => !isSparse),
@@ -96,7 +100,7 @@ function resetToHead(repo: Repository, rows: StatusRow[]) {
 }
 
 /** Commits the index as it is, and returns the id of the commit. */
-export function commitStaged(repo: Repository, message: string, author: GitAuthor): string {
+export async function commitStaged(repo: Repository, message: string, settings: GitAuthor): Promise<string> {
   requireNoOperation(repo)
   requireUnlocked(repo)
   const index = repo.index()
@@ -104,11 +108,9 @@ export function commitStaged(repo: Repository, message: string, author: GitAutho
   const parent = headCommit(repo)
   const treeId = parent || !index.isEmpty() ? writeStagedTree(repo, index, parent) : undefined
   if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
-  const signature = signatureOf(repo, author)
   return repo.commit(repo.getTree(treeId), message, {
     updateRef: 'HEAD',
-    author: signature,
-    committer: signature,
+    ...(await readIdentities(repo, settings)),
     parents: parent ? [parent.id()] : [],
   })
 }
@@ -128,19 +130,17 @@ function writeStagedTree(repo: Repository, index: Index, parent: Commit | null):
   return index.writeTree()
 }
 
-function signatureOf(repo: Repository, { name, email }: GitAuthor) {
-  const config = repo.config()
-  return {
-    name: name || config.findString('user.name')?.trim() || DEFAULT_AUTHOR.name,
-    email: email || config.findString('user.email')?.trim() || DEFAULT_AUTHOR.email,
-  }
-}
-
 /** The index was loaded before the scan; another git may have written it since. */
 function currentIndex(repo: Repository) {
   const index = repo.index()
   index.read()
   return index
+}
+
+/** One side deleted the file and the other changed it: staging it would undo the deletion. */
+function deletionRefusal({ path, deletedBy, workTree }: StatusRow): string | null {
+  if (!deletedBy || workTree === 'absent') return null
+  return `'${path}' was deleted by ${deletedBy} — stage it alone to keep it, or delete it first`
 }
 
 function stageRefusal(repo: Repository, path: string, row?: StatusRow): string | null {

@@ -9,6 +9,8 @@ export interface StatusRow {
   index: 'absent' | 'as-head' | 'as-work-tree' | 'distinct' | 'unmerged'
   /** Whether the file is there, but neither in the index nor ignored. */
   isUntracked?: boolean
+  /** Which side of a conflict deleted the file. */
+  deletedBy?: GitFileChange['deletedBy']
   /** Staged, but left out of the working tree by a sparse checkout. */
   isSparse?: boolean
 }
@@ -18,23 +20,19 @@ const MAX_LISTED = 1000
 
 const { compare } = new Intl.Collator()
 
-/** Sorts the rows into the lists of a status. The paths in `conflicts` appear in no other list. */
-export function statusLists(
-  rows: StatusRow[],
-  conflicts: string[],
-): Pick<GitStatusResult, GitChangeList | 'omitted'> {
-  const conflicted = new Set(conflicts)
-  const sorted = rows.filter(({ path }) => !conflicted.has(path)).sort((a, b) => compare(a.path, b.path))
+/** Sorts the rows into the lists of a status. */
+export function statusLists(rows: StatusRow[]): Pick<GitStatusResult, GitChangeList | 'omitted'> {
+  const sorted = rows.toSorted((a, b) => compare(a.path, b.path))
   const list = (classify: (row: StatusRow) => GitFileStatus | null) =>
     sorted.flatMap((row): GitFileChange[] => {
-      const status = classify(row)
+      const status = row.index === 'unmerged' ? null : classify(row)
       return status ? [{ path: row.path, status }] : []
     })
   const lists: Record<GitChangeList, GitFileChange[]> = {
     files: list(classifyOverall),
     staged: list(classifyStaged),
     unstaged: list(classifyUnstaged),
-    conflicts: [...conflicted].sort(compare).map((path) => ({ path, status: 'conflict' })),
+    conflicts: sorted.filter(({ index }) => index === 'unmerged').map(toConflict),
   }
   const omitted: GitStatusResult['omitted'] = {}
   for (const name of Object.keys(lists) as GitChangeList[]) {
@@ -42,6 +40,15 @@ export function statusLists(
     if (rest.length > 0) omitted[name] = rest.length
   }
   return { ...lists, ...(Object.keys(omitted).length > 0 && { omitted }) }
+}
+
+function toConflict({ path, deletedBy, workTree }: StatusRow): GitFileChange {
+  return {
+    path,
+    status: 'conflict',
+    ...(deletedBy && { deletedBy }),
+    ...(workTree === 'absent' && { isGone: true }),
+  }
 }
 
 export function classifyStaged({ inHead, index }: StatusRow): GitFileStatus | null {

@@ -86,13 +86,7 @@ function refreshTimestamps(repo: Repository): Promise<void> {
 }
 
 function toRow(repo: Repository, path: string, flags: Status): StatusRow {
-  if (flags.conflicted)
-    return {
-      path,
-      inHead: true,
-      workTree: statInWorkTree(repo, path) ? 'changed' : 'absent',
-      index: 'unmerged',
-    }
+  if (flags.conflicted) return conflictRow(repo, path)
   if (flags.indexDeleted || flags.wtNew) {
     const inHead = flags.indexDeleted
     return { path, inHead, workTree: 'changed', index: 'absent', isUntracked: flags.wtNew }
@@ -106,6 +100,22 @@ function toRow(repo: Repository, path: string, flags: Status): StatusRow {
     inHead: !flags.indexNew,
     workTree: flags.wtDeleted ? 'absent' : 'changed',
     index: isStaged ? stagedIndex : 'as-head',
+  }
+}
+
+function conflictRow(repo: Repository, path: string): StatusRow {
+  const index = repo.index()
+  const [isOld, isOurs, isTheirs] = (['Ancestor', 'Ours', 'Theirs'] as const).map(
+    (stage) => index.getByPath(path, stage) !== null,
+  )
+  let deletedBy: StatusRow['deletedBy']
+  if (isOld && !(isOurs && isTheirs)) deletedBy = isOurs ? 'them' : isTheirs ? 'us' : 'both'
+  return {
+    path,
+    inHead: isOurs === true,
+    workTree: statInWorkTree(repo, path) ? 'changed' : 'absent',
+    index: 'unmerged',
+    deletedBy,
   }
 }
 
