@@ -1,4 +1,4 @@
-import { Worker } from 'node:worker_threads'
+import { SHARE_ENV, Worker } from 'node:worker_threads'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { builtFile } from '../app-folder'
 import { createWorkerClient } from '../workers/worker-client'
@@ -8,7 +8,8 @@ import type { GitWorkerMethods } from './git-protocol'
 export function createGitWorkerClient() {
   return createWorkerClient<GitWorkerMethods>({
     name: 'git worker',
-    startThread: () => new Worker(builtFile('git-worker.mjs')),
+    // libgit2 reads the environment of the process, which a thread can only change if it shares it.
+    startThread: () => new Worker(builtFile('git-worker.mjs'), { env: SHARE_ENV }),
     onFailure: reportUnexpected,
   })
 }

@@ -11,6 +11,7 @@ import { branchesInUse, checkout, deleteBranch, listBranches, readLog, unsharedC
 import { discard, finishInterruptedDiscard } from './discard'
 import { previewInit } from './init-preview'
 import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
+import { followLineEnds } from './line-ends'
 import { mergeResults } from './merge-results'
 import { mergeState } from './merge-state'
 import { currentBranch, currentOperation, hasOwnFiles } from './repository'
@@ -27,7 +28,8 @@ export const runGitMethod: CallGit = (method, args) => methods[method](args)
 
 /** Every request opens the repository again, so that it sees what other tools have changed. */
 async function open(top: string) {
-  const repo = await openRepository(top, { noSearch: true })
+  let repo = await openRepository(top, { noSearch: true })
+  if (followLineEnds(repo)) repo = await openRepository(top, { noSearch: true })
   if (await releaseRepository(repo)) {
     if (!hasOwnFiles(repo, top)) dropJournals(repo)
     undoInterruptedSwitch(repo)

@@ -3,9 +3,11 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { parentPort } from 'node:worker_threads'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { WorkerReply } from '../../workers/worker-messages'
 import type { GitWorkerMethods, RepositoryMethods } from '../git-protocol'
 import { runGitMethod } from './git-methods'
+import { prepareLineEndConfig } from './line-end-config'
 
 type Request = {
   id: number
@@ -14,6 +16,7 @@ type Request = {
 
 if (!parentPort) throw new Error('the git worker is started as a worker thread')
 const port = parentPort
+if (process.platform === 'win32') await prepareLineEndConfig().catch(reportUnexpected)
 const reply = (message: WorkerReply) => port.postMessage(message)
 
 // es-git can't close a repository: its index and open pack files are released only by garbage collection, which

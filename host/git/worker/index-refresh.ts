@@ -2,6 +2,7 @@ import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync }
 import { join } from 'node:path'
 import { openRepository, type Repository } from 'es-git'
 import { createRunFolder } from '../../disk/run-folder'
+import { conversionOf, setConversion } from './line-end-config'
 import { commonDir, workTreePath } from './repository'
 
 /**
@@ -32,6 +33,7 @@ export async function refreshIndex(
     const modified = Math.floor(mtimeMs) / 1000
     utimesSync(join(gitDir, 'index'), modified, modified)
 
+    setConversion(gitDir, conversionOf(repo.path()))
     refresh(await openRepository(gitDir, { noSearch: true }))
     const refreshed = readFileSync(join(gitDir, 'index'))
     if (!refreshed.equals(original))
@@ -39,6 +41,7 @@ export async function refreshIndex(
   } catch {
     // A missing, locked or read-only index only leaves the cache stale, and the status reports a damaged one.
   } finally {
+    if (gitDir) setConversion(gitDir, undefined)
     if (gitDir) rmSync(gitDir, { recursive: true, force: true, maxRetries: 3 })
   }
 }
