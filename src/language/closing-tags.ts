@@ -1,10 +1,5 @@
-import type { CodeEditor } from '../editor/editor-types'
+import type { CodeEditor, TypingEditor } from '../editor/editor-types'
 import { lineOfOpenElement } from './markup-folds'
-
-interface TypingEditor extends CodeEditor {
-  /** Reports text typed by the user, after the edit. Missing in Monaco's public types. */
-  onDidType(listener: (text: string) => void): void
-}
 
 /** Moves a closing tag below its opening tag, once its "</" has been typed at the start of a line. */
 export function alignClosingTags(editor: CodeEditor): void {

@@ -5,6 +5,7 @@ import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
 import { alignClosingTags } from './closing-tags'
 import { registerCodeLens, updateOnlyChangedLenses } from './code-lenses'
+import { formatCodeSections } from './code-sections'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
 import { registerXppLanguageFeatures } from './language-features'
@@ -18,6 +19,7 @@ export function startLanguage({ monaco, editorGroups, languageDocuments, opener 
   registerXppLanguageFeatures(monaco, languageDocuments)
 
   editorGroups.forEachEditor(alignClosingTags)
+  editorGroups.forEachEditor(formatCodeSections)
   limitSuggestionsOnEnter(monaco)
   installGoToDefinitionAction(editorGroups)
   setGoToDefinitionOpener(monaco, opener.followLink)

@@ -4,11 +4,13 @@ import type * as indentationModule from '../editor/code-indentation'
 import type * as tokenizeModule from '../editor/tokenize-edits'
 import { openPageWith } from '../testing/open-page-with'
 import type * as closingTagsModule from './closing-tags'
+import type * as codeSectionsModule from './code-sections'
 import type * as documentLanguagesModule from './document-languages'
 import type * as enterModule from './suggestion-on-enter'
 import type * as xppModule from './xpp-language'
 
 declare const { alignClosingTags }: typeof closingTagsModule
+declare const { formatCodeSections }: typeof codeSectionsModule
 declare const { indentLikeSurroundingCode }: typeof indentationModule
 declare const { tokenizeEditsAtOnce }: typeof tokenizeModule
 declare const { registerDocumentLanguages }: typeof documentLanguagesModule
@@ -24,6 +26,7 @@ const page = await openPageWith(
   'editor/code-indentation',
   'editor/tokenize-edits',
   'language/closing-tags',
+  'language/code-sections',
   'language/document-languages',
   'language/suggestion-on-enter',
   'language/xpp-language',
@@ -46,6 +49,7 @@ await page.evaluate(() => {
   indentLikeSurroundingCode(editor)
   tokenizeEditsAtOnce(editor)
   alignClosingTags(editor)
+  formatCodeSections(editor)
 })
 beforeEach(() => page.evaluate(() => editor.getModel()?.dispose()))
 
@@ -133,9 +137,8 @@ test('a method typed into an element file is indented like the others', async ()
   await open(`<AxClass>\n\t\t|\n${markup}</AxClass>`, 'xml')
   await page.keyboard.type('<Method>\n<Source><![CDATA[\nvoid a()\n{\nb();')
   await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('ArrowDown')
   await page.keyboard.press('End')
-  await page.keyboard.type('></Source>\n</Method>')
+  await page.keyboard.type('\n]]></Source>\n</Method>')
   const method = `    void a()\n    {\n        b();\n    }`
   expect(await text()).toBe(
     `<AxClass>\n\t\t<Method>\n\t\t\t<Source><![CDATA[\n${method}\n]]></Source>\n\t\t</Method>\n${markup}</AxClass>`,

@@ -43,16 +43,6 @@ export function registerXppLanguage({ languages }: typeof Monaco): void {
         beforeText: /^\s*(?:case\b.*|default\s*):\s*$/i,
         action: { indentAction: languages.IndentAction.Indent },
       },
-      {
-        // A new CDATA section in an element file, "<![CDATA[|]]": the code doesn't continue the markup's indentation.
-        beforeText: /^$/,
-        afterText: /^\]\]/,
-        action: {
-          indentAction: languages.IndentAction.IndentOutdent,
-          appendText: '    ',
-          removeText: Number.MAX_SAFE_INTEGER,
-        },
-      },
     ],
   })
 }
