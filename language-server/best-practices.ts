@@ -2,6 +2,7 @@ import { readSubscription } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode, XppTree } from '@tarn-forge/xpp-parser'
 import type { Range } from 'vscode-languageserver/node'
 import { MAX_DIAGNOSTICS } from './analyze'
+import { SHELL_NAME } from './cdata'
 
 export type Severity = 'error' | 'warning' | 'information' | 'hint'
 
@@ -20,15 +21,32 @@ const RULE_USE_LABELS: Rule = { code: 'use-labels', severity: 'warning' }
 const RULE_COC_MISSING_NEXT: Rule = { code: 'coc-missing-next', severity: 'warning' }
 const RULE_NAMING_CONVENTION: Rule = { code: 'naming-convention', severity: 'warning' }
 
+export const RULE_ONE_METHOD: Rule = { code: 'one-method-per-source', severity: 'warning' }
+
 const DIAG_FUNCTIONS = new Set(['info', 'warning', 'error'])
 
 /** Returns the findings of all rules, grouped by rule and in source order within each. Their number is limited. */
 export function bestPracticeDiagnostics(tree: XppTree): BestPracticeFinding[] {
   const findings: BestPracticeFinding[] = []
-  for (const check of [checkLabels, checkMissingNext, checkNaming]) {
+  for (const check of [checkOneMethod, checkLabels, checkMissingNext, checkNaming]) {
     for (const found of check(tree)) if (findings.push(found) === MAX_DIAGNOSTICS) return findings
   }
   return findings
+}
+
+/** An element file has one method in each `<Source>`; all others are unknown outside it. */
+function* checkOneMethod(tree: XppTree): Generator<BestPracticeFinding> {
+  const [shell] = tree.root.childrenOfType('class_declaration')
+  if (shell?.field('name')?.text !== SHELL_NAME) return
+  const methods = [...shell.descendants('method_declaration')]
+  for (const name of methods.slice(1).map((method) => method.field('name'))) {
+    if (!name || name.isMissing) continue
+    yield finding(
+      RULE_ONE_METHOD,
+      name,
+      `Method '${name.text}' needs a <Method> of its own; only the first method of a <Source> is known`,
+    )
+  }
 }
 
 function* checkLabels(tree: XppTree): Generator<BestPracticeFinding> {

@@ -22,16 +22,15 @@ const OPENING = /<(Declaration|Source)>\s*<!\[CDATA\[/g
 // "]]>" ends a CDATA section, so source code that contains it is split into two sections.
 const SPLIT = ']]><![CDATA['
 
+/** The line after code without an end. No line of X++ starts with such a tag. */
+const MARKUP_LINE = /\r?\n[ \t]*<\/?(?:Source|Method|Methods|SourceCode|Name|Declaration)>/
+
 export function extractXppRegions(xmlText: string): XppRegion[] {
   const regions: XppRegion[] = []
   const opening = new RegExp(OPENING)
   for (let match = opening.exec(xmlText); match; match = opening.exec(xmlText)) {
     const start = opening.lastIndex
-    let end = xmlText.indexOf(']]>', start)
-    while (end >= 0 && xmlText.startsWith(SPLIT, end)) end = xmlText.indexOf(']]>', end + SPLIT.length)
-    // In a new method, the ">" is often typed last. The editor adds the closing brackets on a line of their own.
-    if (end < 0) end = xmlText.indexOf('\n]]', start)
-    if (end < 0) break
+    const end = endOfSection(xmlText, start)
     // Replace the split marker with spaces to keep all offsets unchanged.
     const text = xmlText.slice(start, end).replaceAll(SPLIT, ' '.repeat(SPLIT.length))
     regions.push({
@@ -45,10 +44,26 @@ export function extractXppRegions(xmlText: string): XppRegion[] {
   return regions
 }
 
+/** Returns the end of the code that starts at the offset, also while "]]>" is still to be typed. */
+function endOfSection(xmlText: string, start: number): number {
+  let end = xmlText.indexOf(']]>', start)
+  while (end >= 0 && xmlText.startsWith(SPLIT, end)) end = xmlText.indexOf(']]>', end + SPLIT.length)
+  // The next "]]>" can belong to a later section.
+  if (end >= 0 && !xmlText.slice(start, end).includes('<![CDATA[')) return end
+  const limit = end < 0 ? xmlText.length : end
+  const code = xmlText.slice(start, limit)
+  const markup = code.search(MARKUP_LINE)
+  if (markup === -1) return limit
+  return start + code.slice(0, markup).replace(/\n[ \t]*\]+\s*$/, '').length
+}
+
+/** The name of the class in which a method is parsed. */
+export const SHELL_NAME = '__XppCdataShell'
+
 /** Wraps a method in a dummy class. The wrapper has its own lines, so that columns are unchanged. */
 export function virtualSource({ kind, text }: XppRegion): VirtualSource {
   if (kind === 'declaration') return { text, rowOffset: 0 }
-  return { text: `class __XppCdataShell {\n${text}\n}`, rowOffset: 1 }
+  return { text: `class ${SHELL_NAME} {\n${text}\n}`, rowOffset: 1 }
 }
 
 /** Maps a range of the virtual source to the region. Returns null if it begins on a wrapper line. */

@@ -38,6 +38,7 @@ import { findFieldReferences, findReferencesIndexed, findUsesIndexed } from './r
 import { findVariableReferences } from './variable-references'
 import {
   diagnosticsFromVirtual,
+  extraMethodsIn,
   foldingFromVirtual,
   symbolsFromVirtual,
   type VirtualXppDocument,
@@ -133,7 +134,9 @@ export function startServer(connection: Connection): void {
     void connection.sendDiagnostics({
       uri,
       version,
-      diagnostics: analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ?? [],
+      diagnostics:
+        analyzeDocument(uri, diagnosticsOf, diagnosticsOfRegions) ??
+        (parser ? extraMethodsIn(document.getText(), parser).map(bestPracticeWarning) : []),
     })
   })
   documents.onDidClose(({ document }) => {

@@ -5,6 +5,7 @@ import { createParsedDocuments } from './parsed-documents'
 import {
   createVirtualXppDocument,
   diagnosticsFromVirtual,
+  extraMethodsIn,
   foldingFromVirtual,
   symbolsFromVirtual,
 } from './virtual-document'
@@ -49,10 +50,21 @@ describe('regions', () => {
     ['white space before the section', '<Source>\n  <![CDATA[a]]>', ['a']],
     ['attributes on the tag', '<Source x="1"><![CDATA[a]]>', []],
     ['an empty section', '<Source><![CDATA[]]>', ['']],
-    ['no end', '<Source><![CDATA[a]]><Source><![CDATA[b', ['a']],
+    ['no end yet', '<Source><![CDATA[a]]><Source><![CDATA[b', ['a', 'b']],
+    ['no end yet, before others', '<Source><![CDATA[a\n]]\n\t<Method>\n<Source><![CDATA[b]]>', ['a', 'b']],
     ['a section split at "]]>"', '<Source><![CDATA[a[b[1]]]]><![CDATA[>2]]>', ['a[b[1]]            >2']],
     ['X++ that writes such XML', '<Source><![CDATA["<Source><![CDATA["]]>', ['"<Source><![CDATA["']],
   ])('%s', (_name, xml, texts) => expect(extractXppRegions(xml).map(({ text }) => text)).toEqual(texts))
+})
+
+test('a second method in one <Source> gets a warning, in every type of element', () => {
+  const message =
+    "Method 'go' needs a <Method> of its own; only the first method of a <Source> is known @ 20: go()"
+  const xml = axClass(run + go, go)
+  expect(found(xml)).toEqual([message])
+  const table = xml.replaceAll('AxClass', 'AxTable')
+  expect(extraMethodsIn(table, parser).map(({ start }) => start.line + 1)).toEqual([20])
+  expect(extraMethodsIn(axClass(run, go), parser)).toEqual([])
 })
 
 test('a position in the parsed text maps to the XML, with any line ends', () => {

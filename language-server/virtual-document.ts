@@ -12,7 +12,7 @@ import {
   type XppParser,
   type XppSymbol,
 } from './analyze'
-import { type BestPracticeFinding, bestPracticeDiagnostics } from './best-practices'
+import { type BestPracticeFinding, bestPracticeDiagnostics, RULE_ONE_METHOD } from './best-practices'
 import {
   extractXppRegions,
   mapRangeToXml,
@@ -43,9 +43,10 @@ export function createVirtualXppDocument(
   xmlText: string,
   parser: XppParser,
   findMacros?: FindMacros,
+  isWanted: (region: XppRegion) => boolean = () => true,
 ): VirtualXppDocument {
   const xmlLines = new LineStarts(xmlText)
-  const regions = xmlText.length > MAX_PARSED_LENGTH ? [] : extractXppRegions(xmlText)
+  const regions = xmlText.length > MAX_PARSED_LENGTH ? [] : extractXppRegions(xmlText).filter(isWanted)
   const declaration = regions.find(({ kind }) => kind === 'declaration')
   const macros = xmlText.includes('#')
     ? findMacros?.(declaration ? parser.parse(declaration.text) : null, xmlText)
@@ -75,6 +76,24 @@ export function diagnosticsFromVirtual(
     count += found.syntax.length + found.bestPractices.length
     return found
   })
+}
+
+/** Finds the methods that share a `<Source>` with another, in elements whose code isn't checked for anything else. */
+export function extraMethodsIn(xmlText: string, parser: XppParser): BestPracticeFinding[] {
+  const document = createVirtualXppDocument(xmlText, parser, undefined, ({ text }) =>
+    hasCodeAfterMethod(text),
+  )
+  return diagnosticsFromVirtual(document).flatMap(({ bestPractices }) =>
+    bestPractices.filter(({ code }) => code === RULE_ONE_METHOD.code),
+  )
+}
+
+/** Whether text follows the first closing brace that is indented like the method. Saves parsing all other methods. */
+function hasCodeAfterMethod(text: string): boolean {
+  const indentation = /^[ \t]*(?=\S)/m.exec(text)?.[0] ?? ''
+  const end = `\n${indentation}}`
+  const at = text.indexOf(end)
+  return at !== -1 && text.slice(at + end.length).trim() !== ''
 }
 
 function diagnosticsOfRegion(document: VirtualXppDocument, parsed: ParsedRegion) {
