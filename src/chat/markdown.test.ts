@@ -20,13 +20,39 @@ test.each([
 })
 
 test('splits blocks, and runs an unclosed fence to the end', () => {
-  expect(parseMarkdownBlocks('## a\n#b\n ```\n3) c\n- d\n  + e\n\n```\nf\n```js\n```x++\n# g')).toEqual([
+  expect(parseMarkdownBlocks('## a\n#b\n ``\n3) c\n- d\n  + e\n\n```\nf\n```js\n```x++\n# g')).toEqual([
     { kind: 'heading', level: 2, spans: plain('a') },
-    { kind: 'paragraph', spans: parseMarkdownInline('#b\n ```') },
+    { kind: 'paragraph', spans: parseMarkdownInline('#b\n ``') },
     { kind: 'list', start: 3, items: [plain('c')] },
     { kind: 'list', start: null, items: [plain('d'), plain('e')] },
     { kind: 'code', lang: null, code: 'f' },
     { kind: 'code', lang: 'x++', code: '# g' },
+  ])
+})
+
+const SOURCE = 'this.Qty * this.Price * 2; // _x_\n\n    if (a)\n\tb();'
+const indented = (indentation: string) => SOURCE.replace(/^(?=.)/gm, indentation)
+
+test.each([
+  ['in a step', `1. Do\n   \`\`\`xpp\n${indented('   ')}\n   \`\`\`\n2. Go`, 'xpp'],
+  ['after a marker', `1. \`\`\`xpp\n${indented('   ')}\n   \`\`\`\nGo`, 'xpp'],
+  ['indented by tabs', `\t\t\`\`\`\n${indented('\t\t')}\n\t\t\`\`\`\nGo`, null],
+  ['less indented than its fence', `   \`\`\`\n${SOURCE}\n\`\`\`\nGo`, null],
+  ['with an info string', `\`\`\` c# title="a b"\n${SOURCE}\n\`\`\`\nGo`, 'c#'],
+  ['with text behind the fence', `~~~\n${SOURCE}\n~~~ Go`, null],
+])('code %s is complete, and the text goes on behind it', (_case, text, lang) => {
+  const blocks = parseMarkdownBlocks(text)
+  const at = blocks.findIndex(({ kind }) => kind === 'code')
+  expect(blocks[at]).toEqual({ kind: 'code', lang, code: SOURCE })
+  expect(JSON.stringify(blocks.slice(at + 1))).toContain('Go')
+})
+
+test('a longer or another fence contains fences, and code in one line is no fence', () => {
+  const text = '````md\n```xpp\na\n```\n~~~\n`````\n~~~~\n```\n~~~\n~~~~\n```b```'
+  expect(parseMarkdownBlocks(text)).toMatchObject([
+    { kind: 'code', lang: 'md', code: '```xpp\na\n```\n~~~' },
+    { kind: 'code', lang: null, code: '```\n~~~' },
+    { kind: 'paragraph' },
   ])
 })
 

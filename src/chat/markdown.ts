@@ -10,7 +10,8 @@ export type Block =
   | { kind: 'list'; start: number | null; items: Span[][] }
   | { kind: 'paragraph'; spans: Span[] }
 
-const FENCE = /^```([\w-]*|x\+\+)\s*$/
+/** Its indentation, which can include the marker of a list item, the fence itself and the info string. */
+const FENCE = /^(\s*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/s
 const HEADING = /^(#{1,6})\s+(.*)$/s
 const BULLET_ITEM = /^\s*[-*+]\s+/
 const ORDERED_ITEM = /^\s*\d+[.)]\s+/
@@ -59,9 +60,11 @@ export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block
     const [, marks, title = ''] = HEADING.exec(line) ?? []
     const marker = [BULLET_ITEM, ORDERED_ITEM].find((item) => item.test(line))
     if (fence) {
-      const end = closingFence(text, at)
-      blocks.push({ kind: 'code', lang: fence[1] || null, code: text.slice(at, Math.max(at, end - 1)) })
-      at = lineEndAfter(text, end) + 1
+      const [, indentation = '', marks = '', info = ''] = fence
+      const end = findClosingFence(text, at, marks)
+      const code = removeIndentation(text.slice(at, Math.max(at, end.start - 1)), indentation)
+      blocks.push({ kind: 'code', lang: info.trim().split(/\s/)[0] || null, code })
+      at = end.next
     } else if (marks) {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
@@ -82,11 +85,28 @@ function lineEndAfter(text: string, offset: number) {
   return end < 0 ? text.length : end
 }
 
-/** Returns the start of the line that closes the code at `start`, or a position after the text if there is none. */
-function closingFence(text: string, start: number) {
-  for (let at = text.indexOf('\n```', start - 1); at >= 0; at = text.indexOf('\n```', at + 1))
-    if (FENCE.test(text.slice(at + 1, lineEndAfter(text, at + 1)))) return at + 1
-  return text.length + 1
+/**
+ * Returns where the line begins that closes the code at `start`, and where the text goes on. Both are behind the text if
+ * there is none. Another tagged fence closes the code too, because a closing fence can be missing.
+ */
+function findClosingFence(text: string, start: number, marks: string) {
+  const fence = new RegExp(`(?<![^\\n])[^\\S\\n]*${marks[0]}{${marks.length},}([^\\s${marks[0]}]*)`, 'g')
+  fence.lastIndex = start
+  const found = fence.exec(text)
+  if (!found) return { start: text.length + 1, next: text.length + 1 }
+  const lineEnd = lineEndAfter(text, fence.lastIndex)
+  // Some replies go on in the line of the closing fence.
+  const isFollowedByText = text.slice(fence.lastIndex, lineEnd).trim() !== ''
+  const textStart = fence.lastIndex - (found[1]?.length ?? 0)
+  return { start: found.index, next: isFollowedByText ? textStart : lineEnd + 1 }
+}
+
+/** Code in a list item is indented like its fence, unless its first line shows that it isn't. */
+function removeIndentation(code: string, indentation: string): string {
+  if (indentation === '') return code
+  const space = indentation.startsWith('\t') ? '\t' : ' '
+  const first = new RegExp(`^(?:\\s*\\n)?(${space}{1,${indentation.length}})`).exec(code)?.[1]
+  return first ? code.replace(new RegExp(`(?<![^\\n])${space}{1,${first.length}}`, 'g'), '') : code
 }
 
 /** Short, because a growing block is drawn again as a whole. */
