@@ -15,8 +15,20 @@ export function proposeExtensionName(kind: ScaffoldKind, target: HTMLInputElemen
     if (isShown()) name.value = ''
     debounce.schedule()
   })
+  name.addEventListener('focus', selectProposal)
+  name.addEventListener('mousedown', (event) => {
+    if (document.activeElement === name || !isShown()) return
+    // The press would otherwise replace the selection by a caret.
+    event.preventDefault()
+    name.focus()
+  })
   void propose()
   return { isShown }
+
+  /** What the user types must replace the proposal instead of being added to it. */
+  function selectProposal() {
+    if (isShown()) name.select()
+  }
 
   function isShown() {
     return name.value === proposed
@@ -29,5 +41,6 @@ export function proposeExtensionName(kind: ScaffoldKind, target: HTMLInputElemen
     const found = targetName ? await bridge.scaffold.proposeName(kind, targetName).catch(() => '') : ''
     if (!isCurrent() || name.value !== '') return
     name.value = proposed = found
+    if (document.activeElement === name) selectProposal()
   }
 }

@@ -81,12 +81,14 @@ test("without an active model, the folders are marked as Microsoft's, and a free
   await push('scaffold.onMenuNewObject', 'eventHandler')
   await page.waitForSelector('#scaffold-microsoft-note', { visible: true })
   await page.type('#scaffold-target', 'Cust')
+  // The proposal arrives when the user is already in its field.
+  await page.click('#scaffold-ext-name')
   await advanceClock(page, 200)
-  await page.type('#scaffold-ext-name', 's')
+  await page.keyboard.type('My')
   await page.type('#scaffold-module', '2')
   await page.waitForSelector('#scaffold-microsoft-note', { hidden: true })
   await click('#scaffold-ok')
-  expect(await called('scaffold.generate')).toMatchObject([[{ extensionName: 'Cust1_Extensions' }]])
+  expect(await called('scaffold.generate')).toMatchObject([[{ extensionName: 'My' }]])
   await click('#scaffold-cancel')
 })
 
