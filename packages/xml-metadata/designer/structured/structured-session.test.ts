@@ -128,7 +128,7 @@ describe('tables', () => {
       table(
         field('Int') + field('Int', '', 'B') + field('Int', '', 'b') + field('Int', '', '1'),
         `<FieldGroups>${part('AxTableFieldGroup', 'Fields', 'AxTableFieldGroupField', ['a'])}</FieldGroups>
-         <Indexes>${part('AxTableIndex', 'Fields', 'AxTableIndexField', ['RECID', 'Gone'])}</Indexes>
+         <Indexes>${part('AxTableIndex', 'Fields', 'AxTableIndexField', ['RECID', 'RecVersion', 'Gone'])}</Indexes>
          <Relations>${part('AxTableRelation', 'Constraints', 'AxTableRelationConstraint', ['A'], 'Field')}</Relations>`,
       ),
     )

@@ -1,3 +1,4 @@
+import { RECORD_FIELDS } from '@tarn-forge/common/record-members'
 import { nodesOf } from '../../metadata-record'
 import { isNode, textOf, XMLNS_I, type XmlNode } from '../../object-tree'
 import { toArray } from '../designer-values'
@@ -23,12 +24,6 @@ export interface LoadedTable {
 }
 
 const FIELDS: ListTags = ['Fields', 'AxTableField']
-
-/** Every table has these fields, or can switch them on, without listing them. */
-const SYSTEM_FIELDS = (
-  'recid createddatetime createdby modifieddatetime modifiedby partition dataareaid createdtransactionid ' +
-  'modifiedtransactionid tableid'
-).split(' ')
 
 /** Follows the name of a field with an array type in a reference to one of its elements. */
 const ARRAY_INDEX = /\[\d+\]$/
@@ -111,7 +106,7 @@ export function validateTableDocument(loaded: LoadedTable, table: XmlNode): Desi
   const { document, nodeRaw } = loaded
   const issues = document.fields.flatMap(createNameCheck('field', 'field'))
   const current = followRenames(loaded, table)
-  const known = lowerCaseSet([...SYSTEM_FIELDS, ...document.fields.map(({ name }) => name)])
+  const known = lowerCaseSet([...Object.keys(RECORD_FIELDS), ...document.fields.map(({ name }) => name)])
   // The fields of a parent table aren't loaded, so only a reference to a removed field is known to be wrong.
   const removed = table.Extends ? lowerCaseSet([...nodeRaw.values()].map(({ Name }) => textOf(Name))) : null
   const methods = lowerCaseSet(methodsOf(table).map(({ Name }) => textOf(Name)))
