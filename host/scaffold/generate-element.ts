@@ -47,7 +47,10 @@ export function generateElement(request: ScaffoldRequest, target?: TargetFacts |
     case 'eventHandler': {
       if (!delegate) throw new Error('eventHandler needs a delegate name')
       if (code) checkEvent(targetClass, targetKind, delegate, code)
-      const stub = chooseHandlerStub({ targetClass, delegate, targetKind }, delegatesOf(code))
+      const ownMethods = code?.methods
+        .filter(({ declaredBy }) => declaredBy === targetClass)
+        .map(({ name }) => name)
+      const stub = chooseHandlerStub({ targetClass, delegate, targetKind, ownMethods }, delegatesOf(code))
       return generateEventHandler({ targetClass, className: extensionName, methodSource: outdent(stub) })
     }
   }

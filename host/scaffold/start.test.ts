@@ -44,7 +44,7 @@ async function startScaffold(activeModel: string | null, { isIndexed = true } = 
     ...descriptor('Fleet', 'FleetTests', 'Fleet'),
     ...descriptor('Old', 'Old', 'Sources', ['Fleet']),
     ...element('Suite/Base', 'AxForm', 'Cust'),
-    ...element('Suite/Base', 'AxTable', 'Cust'),
+    ...element('Suite/Base', 'AxTable', 'Cust', classCode('class Cust', { delete: 'void delete() {}' })),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
     ...element('Suite/Base', 'AxForm', 'Setup'),
     ...element('Fleet/Fleet', 'AxClass', 'Car', CAR_CODE),
@@ -92,7 +92,13 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, wrap('str toString()'), 'Suite/Base/AxClass/Car_Extension.xml', 'next toString();'],
   [null, handle('Car', 'SOLD'), 'Suite/Base/AxClass/CarEventHandler.xml', 'staticDelegateStr(Car, sold)'],
   [null, handle('Car', 'started'), 'Suite/Base/AxClass/CarEventHandler.xml', 'delegateStr(Vehicle, started)'],
-  [null, handle('Cust', 'validateWrite'), 'Suite/Base/AxClass/CustEventHandler.xml', 'tableMethodStr(Cust, '],
+  [null, handle('Cust', 'onInserted'), 'Suite/Base/AxClass/CustEventHandler.xml', 'DataEventType::Inserted'],
+  [
+    null,
+    handle('Cust', 'onDeleted'),
+    'Suite/Base/AxClass/CustEventHandler.xml',
+    'tableMethodStr(Cust, delete)',
+  ],
   [null, handle('Cust', 'onClosing'), 'Suite/Base/AxClass/CustEventHandler.xml', 'formStr(Cust)'],
   [
     null,

@@ -1,9 +1,12 @@
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import type { ExtensionTargetKind } from './extension-kinds'
 import {
   type DelegateHandlerStubOptions,
   delegateHandlerStub,
+  type FrameworkEvent,
   findFrameworkEvent,
   frameworkEventHandlerStub,
+  TABLE_EVENTS,
 } from './framework-events'
 import { type EventHandlerStubOptions, eventHandlerStub, tableMethodOfEvent } from './method-stubs'
 
@@ -17,6 +20,8 @@ export interface DeclaredDelegate {
 
 export interface ChooseHandlerOptions extends Omit<EventHandlerStubOptions, 'targetKind'> {
   targetKind?: ExtensionTargetKind
+  /** The names of the target's own methods; empty if they aren't known. */
+  ownMethods?: readonly string[]
 }
 
 /**
@@ -27,7 +32,7 @@ export function chooseHandlerStub(
   options: ChooseHandlerOptions,
   delegates: readonly DeclaredDelegate[],
 ): string {
-  const { targetClass: targetName, delegate, targetKind, methodName } = options
+  const { targetClass: targetName, delegate, targetKind, methodName, ownMethods = [] } = options
   const declared = delegates.find(({ name }) => name.toLowerCase() === delegate.toLowerCase())
   if (declared) {
     const { name, declaredBy, isStatic, params } = declared
@@ -39,8 +44,20 @@ export function chooseHandlerStub(
     return delegateHandlerStub({ ...target, isStatic, methodName, params })
   }
   const family = targetKind === 'table' || targetKind === 'form' ? targetKind : undefined
-  const isTableMethod = targetKind === 'table' && tableMethodOfEvent(delegate)
-  const event = family && !isTableMethod && findFrameworkEvent(family, delegate)
-  if (event) return frameworkEventHandlerStub({ family, event, targetName, methodName })
+  const event =
+    family === 'table' ? findTableEvent(delegate, ownMethods) : family && findFrameworkEvent(family, delegate)
+  if (family && event) return frameworkEventHandlerStub({ family, event, targetName, methodName })
   return eventHandlerStub({ ...options, targetKind: targetKind === 'table' ? 'table' : 'class' })
+}
+
+/**
+ * Returns the event for the name of an event or a method, or undefined if the handler can refer to the method itself:
+ * the compiler finds only methods that the table declares, and few tables declare insert, update or delete.
+ */
+function findTableEvent(name: string, ownMethods: readonly string[]): FrameworkEvent | undefined {
+  const method = tableMethodOfEvent(name)?.method ?? name
+  if (includesName(ownMethods, method)) return undefined
+  // The event after a method follows the one before it.
+  const afterMethod = TABLE_EVENTS.findLast(({ sourceMethod }) => sameName(sourceMethod ?? '', name))
+  return findFrameworkEvent('table', name) ?? afterMethod
 }

@@ -17,10 +17,10 @@ const delegates = [
   { name: 'moved', params: [{ type: 'Amount', name: '_due' }] },
   { name: 'parked', params: [] },
 ]
-const handler = (targetKind: 'table' | 'class', delegate: string) =>
+const handler = (targetKind: 'table' | 'class', delegate: string, ownMethods?: string[]) =>
   generateEventHandler({
     targetClass: 'Car',
-    methodSource: chooseHandlerStub({ targetClass: 'Car', targetKind, delegate }, delegates),
+    methodSource: chooseHandlerStub({ targetClass: 'Car', targetKind, delegate, ownMethods }, delegates),
   })
 
 test.each<[expected: string, file: GeneratedFile]>([
@@ -33,14 +33,15 @@ test.each<[expected: string, file: GeneratedFile]>([
   ['next run(_values, _code);', wrapper('void run(int _values [10], str 20 _code)')],
   ['    boolean ret1 = next run(ret);', wrapper('Public boolean run(boolean ret)')],
   ['    protected Color paint()\n', wrapper('protected abstract Color paint()')],
-  ['Car_pre_insert(XppPrePostArgs _args)', handler('table', 'onInserting')],
-  ['[PreHandlerFor(tableStr(Car), tableMethodStr(Car, delete))]', handler('table', 'ONDELETING')],
+  ['Car_pre_insert(XppPrePostArgs _args)', handler('table', 'onInserting', ['Insert'])],
+  ['[PreHandlerFor(tableStr(Car), tableMethodStr(Car, delete))]', handler('table', 'ONDELETING', ['delete'])],
+  ['DataEventType::Inserted)', handler('table', 'insert', ['update'])],
   ['Car_post_constructor(XppPrePostArgs _args)', handler('table', 'constructor')],
   ['Car_moved(Amount _due)', handler('table', 'Moved')],
   ['Car_parked()', handler('class', 'parked')],
   ['Car_onDefaultedRow(Common _sender, DataEventArgs _args)', handler('class', 'onDefaultedRow')],
   ...TABLE_EVENTS.map(({ name, eventType }): [string, GeneratedFile] => [
-    /^(Insert|Updat|Delet)/.test(eventType) ? '_args.getThis()' : `DataEventType::${eventType})`,
+    `[DataEventHandler(tableStr(Car), DataEventType::${eventType})]`,
     handler('table', name),
   ]),
 ])('a generated class parses and contains %s', (expected, { xml, fileName }) => {
