@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type DiskChange, watchTree } from './watch-tree'
+import { type DiskChange, watchTree, withoutWatches } from './watch-tree'
 
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
@@ -25,6 +25,17 @@ test('after lost changes, the tree is reported once it is quiet', async () => {
   expect(onChanged).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(5000)
   expect(onChanged).toHaveBeenCalledExactlyOnceWith(undefined)
+})
+
+test('a watch below a folder is closed while the folder is renamed', async () => {
+  const parent = tempFolder({ 'old/Car.xml': '' })
+  const root = join(parent, 'old')
+  const onReady = vi.fn()
+  onTestFinished(watchTree(root, { includes: () => true, onChanged: () => {}, onReady }))
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
+  const close = vi.spyOn(vi.mocked(watch).mock.results.at(-1)!.value, 'close')
+  await withoutWatches(parent, async () => expect(close).toHaveBeenCalled())
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2))
 })
 
 test('a root that was deleted and created again is watched again', async () => {

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
+import { isInside } from './inside'
 
 export interface DiskChange {
   path: string
@@ -39,6 +40,25 @@ const ROOT_RETRY_MS = 2000
 /** Packages and models, the levels at which developers link folders of their repositories into the metadata. */
 const LINK_DEPTH = 2
 
+interface WatchedTree {
+  root: string
+  pause(): void
+  resume(): void
+}
+
+const watchedTrees = new Set<WatchedTree>()
+
+/** Pauses the watches in a folder. While there is one in a subfolder, Windows refuses to rename the folder. */
+export async function withoutWatches<T>(folder: string, work: () => Promise<T>): Promise<T> {
+  const paused = [...watchedTrees].filter(({ root }) => isInside(folder, root, true))
+  for (const tree of paused) tree.pause()
+  try {
+    return await work()
+  } finally {
+    for (const tree of paused) if (watchedTrees.has(tree)) tree.resume()
+  }
+}
+
 /**
  * Watches everything below a folder, linked folders included, until the returned function is called. It doesn't keep
  * the process alive. Where the system refuses to watch, changes go unreported.
@@ -51,12 +71,24 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
   let rootId: string | undefined
   let isReopening = false
   const changes = collectChanges(onChanged)
-  void openRoot().catch(reportUnexpected)
+  const tree: WatchedTree = {
+    root,
+    pause() {
+      isClosed = true
+      forget('')
+    },
+    resume() {
+      isClosed = false
+      void openRoot().catch(reportUnexpected)
+    },
+  }
+  watchedTrees.add(tree)
+  tree.resume()
 
   return () => {
-    isClosed = true
+    watchedTrees.delete(tree)
     changes.cancel()
-    forget('')
+    tree.pause()
   }
 
   async function openRoot() {

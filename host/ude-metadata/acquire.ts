@@ -6,6 +6,7 @@ import { withoutUrlSecrets } from '@tarn-forge/environment/source-url'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 import type { ChangeFiles } from '../disk/change-files'
 import { isLocked, retryIfLocked, retryRename } from '../disk/retry-if-locked'
+import { withoutWatches } from '../disk/watch-tree'
 import { extractZip } from '../zip/extract-zip'
 import { defaultUdeAssetsBaseDir, LOG_PREFIX, previousFolderFor, stagingFolderFor } from './assets-folder'
 import { assertSufficientDiskSpace, freeBytesAt, UDE_METADATA_MIN_FREE_BYTES } from './disk-space'
@@ -150,8 +151,10 @@ async function unpack(zipPath: string, staging: string, log: Log) {
 async function install(unpacked: Unpacked, folder: string, changeFiles: ChangeFiles, log: Log) {
   const previous = previousFolderFor(folder)
   try {
-    await retryRename(unpacked.content, () =>
-      changeFiles(() => replaceFolder(unpacked.content, folder, previous)),
+    await withoutWatches(folder, () =>
+      retryRename(unpacked.content, () =>
+        changeFiles(() => replaceFolder(unpacked.content, folder, previous)),
+      ),
     )
   } catch (error) {
     if (!isLocked(error)) {
