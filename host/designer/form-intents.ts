@@ -18,6 +18,7 @@ import {
 import {
   type FormAddNodeOptions,
   type FormDesignerSession,
+  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormPatternCommand,
@@ -70,6 +71,8 @@ function setProperty(
   const value = valueToSet(node, key, given)
   if (nodeId === FORM_DESIGN_NODE_ID && key === 'Pattern')
     return accept(makeFormPatternCommand(session, value))
+  if (node?.type === DATA_SOURCE_TYPE && key === 'Name')
+    return accept(makeDataSourceRenameCommand(session, node, value))
   const set = makeFormSetPropertyCommand(session, nodeId, key, value)
   const widget = node && session.registry.get(node.type)
   if (!set.ok || !widget) return set

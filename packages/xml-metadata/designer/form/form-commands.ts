@@ -15,6 +15,7 @@ import { accept, type DesignerResult, refuseUnknownNode } from '../result'
 import { clampIndex, takeNodeId } from '../session'
 import { geometryFromBag } from './canvas-node-builder'
 import { createRawRecord } from './control-types'
+import { referenceCommands } from './data-source-names'
 import type { FormDesignerSession } from './form-designer-session'
 import {
   checkEditable,
@@ -60,6 +61,23 @@ export function makeFormSetPropertyCommand(
  */
 export function valueToSet(node: CanvasNode | undefined, key: string, value?: PropertyValue) {
   return value === '' && !isNode(node?.opaque?.raw[key]) ? undefined : value
+}
+
+/** Renames a data source together with the properties that refer to it. What the designer doesn't model follows in a save. */
+export function makeDataSourceRenameCommand(
+  session: FormDesignerSession,
+  dataSource: CanvasNode,
+  value: PropertyValue | undefined,
+): CompositeCommand {
+  const rename: SetPropertyCommand = {
+    type: 'set-property',
+    nodeId: dataSource.id,
+    key: 'Name',
+    value,
+    previousValue: dataSource.properties.Name,
+  }
+  const references = value === undefined ? [] : referenceCommands(session, dataSource, value)
+  return { type: 'composite', commands: [rename, ...references] }
 }
 
 /** Sets the design's pattern together with the version and the style that the platform expects with it. */

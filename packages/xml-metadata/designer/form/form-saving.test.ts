@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import {
   control,
   dataSource,
@@ -18,11 +20,14 @@ import { childOrder } from '../../child-order'
 import { extractFormStructure, type FormStructureNode } from '../../form-structure'
 import { isChildTag, isNode, parseXml, type XmlValue } from '../../object-tree'
 import { typeOf } from '../../write-xml'
+import { accept } from '../result'
 import { canvasToFormStructure } from './canvas-serializer'
+import { dataSourcesOf, nodeName } from './form-nodes'
 import { AX_FORM_WIDGETS } from './form-widgets'
 import {
   type FormDesignerSession,
   formDesignerNodeIds,
+  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormRemoveNodeCommand,
@@ -30,6 +35,7 @@ import {
   makeFormSetPropertyCommand,
   redoFormDesignerCommand,
   undoFormDesignerCommand,
+  validateFormDesigner,
 } from './index'
 
 const FORM = formXml(
@@ -77,6 +83,23 @@ const FILE_STYLES: [string, (text: string) => string][] = [
   ['LF', (text) => text],
   ['CR LF with a byte-order mark', (text) => `\uFEFF${text.replaceAll('\n', '\r\n')}\r\n`],
 ]
+
+test.each(['DemoRentalTable', 'DemoVehicleTable', 'DemoVehicleLookup', 'DemoOpenRentalsListPage'])(
+  'what refers to a data source of %s follows when that is renamed',
+  (form) => {
+    const path = `../../../../samples/DemoFleet/DemoFleet/AxForm/${form}.xml`
+    const text = readFileSync(fileURLToPath(new URL(path, import.meta.url)), 'utf8')
+    const session = open(text)
+    const node = dataSourcesOf(session.document)[0]!
+    const stored = nodeName(node)
+    const reference = new RegExp(`(DataSource|JoinSource)((?: xmlns="")?>(?:\\s*<Name>)?)${stored}<`, 'g')
+    expect(run(session, accept(makeDataSourceRenameCommand(session, node, 'Renamed')))).toBeUndefined()
+    expect(save(session)).toBe(text.replace(reference, '$1$2Renamed<'))
+    expect(validateFormDesigner(session)).toEqual(validateFormDesigner(open(text)))
+    undoFormDesignerCommand(session)
+    expect(save(session)).toBe(text)
+  },
+)
 
 describe.each(FILE_STYLES)('a file with %s', (_, styled) => {
   test.each([

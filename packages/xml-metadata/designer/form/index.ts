@@ -1,6 +1,9 @@
 // The operations of a form designer session.
+
+export { renamedDataSources } from './data-source-names'
 export {
   type FormAddNodeOptions,
+  makeDataSourceRenameCommand,
   makeFormAddNodeCommand,
   makeFormMoveCommand,
   makeFormPatternCommand,
