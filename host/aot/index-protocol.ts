@@ -11,6 +11,7 @@ import type {
   IndexElementRow,
   IndexModelReference,
   IndexModelRow,
+  MemberUse,
   MetadataSearchHit,
   ModelTypeCount,
   NameQuery,
@@ -104,6 +105,11 @@ export interface IndexWorkerMethods {
   searchSources: {
     args: { search?: string; limit?: number; model?: string }
     result: { hits: SourceSearchHit[]; partial: boolean }
+  }
+  /** The elements that use a table's field or a form's data source. Incomplete for names that are very common. */
+  memberUses: {
+    args: { kind: 'field' | 'dataSource'; owner: string; name: string }
+    result: MemberUse[]
   }
   /** In the filter language. */
   searchQuery: { args: { search?: string; limit?: number }; result: MetadataSearchReply }

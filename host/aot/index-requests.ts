@@ -6,8 +6,10 @@ import {
   BATCH_MS,
   checkpointWal,
   discoverTests,
+  findDataSourceUses,
   findElements,
   findEventHandlers,
+  findFieldUses,
   findMethods,
   INDEX_SCHEMA_VERSION,
   IndexCancelledError,
@@ -149,6 +151,10 @@ export function createIndexRequests({
     },
     searchSources: ({ search = '', ...options }) => {
       return { hits: searchSources(requireIndex(), search, options), partial: isPartial() }
+    },
+    memberUses: ({ kind, owner, name }) => {
+      const find = kind === 'field' ? findFieldUses : findDataSourceUses
+      return find(requireIndex(), owner, name)
     },
     searchQuery: ({ search = '', limit }) => {
       const index = requireIndex()

@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
+import type { IndexWorkerMethods } from '../aot/index-protocol'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
 import type { DesignerMember, DesignerWorkerMethods, LookupEvent } from './designer-protocol'
 import {
@@ -27,6 +28,10 @@ export interface DesignerHandle {
   close(): void
 }
 
+export type MemberUseFinder = (
+  member: IndexWorkerMethods['memberUses']['args'],
+) => Promise<IndexWorkerMethods['memberUses']['result']>
+
 export type DesignerOpener = (relPath: string, text: string) => Promise<DesignerResult<DesignerHandle>>
 
 /** The worst element of this length blocks the host for less than 50 ms, and most real ones are shorter. */
@@ -35,11 +40,22 @@ const MAX_LENGTH_IN_HOST = 100_000
 /** Returns a function that opens the text of an element file: in the worker if it is large, otherwise in this thread. */
 export function createDesignerOpener(
   access: MetadataAccess,
+  findUses: MemberUseFinder,
   startThread: () => WorkerThread,
 ): DesignerOpener {
+  /** A rename is possible without the index, so a failure is only logged. */
+  async function findMemberUses(kind: 'field' | 'dataSource', member: string) {
+    const [owner = '', name = ''] = member.split('.')
+    return findUses({ kind, owner, name }).catch((error) => {
+      access.log(`designer: cannot look up the uses of ${member}: ${messageOf(error)}`)
+      return []
+    })
+  }
   const lookups: ElementLookups = {
     findEdt: (name) => findEdt(access, name),
     findMenuItemTypes: (name) => findMenuItemTypes(access, name),
+    findFieldUses: (name) => findMemberUses('field', name),
+    findDataSourceUses: (name) => findMemberUses('dataSource', name),
   }
   const openInWorker = createWorkerOpener(lookups, startThread)
 

@@ -1,3 +1,4 @@
+import type { MemberUse } from '@tarn-forge/metadata-index/rows'
 import type { DesignerInspector } from '@tarn-forge/xml-metadata/designer/inspector'
 import type { SaveResult } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
@@ -25,6 +26,10 @@ export interface ElementDesigner {
 export interface ElementLookups {
   findEdt(name: string): Promise<EdtInfo | undefined>
   findMenuItemTypes(name: string): Promise<string[]>
+  /** Returns the elements that use a field, given as "Table.Field". */
+  findFieldUses(name: string): Promise<MemberUse[]>
+  /** Returns the elements whose code uses a data source, given as "Form.DataSource". */
+  findDataSourceUses(name: string): Promise<MemberUse[]>
 }
 
 /** The number of steps that can be undone and redone. */

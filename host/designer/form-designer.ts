@@ -11,6 +11,7 @@ import {
   formProvenanceView,
   makeFormSetPropertyCommand,
   redoFormDesignerCommand,
+  renamedDataSources,
   serializeFormDesigner,
   undoFormDesignerCommand,
   validateFormDesigner,
@@ -23,8 +24,9 @@ import type {
   DesignerPaletteEntry,
   DesignerPatternState,
 } from './channels'
-import type { ElementDesigner } from './element-designer'
+import type { ElementDesigner, ElementLookups } from './element-designer'
 import { translateFormIntent } from './form-intents'
+import { createRenameWarnings } from './rename-warnings'
 
 const PATTERN_ENTRY_CAP = 100
 const EXTENSION_SKIP_CAP = 50
@@ -32,8 +34,15 @@ const EXTENSION_SKIP_CAP = 50
 /** The designer of a form or a form extension. */
 export function createFormDesigner(
   session: FormDesignerSession,
-  findMenuItemTypes: (name: string) => Promise<string[]>,
+  { findMenuItemTypes, findDataSourceUses }: Pick<ElementLookups, 'findMenuItemTypes' | 'findDataSourceUses'>,
 ): ElementDesigner {
+  const formName = session.document.meta.targetElementName
+  const renameWarnings = createRenameWarnings('Data source', formName, findDataSourceUses)
+  const stateOf = (history: DesignerHistoryState) => {
+    const state = formStateOf(session, history)
+    return { ...state, issues: [...state.issues, ...renameWarnings.issues(renamedDataSources(session))] }
+  }
+
   /** Lets the type of a button's menu item follow its name, in the same undo step. */
   async function withMenuItemType(command: DesignerCommand): Promise<DesignerCommand> {
     if (command.type !== 'set-property' || command.key !== 'MenuItemName' || !command.value) return command
@@ -50,18 +59,21 @@ export function createFormDesigner(
     session,
     async execute(intent) {
       const command = translateFormIntent(session, intent)
-      return command.ok ? applyFormDesignerCommand(session, await withMenuItemType(command.value)) : command
+      if (!command.ok) return command
+      const applied = applyFormDesignerCommand(session, await withMenuItemType(command.value))
+      if (applied.ok && intent.key === 'Name') await renameWarnings.lookUp(renamedDataSources(session))
+      return applied
     },
     undo: () => undoFormDesignerCommand(session),
     redo: () => redoFormDesignerCommand(session),
     inspector: (nodeId) => buildFormInspector(session, nodeId),
     rawXml: (nodeId) => rawXmlOf(session, nodeId),
     serialize: () => serializeFormDesigner(session),
-    snapshot: (history) => ({ formState: formStateOf(session, history) }),
+    snapshot: (history) => ({ formState: stateOf(history) }),
     content: (history) => ({
       kind: 'form',
       name: session.document.meta.targetElementName,
-      formState: formStateOf(session, history),
+      formState: stateOf(history),
       palette: formPaletteOf(session),
     }),
   }

@@ -30,14 +30,14 @@ export function openDesigner(lookups: ElementLookups, element: ElementSource): O
 }
 
 function openInEngine(
-  { findEdt, findMenuItemTypes }: ElementLookups,
+  lookups: ElementLookups,
   { relPath, text, formExtensions }: ElementSource,
 ): OpenResult<ElementDesigner> {
   const meta = metaOf(relPath)
   if (!formExtensions) {
     const structured = createDesignerSession(text, meta)
-    return structured.ok ? accept(createStructuredDesigner(structured.value, findEdt)) : structured
+    return structured.ok ? accept(createStructuredDesigner(structured.value, lookups)) : structured
   }
   const form = createFormDesignerSession(text, meta, { extensions: formExtensions })
-  return form.ok ? accept(createFormDesigner(form.value, findMenuItemTypes)) : form
+  return form.ok ? accept(createFormDesigner(form.value, lookups)) : form
 }

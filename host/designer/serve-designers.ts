@@ -31,6 +31,8 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
   const lookups: ElementLookups = {
     findEdt: askHost('findEdt'),
     findMenuItemTypes: askHost('findMenuItemTypes'),
+    findFieldUses: askHost('findFieldUses'),
+    findDataSourceUses: askHost('findDataSourceUses'),
   }
 
   const methods: Methods = {

@@ -45,6 +45,8 @@ const FILES = {
   'P/M/AxFormExtension/F.Second.xml': '<AxFormExtension>',
   'P/M/AxFormExtension/F.First.xml': extension('F.First'),
   'P/M/AxFormExtension/OtherF.First.xml': extension('OtherF.First'),
+  'P/M/AxForm/Sourced.xml':
+    '<AxForm><Name>Sourced</Name><DataSources><AxFormDataSource><Name>Main</Name></AxFormDataSource></DataSources><Design><Style>Auto</Style></Design></AxForm>',
   [TABLE_PATH]: TABLE,
   'P/M/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtReal"><Name>Qty</Name></AxEdt>',
   'P/M/AxEdt/NoYesId.xml': '<AxEdt i:type="AxEdtEnum"><Name>NoYesId</Name><EnumType>NoYes</EnumType></AxEdt>',
@@ -73,8 +75,10 @@ function start() {
     type: path.split('/')[2],
     file_path: path,
   }))
-  const aotIndexRequest = async (_method: string, { type, search = '' }: ElementFilter) => {
+  const aotIndexRequest = async (method: string, { type, search = '', ...member }: ElementFilter) => {
     if (!index.ready) throw new Error('index not ready')
+    if (method === 'memberUses')
+      return [{ type: 'AxClass', name: 'Poster', methods: [Object.values(member).join(' ')] }]
     return {
       elements: rows.filter(
         (row) => row.type === type && row.name.toLowerCase().includes(search.toLowerCase()),
@@ -409,3 +413,23 @@ test('the position of an absolutely placed control changes with its geometry, in
   await call('save')
   expect(text()).toBe(FORM.replace('>1<', '>50<'))
 })
+
+test.each([
+  [TABLE_PATH, 'f0', 'state', 'Field "Id" is now "New"', 'field T Id'],
+  [
+    'P/M/AxForm/Sourced.xml',
+    'ds0',
+    'formState',
+    'Data source "Main" is now "New"',
+    'dataSource Sourced Main',
+  ],
+])(
+  'in %s, a rename names the code with the old name until it is undone',
+  async (path, id, state, text, use) => {
+    const { edit, call } = await start().open(path)
+    const message = `${text}, but the old name is still used by Class Poster (${use}).`
+    const issue = { message, nodeId: id, severity: 'warning' }
+    expect(await edit(set(id, 'Name', 'New'))).toMatchObject({ [state]: { issues: [issue] } })
+    expect(await call('undo')).toMatchObject({ [state]: { issues: [] } })
+  },
+)

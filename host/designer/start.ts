@@ -61,7 +61,11 @@ export function startDesignerService(
       findElements: async (filter) => (await aotIndexRequest('elements', filter)).elements,
       log,
     }
-    const openDesigner = createDesignerOpener(access, startThread)
+    const openDesigner = createDesignerOpener(
+      access,
+      (member) => aotIndexRequest('memberUses', member),
+      startThread,
+    )
     return createDesignerService({ getAotRoot, changeFiles, reindexFiles, openDesigner, log })
   }
 

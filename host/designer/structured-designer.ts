@@ -3,7 +3,6 @@ import { optionalString } from '@tarn-forge/common/type-guards'
 import type { DesignerCommand } from '@tarn-forge/xml-metadata/designer/commands'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
-import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import {
   applyDesignerCommand,
   makeAddNodeCommand,
@@ -20,9 +19,9 @@ import {
   serializeDesigner,
   validateDesigner,
 } from '@tarn-forge/xml-metadata/designer/structured/structured-session'
-import { missingEdtNames } from '@tarn-forge/xml-metadata/designer/structured/table-document'
+import { missingEdtNames, renamedFields } from '@tarn-forge/xml-metadata/designer/structured/table-document'
 import type { DesignerHistoryState } from './channels'
-import type { ElementDesigner } from './element-designer'
+import type { ElementDesigner, ElementLookups } from './element-designer'
 import {
   optionalIndex,
   optionalValue,
@@ -30,12 +29,15 @@ import {
   requireIndex,
   type UncheckedIntent,
 } from './intent-fields'
+import { createRenameWarnings } from './rename-warnings'
 
 /** The designer of a table, an enum or an EDT. */
 export function createStructuredDesigner(
   session: StructuredDesignerSession,
-  findEdt: (name: string) => Promise<EdtInfo | undefined>,
+  { findEdt, findFieldUses }: Pick<ElementLookups, 'findEdt' | 'findFieldUses'>,
 ): ElementDesigner {
+  const renameWarnings = createRenameWarnings('Field', session.document.meta.targetElementName, findFieldUses)
+  const renamed = () => (session.kind === 'table' ? renamedFields(session) : [])
   const unknownEdts = new Set<string>()
 
   async function lookUpEdt(name: string) {
@@ -59,7 +61,7 @@ export function createStructuredDesigner(
   function stateOf(history: DesignerHistoryState) {
     return {
       document: session.document,
-      issues: [...validateDesigner(session), ...unknownEdtWarnings()],
+      issues: [...validateDesigner(session), ...unknownEdtWarnings(), ...renameWarnings.issues(renamed())],
       nodeIds: designerNodeIds(session),
       ...history,
     }
@@ -71,7 +73,10 @@ export function createStructuredDesigner(
       const edtName = intent.key === 'ExtendedDataType' && optionalString(intent.value)
       if (edtName) await lookUpEdt(edtName)
       const command = translate(session, intent)
-      return command.ok ? applyDesignerCommand(session, command.value) : command
+      if (!command.ok) return command
+      const applied = applyDesignerCommand(session, command.value)
+      if (applied.ok && intent.key === 'Name') await renameWarnings.lookUp(renamed())
+      return applied
     },
     undo: () => undoDesignerCommand(session),
     redo: () => redoDesignerCommand(session),

@@ -7,6 +7,7 @@ export {
   reindexChangedAsync,
   type TieredIndexOptions,
 } from './indexing'
+export { findDataSourceUses, findFieldUses } from './member-uses'
 export {
   elementModelOfFile,
   isMicrosoftModel,

@@ -17,6 +17,14 @@ export interface ElementQuery {
   model?: string
 }
 
+/** An element that uses a member of another one. */
+export interface MemberUse {
+  type: string
+  name: string
+  /** The methods whose code uses it. */
+  methods: string[]
+}
+
 export interface FoundElement extends IndexElementRow {
   id: number
   /** The class header with its fields; null for elements without one. */

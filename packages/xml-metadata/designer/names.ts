@@ -6,6 +6,13 @@ export const IDENTIFIER_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/
 /** Tells whether another node has this name. Names are compared in lower case, and that is what it receives. */
 export type IsNameTaken = (lowerCaseName: string) => boolean
 
+/** A node whose name differs from the one in the file. */
+export interface RenamedNode {
+  nodeId: string
+  oldName: string
+  newName: string
+}
+
 /** Accepts a value as a node's new name if it is an identifier that no other node has. */
 export function checkName(value: unknown, isTaken: IsNameTaken): DesignerResult<string> {
   if (typeof value !== 'string' || !IDENTIFIER_PATTERN.test(value)) {

@@ -5,6 +5,7 @@ import { nodesOf } from '../../metadata-record'
 import { isNode, type XmlNode, type XmlValue } from '../../object-tree'
 import type { SetPropertyCommand } from '../commands'
 import type { CanvasDocument, CanvasNode, PropertyValue } from '../document'
+import type { RenamedNode } from '../names'
 import { readDataSources } from './form-control-tree'
 import type { FormDesignerSession } from './form-designer-session'
 import { collectSubtrees, FORM_DESIGN_NODE_ID, findNode, nodeName } from './form-nodes'
@@ -46,17 +47,21 @@ export function referenceCommands(
   })
 }
 
+/** Returns the data sources whose names differ from those in the file. */
 export function renamedDataSources({
   document,
   fileRaw,
-}: Pick<FormDesignerSession, 'document' | 'fileRaw'>): NewNames {
+}: Pick<FormDesignerSession, 'document' | 'fileRaw'>): RenamedNode[] {
   const stored = isNode(fileRaw.AxForm) ? readDataSources(fileRaw.AxForm) : []
-  return new Map(
-    stored.flatMap(({ name = '' }, index): [string, string][] => {
-      const node = findNode(document, `ds${index}`)
-      return node && name !== '' && nodeName(node) !== name ? [[name.toLowerCase(), nodeName(node)]] : []
-    }),
-  )
+  return stored.flatMap(({ name: oldName = '' }, index) => {
+    const node = findNode(document, `ds${index}`)
+    const newName = node && nodeName(node)
+    return newName && oldName && newName !== oldName ? { nodeId: node.id, oldName, newName } : []
+  })
+}
+
+export function newNamesOf(renamed: readonly RenamedNode[]): NewNames {
+  return new Map(renamed.map(({ oldName, newName }) => [oldName.toLowerCase(), newName]))
 }
 
 /** Returns the document with the new names in the raw XML of its nodes. */

@@ -10,7 +10,7 @@ import { accept, type DesignerResult } from '../result'
 import { type DesignerSession, startSession } from '../session'
 import { axFormToCanvas } from './canvas-node-builder'
 import { canvasToAxForm } from './canvas-serializer'
-import { renamedDataSources, withNewNames, withNewNamesInCode } from './data-source-names'
+import { newNamesOf, renamedDataSources, withNewNames, withNewNamesInCode } from './data-source-names'
 import {
   axFormRawToControlTree,
   type DesignContainer,
@@ -90,7 +90,7 @@ export function serializeFormDesigner(session: FormDesignerSession): SaveResult 
       session.extensions.length > 0
         ? baseOnlyDocument(session.document, session.extensionBaseValues, userChangedKeys(session))
         : session.document
-    const names = renamedDataSources(session)
+    const names = newNamesOf(renamedDataSources(session))
     const tree = canvasToAxForm(withNewNames(document, names), session.registry)
     const fileRaw = withNewNamesInCode(session.fileRaw, names)
     const stitched = stitchFormTree(tree, fileRaw, session.designContainer)

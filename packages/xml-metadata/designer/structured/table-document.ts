@@ -4,6 +4,7 @@ import { isNode, textOf, XMLNS_I, type XmlNode } from '../../object-tree'
 import { toArray } from '../designer-values'
 import type { DesignerMeta } from '../document'
 import type { DesignerIssue } from '../issues'
+import type { RenamedNode } from '../names'
 import type { TableDesignerDocument } from './documents'
 import { deriveFieldType, type EdtInfo, isRetyped, newFieldElement, writeFieldType } from './field-type'
 import {
@@ -135,13 +136,17 @@ function methodsOf({ SourceCode }: XmlNode): XmlNode[] {
   return isNode(SourceCode) ? itemsOf(SourceCode, ['Methods', 'Method']) : []
 }
 
+/** Returns the fields whose names differ from those in the file. */
+export function renamedFields({ document, nodeRaw }: LoadedTable): RenamedNode[] {
+  return document.fields.flatMap(({ id, name }) => {
+    const oldName = textOf(nodeRaw.get(id)?.Name)
+    return oldName && oldName !== name ? { nodeId: id, oldName, newName: name } : []
+  })
+}
+
 /** Returns the table with the new names of renamed fields in its own references to them. */
-function followRenames({ document, nodeRaw }: LoadedTable, table: XmlNode): XmlNode {
-  const names = new Map<string, string>()
-  for (const { id, name } of document.fields) {
-    const storedName = textOf(nodeRaw.get(id)?.Name)
-    if (storedName && storedName !== name) names.set(storedName.toLowerCase(), name)
-  }
+function followRenames(loaded: LoadedTable, table: XmlNode): XmlNode {
+  const names = new Map(renamedFields(loaded).map(({ oldName, newName }) => [oldName.toLowerCase(), newName]))
   if (names.size === 0) return table
 
   const rename = (element: XmlNode, tags: readonly string[]) => {

@@ -1,0 +1,138 @@
+// Finds the elements that still use the old name of a renamed table field or data source of a form.
+import { join } from 'node:path'
+import { filesBindingField, readDataBindings, tableAndDerived } from './data-bindings'
+import { readElementFile } from './element-file'
+import { type Element, readElement } from './element-xml'
+import { elementModelOfFile, isMicrosoftModel, listModels } from './models'
+import { findElements } from './queries'
+import type { MemberUse } from './rows'
+import { tokensOf } from './source-tokens'
+import { phrase } from './sql'
+import { type IndexHandle, readMeta } from './store'
+
+/** More than a message can name. */
+const MAX_USES = 50
+/** The user waits for the result, so a search for common names ends before it is complete. */
+const MAX_MS = 1000
+
+/** Returns the forms, queries and views that bind the field, and the elements whose code reads it. */
+export function findFieldUses(index: IndexHandle, table: string, field: string): MemberUse[] {
+  const tables = tableAndDerived(index, table).filter(isIdentifier)
+  if (tables.length === 0 || !isIdentifier(field)) return []
+  const bindingFiles = filesBindingField(index, tables, field)
+  const codeFiles = [...filesNamed(index, tables), ...filesWithCode(index, [[field], tables])]
+  const isBound = (text: string, type: string) =>
+    // The data sources of a form list their fields, so a form over the table that has the name uses the field.
+    type === 'AxForm' ||
+    readDataBindings(index, text, (path) => readFile(index, path), field).some((binding) =>
+      binding.tables.some((bound) => tables.some((name) => isSame(name, bound))),
+    )
+  return collectUses(index, [...bindingFiles, ...codeFiles], (path, text, element) => {
+    const methods = methodsWith(element, fieldReader(element, tables, field))
+    const isUse = methods.length > 0 || (bindingFiles.includes(path) && isBound(text, element.type))
+    return isUse ? methods : null
+  })
+}
+
+/** Returns the elements whose code names the form's data source or the variables that the platform makes for it. */
+export function findDataSourceUses(index: IndexHandle, form: string, dataSource: string): MemberUse[] {
+  if (!isIdentifier(form) || !isIdentifier(dataSource)) return []
+  const variables = ['ds', 'q', 'qr'].map((suffix) => `${dataSource}_${suffix}`)
+  const use = new RegExp(`\\b(?:${variables.join('|')}|${form}\\s*,\\s*${dataSource})\\b`, 'i')
+  const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[dataSource, ...variables], [form]])]
+  return collectUses(index, files, (_path, _text, element) => {
+    const methods = methodsWith(element, (code) => use.test(code))
+    return methods.length > 0 ? methods : null
+  })
+}
+
+/** An element's own code may not have its name. */
+function filesNamed(index: IndexHandle, names: string[]): string[] {
+  return names.flatMap((name) => findElements(index, name)).map((element) => element.file_path)
+}
+
+/** Returns the files whose code has a word of each group. */
+function filesWithCode({ db }: IndexHandle, groups: string[][]): string[] {
+  const hasWord = `id IN (SELECT s.file_id FROM source_words CROSS JOIN source_slices s ON s.id = source_words.rowid
+    WHERE source_words MATCH ?)`
+  return db
+    .prepare<string[], { file_path: string }>(
+      `SELECT file_path FROM elements WHERE ${groups.map(() => hasWord).join(' AND ')}`,
+    )
+    .all(...groups.map((words) => words.map((word) => phrase(tokensOf(word).join(' '))).join(' OR ')))
+    .map((row) => row.file_path)
+}
+
+/** Reads the files, those of the user's own models first. `methodsIn` returns null for a file without a use. */
+function collectUses(
+  index: IndexHandle,
+  files: string[],
+  methodsIn: (path: string, text: string, element: Element) => string[] | null,
+): MemberUse[] {
+  const models = listModels(index)
+  const names = new Set(models.map(({ name }) => name.toLowerCase()))
+  const microsoft = new Set(
+    models.flatMap(({ name, publisher }) => (isMicrosoftModel(name, publisher) ? name.toLowerCase() : [])),
+  )
+  const isMicrosoft = (path: string) => microsoft.has(elementModelOfFile(path, names).toLowerCase())
+  const ordered = [...new Set(files)].sort((a, b) => Number(isMicrosoft(a)) - Number(isMicrosoft(b)))
+  const end = performance.now() + MAX_MS
+  const uses: MemberUse[] = []
+  for (const path of ordered) {
+    if (uses.length === MAX_USES || performance.now() > end) break
+    const text = readFile(index, path)
+    const element = text === null ? null : readElement(text)
+    const methods = element && methodsIn(path, text!, element)
+    if (methods) uses.push({ type: element.type, name: element.name, methods })
+  }
+  return uses
+}
+
+function readFile(index: IndexHandle, path: string): string | null {
+  try {
+    return readElementFile(join(readMeta(index, 'startedRoot') ?? '', path)).text
+  } catch {
+    return null // deleted since it was indexed
+  }
+}
+
+/** Returns the names of the methods, or "classDeclaration", whose code passes the test. */
+function methodsWith({ declaration, methods }: Element, test: (code: string) => boolean): string[] {
+  const sources = [{ name: 'classDeclaration', source: declaration ?? '' }, ...methods]
+  return [...new Set(sources.flatMap(({ name, source }) => (test(withoutComments(source)) ? name : [])))]
+}
+
+function withoutComments(code: string): string {
+  return code.replace(/\/\*[\s\S]*?(?:\*\/|$)|\/\/.*|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'/g, (text) =>
+    text.startsWith('/') ? ' ' : '""',
+  )
+}
+
+/** Returns a function that reports whether code of the element reads the field of one of the tables. */
+function fieldReader(element: Element, tables: string[], field: string): (code: string) => boolean {
+  const table = `(?:${tables.join('|')})`
+  const all = [element.declaration ?? '', ...element.methods.map(({ source }) => source)].join('\n')
+  const variables = [...all.matchAll(new RegExp(`\\b${table}\\s+(\\w+)`, 'gi'))].map(([, name]) => name!)
+  const isOwn =
+    new RegExp(`^${table}$`, 'i').test(element.name) ||
+    new RegExp(`tableStr\\(\\s*${table}\\s*\\)`, 'i').test(element.declaration ?? '')
+  const buffer = `(?:${[...tables, ...new Set(variables), ...(isOwn ? ['this'] : [])].join('|')})`
+  const uses = [
+    `\\b${buffer}\\s*\\.\\s*${field}\\b(?!\\s*\\()`, // custTable.Name
+    `\\b${table}\\s*::[^;]*\\)\\s*\\.\\s*${field}\\b(?!\\s*\\()`, // CustTable::find(account).Name
+    `\\b${table}\\s*,\\s*${field}\\b`, // fieldNum(CustTable, Name)
+    `\\b(?:select|update_recordset|insert_recordset)\\b[^;]*[\\s,(]${field}\\b(?!\\s*[.(])[^;]*\\b${buffer}\\b`, // select Name from custTable
+    `\\bupdate_recordset\\s+${buffer}\\b[^;]*[\\s,]${field}\\s*=`,
+  ]
+  const use = new RegExp(uses.join('|'), 'i')
+  return (code) => use.test(code)
+}
+
+/** Other names occur only in damaged files, and can't be used in code. */
+function isIdentifier(name: string): boolean {
+  return /^\w+$/.test(name)
+}
+
+function isSame(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
+}
