@@ -11,7 +11,7 @@ import { branchesInUse, checkout, deleteBranch, listBranches, readLog, unsharedC
 import { discard, finishInterruptedDiscard } from './discard'
 import { previewInit } from './init-preview'
 import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
-import { followLineEnds } from './line-ends'
+import { followLineEnds, noteChanges } from './line-ends'
 import { mergeResults } from './merge-results'
 import { mergeState } from './merge-state'
 import { currentBranch, currentOperation, hasOwnFiles } from './repository'
@@ -120,10 +120,15 @@ async function readStatus(top: string): Promise<GitStatusResult> {
   const { merging, conflicts } = mergeState(top)
   let branch: string | null = null
   try {
-    const repo = await open(top)
+    let repo = await open(top)
     branch = currentBranch(repo)
     const operation = currentOperation(repo)
-    const lists = statusLists(await readRowsAndRefreshIndex(repo))
+    let rows = await readRowsAndRefreshIndex(repo)
+    if (noteChanges(repo, rows)) {
+      repo = await open(top)
+      rows = await readRowsAndRefreshIndex(repo)
+    }
+    const lists = statusLists(rows)
     return { isRepo: true, root: top, branch, ...lists, merging, ...(operation && { operation }) }
   } catch (error) {
     return {

@@ -52,7 +52,6 @@ export function setConversion(gitDir: string, conversion: LineEndConversion | un
   return true
 }
 
-/** For another git directory of the same files. */
 export const conversionOf = (gitDir: string) => conversions.get(gitDir)
 
 function writeConfig() {

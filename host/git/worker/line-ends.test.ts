@@ -55,10 +55,18 @@ test.each([
   expect(files.map(({ path }) => path)).toEqual(['a.xml', 'b.xml'])
 })
 
-test('a working tree with LF keeps it', async () => {
-  const repo = tempRepo({ 'a.xml': LINES })
+test('a working tree with LF keeps it, also beside a single file with CRLF', async () => {
+  const many = Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`dir/${n}.xml`, LINES]))
+  const repo = tempRepo(many)
   repo.git('config', '--unset', 'core.autocrlf')
-  repo.write({ 'a.xml': 'edited\n' })
-  await git.gitDiscard(['a.xml'], repo.root)
-  expect(read(repo, 'a.xml')).toBe(LINES)
+  repo.write({
+    'dir/1.xml': 'edited\n',
+    'dir/101.xml': withCrlf(`${LINES}4\n`),
+    'dir/103.xml': withCrlf(LINES),
+  })
+  for (let times = 0; times < 2; times++) expect((await git.gitStatus(repo.root)).files).toHaveLength(2)
+  await git.gitDiscard(['dir/1.xml'], repo.root)
+  expect(read(repo, 'dir/1.xml')).toBe(LINES)
+  await git.gitStageAll(repo.root)
+  expect(repo.git('diff', '--cached', '--numstat')).toBe('1\t0\tdir/101.xml\n')
 })

@@ -1,13 +1,28 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Config, openConfig, openDefaultConfig, type Repository } from 'es-git'
-import { canConvert, type LineEndConversion, setConversion } from './line-end-config'
-import { commonDir, workTreePath } from './repository'
+import { type Config, openConfig, openDefaultConfig, type Repository, type Tree } from 'es-git'
+import { canConvert, conversionOf, type LineEndConversion, setConversion } from './line-end-config'
+import { commonDir, entryFinder, headCommit, workTreePath } from './repository'
+import type { StatusRow } from './status-lists'
 
-/** Enough to recognise how the working tree was checked out. They are spread over the whole index. */
+/** Enough to recognise how the working tree was checked out. */
 const SAMPLE_SIZE = 40
 const LINE_FEED = 10
 const CARRIAGE_RETURN = 13
+
+/** By git directory: changed files, for which the conversion matters most. */
+const changedPaths = new Map<string, string[]>()
+
+/** Takes changed files into account from now on. Returns whether to open the repository again, because it matters. */
+export function noteChanges(repo: Repository, rows: StatusRow[]): boolean {
+  if (!canConvert()) return false
+  const changed = rows.filter(({ inHead, workTree }) => inHead && workTree === 'changed')
+  changedPaths.set(
+    repo.path(),
+    changed.slice(0, SAMPLE_SIZE).map(({ path }) => path),
+  )
+  return followLineEnds(repo)
+}
 
 /** Makes libgit2 convert line ends as the git did that wrote the files. Returns whether to open the repository again. */
 export function followLineEnds(repo: Repository): boolean {
@@ -23,23 +38,36 @@ function isConfigured(repo: Repository): boolean {
 
 /** Compares files that are stored with LF with those on disk. */
 function guessConversion(repo: Repository): LineEndConversion | undefined {
-  const index = repo.index()
-  const step = Math.max(1, Math.floor(index.count() / SAMPLE_SIZE))
+  const tree = headCommit(repo)?.tree()
+  if (!tree) return undefined
+  const paths = new Set([...(changedPaths.get(repo.path()) ?? []), ...sampleFiles(repo, tree, SAMPLE_SIZE)])
+  const findEntry = entryFinder(repo, tree)
   const counts = { lf: 0, crlf: 0, mixed: 0 }
-  const entries = index.entries()
-  for (let next = entries.next(), position = 0; !next.done; next = entries.next(), position++) {
-    if (position % step !== 0) continue
-    const { id, path: bytes } = next.value
-    const path = bytes.toString()
+  for (const path of paths) {
     // Attributes decide for their files.
     if (['text', 'eol', 'crlf'].some((name) => repo.getAttr(path, name) !== null)) continue
-    const blob = repo.findObject(id)
-    if (blob?.type() !== 'Blob' || lineEndsOf(Buffer.from(blob.peelToBlob().content())) !== 'lf') continue
+    const stored = findEntry(path)?.toObject(repo)
+    if (stored?.type() !== 'Blob' || lineEndsOf(Buffer.from(stored.peelToBlob().content())) !== 'lf') continue
     const onDisk = lineEndsOf(readIfFile(workTreePath(repo, path)))
     if (onDisk) counts[onDisk]++
   }
-  if (counts.crlf === 0) return undefined
-  return counts.crlf >= counts.lf ? 'true' : 'input'
+  if (counts.crlf > 0) return counts.crlf >= counts.lf ? 'true' : 'input'
+  // A single file with CRLF may have been found earlier. It no longer counts as changed.
+  const earlier = conversionOf(repo.path())
+  return earlier && counts.lf > 0 ? 'input' : earlier
+}
+
+/** Yields about `count` files from all over the tree. */
+function* sampleFiles(repo: Repository, tree: Tree, count: number, folder = ''): Generator<string> {
+  const length = Number(tree.len())
+  const picked = Math.min(length, count)
+  for (let position = 0; position < picked; position++) {
+    const entry = tree.get(Math.floor((position * length) / picked))!
+    const path = folder + entry.name()
+    if (entry.type() === 'Blob') yield path
+    else if (entry.type() === 'Tree')
+      yield* sampleFiles(repo, repo.getTree(entry.id()), Math.ceil(count / picked), `${path}/`)
+  }
 }
 
 function readIfFile(path: string): Buffer {
