@@ -46,12 +46,14 @@ export function startGitService(
     if (isHead) reportFileChanges()
   })
   const latestWatch = createLatest()
+  let watchedRoot = ''
   const watchRepositories = async () => {
     const isCurrent = latestWatch.begin()
     const shown = await defaultRoot()
+    if (!isCurrent()) return
+    watchedRoot = shown
     // The others may get a repository.
-    if (isCurrent())
-      repositories.watch([shown, getAotRoot(), getCurrentWorkspace().root ?? ''].filter(Boolean))
+    repositories.watch([shown, getAotRoot(), getCurrentWorkspace().root ?? ''].filter(Boolean))
   }
   watchRepositories().catch(reportUnexpected)
   rootSwitch.addStep(watchRepositories)
@@ -115,7 +117,12 @@ export function startGitService(
     const relPath = await relativeToMetadataRoot(getAotRoot(), requireString(path, 'expected a path as text'))
     return relPath?.replaceAll('\\', '/') ?? null
   })
-  router.handle('git:repository', shownRepository)
+  router.handle('git:repository', async () => {
+    const shown = await shownRepository()
+    // Linking a package can change it.
+    if ((shown?.root ?? '') !== watchedRoot) await watchRepositories()
+    return shown
+  })
 
   return { defaultRoot, onWorkTreeChanged, callGit: worker.request }
 

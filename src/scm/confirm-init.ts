@@ -9,10 +9,14 @@ export async function confirmInit(folder: string): Promise<boolean> {
   const { files, fileCount, elementCount } = preview
   const omitted = fileCount - files.length
   const list = omitted > 0 ? [...files, `… and ${omitted} more`] : files
+  const shown = await bridge.git.repository()
+  const advice = shown
+    ? `Your other repository is ${shown.root}.`
+    : 'To put it under source control, create a repository there with git in the terminal.'
   const elements =
     elementCount > 0
       ? `X++ elements among them: ${elementCount}.`
-      : 'There is no X++ code among them: it is outside this folder, in the packages of the metadata root. To put it under source control, create a repository there with git in the terminal.'
+      : `There is no X++ code among them: it is outside this folder, in the packages of the metadata root. ${advice}`
   return confirmDialog({
     id: 'git-confirm',
     title: 'Initialize Repository',

@@ -135,7 +135,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   function setWorkspace(root: string | null) {
     workspaceRoot = root ?? undefined
     statusLine.clear()
-    requestRefresh()
+    // The other views show the same repository.
+    refreshAfterChange().catch(reportUnexpected)
   }
 
   function requestRefresh() {
