@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { createEmitter } from '@tarn-forge/common/emitter'
@@ -218,6 +218,14 @@ test('bad calls become tool errors, also in Auto mode', async () => {
   expect(chat.read('Suite/Base/AxClass/Cust.xml')).toBe(classXml('Cust'))
   expect(chat.buildRun.mock.calls).toEqual([[{ modules: ['Fleet'] }]])
   expect(chat.approvals()).toEqual([])
+})
+
+test('the files of a linked model are inside the metadata root', async () => {
+  const chat = await startChat({ chatAutoApprove: true })
+  const repository = tempFolder()
+  renameSync(join(chat.root, 'Fleet/Fleet'), join(repository, 'Fleet'))
+  symlinkSync(join(repository, 'Fleet'), join(chat.root, 'Fleet/Fleet'), 'junction')
+  expect(await chat.runTools(write())).toEqual([`wrote ${CAR}`])
 })
 
 test('the index tools report a cut, and a draft can be written', async () => {

@@ -41,20 +41,33 @@ test('links are resolved before the containment check', async () => {
   expect(results).toEqual([true, true, true, true, false, false, false])
 })
 
-test('a package that is linked into the metadata root counts as inside it', async () => {
-  const folder = tempFolder({ 'AOT/Own/x': '', 'repository/Fleet/Car.xml': '', 'other/x': '' })
+test('a package or model that is linked into the metadata root counts as inside it, a deeper link does not', async () => {
+  const folder = tempFolder({
+    'AOT/Own/x': '',
+    'repository/Fleet/Car.xml': '',
+    'models/Bus/AxClass/x': '',
+    'other/x': '',
+  })
   const root = join(folder, 'AOT')
+  symlinkSync(join(folder, 'models', 'Bus'), join(root, 'Own', 'Bus'), 'junction')
+  symlinkSync(join(folder, 'other'), join(root, 'Own', 'Bus', 'AxMap'), 'junction')
   symlinkSync(join(folder, 'nowhere'), join(root, 'Broken'), 'junction')
   symlinkSync(join(folder, 'repository', 'Fleet'), join(root, 'Linked'), 'junction')
   const relativePaths = await Promise.all(
-    ['AOT/Own/x', 'repository/Fleet/Car.xml', 'repository/Fleet/new/Bus.xml', 'repository', 'other/x'].map(
-      (path) => relativeToMetadataRoot(root, join(folder, path)),
-    ),
+    [
+      'AOT/Own/x',
+      'repository/Fleet/Car.xml',
+      'repository/Fleet/new/Bus.xml',
+      'models/Bus/AxClass/x',
+      'repository',
+      'other/x',
+    ].map((path) => relativeToMetadataRoot(root, join(folder, path))),
   )
   expect(relativePaths).toEqual([
     join('Own', 'x'),
     join('Linked', 'Car.xml'),
     join('Linked', 'new', 'Bus.xml'),
+    join('Own', 'Bus', 'AxClass', 'x'),
     null,
     null,
   ])

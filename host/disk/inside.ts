@@ -4,6 +4,9 @@ import nodePath, { type PlatformPath } from 'node:path'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { listFolder } from '@tarn-forge/metadata-index/list-folder'
 
+/** The platform's tools, with thousands of files, and folders such as ".git". */
+const NO_PACKAGE = /^(bin|\..*)$/i
+
 // The `pathApi` parameter selects the platform's path rules (separators, drives, case sensitivity) for tests.
 
 /** Returns the path relative to the root: "" for the root itself, null if the path is outside. */
@@ -22,7 +25,7 @@ export function isInside(root: string, path: string, includeRoot = false, pathAp
 
 /**
  * Returns a file's path relative to the metadata root, or null if it is outside or there is no root (""). It also
- * finds packages that are kept elsewhere, typically in a repository, and linked into the root.
+ * finds packages and models that are kept elsewhere, typically in a repository, and linked into the root.
  */
 export async function relativeToMetadataRoot(root: string, path: string): Promise<string | null> {
   if (!root) return null
@@ -32,11 +35,24 @@ export async function relativeToMetadataRoot(root: string, path: string): Promis
 async function relativeThroughLink(root: string, path: string): Promise<string | null> {
   const target = await resolveLinks(path)
   const entries = await listFolder(root)
-  const links = entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)
-  for (const link of ['', ...links]) {
+  const links = ['', ...entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name)]
+  const inPackage = await findThroughLinks(root, links, target)
+  if (inPackage) return inPackage
+  const packages = entries.filter((entry) => !entry.isFile() && !NO_PACKAGE.test(entry.name))
+  const modelLinks = await Promise.all(packages.map(({ name }) => linksInPackage(root, name)))
+  return findThroughLinks(root, modelLinks.flat(), target)
+}
+
+async function linksInPackage(root: string, name: string): Promise<string[]> {
+  const entries = await listFolder(nodePath.join(root, name)).catch(() => [])
+  return entries.filter((entry) => entry.isSymbolicLink()).map((entry) => nodePath.join(name, entry.name))
+}
+
+async function findThroughLinks(root: string, links: string[], target: string): Promise<string | null> {
+  for (const link of links) {
     const linked = await realpath(nodePath.join(root, link)).catch(() => null)
-    const inPackage = linked && relativeInside(linked, target)
-    if (inPackage) return nodePath.join(link, inPackage)
+    const relative = linked && relativeInside(linked, target)
+    if (relative) return nodePath.join(link, relative)
   }
   return null
 }
