@@ -7,8 +7,8 @@ import type { ModelFolderEntry } from './channels'
 import type { MetadataRoot } from './root-switch'
 
 const NON_MODEL_DIRS = ['bin', 'node_modules']
-/** `XppMetadata` holds the compiler's copies of elements. */
-const NON_MODULE_DIRS = ['bin', 'descriptor', 'xppmetadata', 'node_modules']
+/** Besides the descriptors, these are what the platform's tools write. */
+const NON_MODULE_DIRS = ['bin', 'descriptor', 'xppmetadata', 'reports', 'resources', 'node_modules']
 
 /** A named metadata configuration keeps its index when its folder moves; otherwise the index belongs to the folder. */
 export function indexDbPath(localDataFolder: string, { root, configId }: MetadataRoot): string {

@@ -21,9 +21,21 @@ export async function resolveDeployTarget(): Promise<DeployTarget> {
   return { profile, description: `Metadata folder: ${folder}\nEnvironment: ${environment}` }
 }
 
-/** Returns the first package of all if every one is Microsoft's: the database can still be synchronized. */
+/**
+ * Leaves out packages without models, which came compiled. Returns the first package of all if every one is
+ * Microsoft's: the database can still be synchronized.
+ */
 async function firstOwnPackage(): Promise<string | undefined> {
-  const [names, { models }] = await Promise.all([listBuildModelNames(), bridge.models.list()])
+  const [names, folders, { models }] = await Promise.all([
+    listBuildModelNames(),
+    bridge.aot.listModels(),
+    bridge.models.list(),
+  ])
   const own = new Set(models.filter(({ microsoft }) => !microsoft).map(({ packageFolder }) => packageFolder))
-  return names.find((name) => own.has(name)) ?? names[0]
+  const compiled = new Set(folders.filter(({ modules }) => modules.length === 0).map(({ name }) => name))
+  return (
+    names.find((name) => own.has(name) && !compiled.has(name)) ??
+    names.find((name) => own.has(name)) ??
+    names[0]
+  )
 }
