@@ -2,9 +2,8 @@ import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setImmediate } from 'node:timers/promises'
-import { countSourceXmls } from '../host/build/build-markers'
 import { orderBuildUnits } from '../host/build/build-order'
-import { assertFreshModelBin } from '../host/db-sync/fresh-model-bin'
+import { createBuildRecords } from '../host/build/build-records'
 import { type Measure, medianTime } from './figure'
 import { inTempFolder } from './temp-folder'
 
@@ -15,7 +14,7 @@ const TYPE_FOLDERS = 5
 const PACKAGES = 500
 const REFERENCES_PER_PACKAGE = 20
 
-/** What the host itself does for a build: the staleness count, the freshness gate and the build order. */
+/** What the host itself does for a build: the record of the compiled sources, the freshness gate and the build order. */
 export const measure: Measure = () =>
   inTempFolder(async (root) => {
     const folder = join(root, PACKAGE)
@@ -25,14 +24,22 @@ export const measure: Measure = () =>
 
     const delays = monitorEventLoopDelay({ resolution: 1 })
     delays.enable()
-    const count = await medianTime(() => countSourceXmls(folder), 3)
+    const records = createBuildRecords(join(root, 'records'))
+    const part = { folders: { sources: root, compiled: root }, module: PACKAGE }
+    const record = await medianTime(async () => {
+      const compile = await records.begin(part, new AbortController().signal)
+      await compile.end({ exitCode: 0, errors: 0 })
+    }, 3)
     // Without a turn of the event loop between them, the repeated runs would count as one block.
     const order = await medianTime(() => setImmediate().then(() => orderBuildUnits(request)))
-    const gate = await medianTime(() => assertFreshModelBin({ sources: root, compiled: root }, PACKAGE), 3)
+    const gate = await medianTime(async () => {
+      const outdated = await records.findOutdated(part)
+      if (outdated) throw new Error(outdated)
+    }, 3)
     delays.disable()
 
     return [
-      { name: `staleness count of ${FILES} files`, value: count, unit: 'ms', baseline, aim: 2 },
+      { name: `record of ${FILES} compiled files`, value: record, unit: 'ms', baseline, aim: 2 },
       { name: `freshness gate over ${FILES} files`, value: gate, unit: 'ms', baseline, aim: 2 },
       { name: `order of ${PACKAGES} packages with their closure`, value: order, unit: 'ms', aim: 20 },
       { name: 'longest host block meanwhile', value: delays.max / 1e6, unit: 'ms', aim: 100 },

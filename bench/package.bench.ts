@@ -6,6 +6,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { pipeline } from 'node:stream/promises'
 import { createDeflateRaw } from 'node:zlib'
 import { detectToolchain } from '@tarn-forge/compile-bridge'
+import { createBuildRecords } from '../host/build/build-records'
 import { createDeployablePackage } from '../host/package/package-builder'
 import { validateDeployablePackage } from '../host/package/package-validator'
 import { rewriteForUnifiedConversion } from '../host/unified-package/conversion'
@@ -31,10 +32,11 @@ export const measure: Measure = () =>
     }, 20).unref()
     const delays = monitorEventLoopDelay({ resolution: 1 })
     delays.enable()
+    const records = createBuildRecords(join(root, 'records'))
     const create = await time(async () => {
       const templateZipPath = resolve('stand-ins/package-template')
       const request = { packageName: 'Fleet', version: '1', models: ['Fleet'], outputPath, templateZipPath }
-      await createDeployablePackage(detectToolchain({ root }), request)
+      await createDeployablePackage(detectToolchain({ root }), request, { records })
       const { valid, problems } = await validateDeployablePackage(outputPath)
       if (!valid) throw new Error(problems.join('; '))
     })

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { startActiveModelService } from './active-model/start'
@@ -7,6 +8,7 @@ import { createRootSwitch } from './aot/root-switch'
 import { startAotService } from './aot/start'
 import { appFolder } from './app-folder'
 import { createRouter } from './bridge/router'
+import { createBuildRecords } from './build/build-records'
 import { startBuildService } from './build/start'
 import { startChatService } from './chat/start'
 import { hasD365Tools, isElevated } from './db-sync/probes'
@@ -141,10 +143,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
     openWindow: windows.open,
   })
   const { updateRunMenuState } = menu
+  const records = createBuildRecords(join(shell.localDataFolder, 'build-records'))
   const build = startBuildService(host, {
     aot,
     findToolchain,
     findFixedDrives: vmDrives.findFixed,
+    records,
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })
@@ -180,7 +184,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
     reindexFiles,
     reindexAot,
     reportFileChanges,
-    forgetFullCompile: build.forgetFullCompile,
   })
   const projects = startProjectService(host, {
     getCurrentWorkspace,
@@ -196,7 +199,6 @@ export async function boot(shell: DesktopShell): Promise<void> {
     aotIndexRequest,
     getCurrentWorkspace,
     activeProjectPath: () => projects.getActiveProjectFile()?.absPath ?? null,
-    forgetFullCompile: build.forgetFullCompile,
     reportFileChanges,
   })
   startProjectBuildService(host, {
@@ -218,11 +220,12 @@ export async function boot(shell: DesktopShell): Promise<void> {
   startDeployService(host, {
     getAotRoot,
     findToolchain,
+    records,
     buildRun: build.buildRun,
     cancelBuild: build.cancel,
     ledger,
   })
-  startPackageService(host, { findToolchain, build })
+  startPackageService(host, { findToolchain, records, build })
   startChatService(host, {
     aot,
     projects,

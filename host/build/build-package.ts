@@ -9,10 +9,10 @@ import type {
   ToolResult,
 } from '@tarn-forge/compile-bridge/types'
 import { describeCounts } from '../db-sync/sync-service'
-import type { SyncResult, SyncScope } from '../db-sync/sync-types'
+import type { SyncRequest, SyncResult, SyncScope } from '../db-sync/sync-types'
 import { planProjectSyncScope } from '../projects/project-build-scope'
-import type { StalenessCheck } from './build-markers'
 import type { BuildOutput } from './build-output'
+import { type BuildRecords, listSome, type PackagePart } from './build-records'
 import type {
   BuildElementScope,
   BuildOptions,
@@ -27,13 +27,8 @@ import { legacyPackageSummary, stageSummary } from './summary-lines'
 export interface StageRunners {
   runCompiler(options: CompileOptions): Promise<CompileResult>
   runStage(tool: StageTool, options: StageToolOptions): Promise<ToolResult>
-  runSync(model: string, signal: AbortSignal, scope: SyncScope): Promise<SyncResult>
-  staleness: {
-    check(root: string, module: string): Promise<StalenessCheck>
-    recordFullCompile(root: string, module: string): Promise<void>
-    /** Makes the package's next compile a full one. */
-    forgetFullCompile(module: string): void
-  }
+  runSync(request: SyncRequest, signal: AbortSignal): Promise<SyncResult>
+  records: BuildRecords
 }
 
 /** One package's turn in a run. */
@@ -73,9 +68,9 @@ const OPTIONAL_STAGES = [
 ] as const
 
 const STAGE_TOOLS = {
-  bp: { tool: 'xppbp', path: 'xppbpPath', label: 'BP checks', source: 'xppbp' },
-  reports: { tool: 'reportsc', path: 'reportscPath', label: 'reports', source: 'reportsc' },
-  labels: { tool: 'labelc', path: 'labelcPath', label: 'labels', source: 'LabelC' },
+  bp: { tool: 'xppbp', path: 'xppbpPath', label: 'BP checks', source: 'xppbp', part: undefined },
+  reports: { tool: 'reportsc', path: 'reportscPath', label: 'reports', source: 'reportsc', part: 'reports' },
+  labels: { tool: 'labelc', path: 'labelcPath', label: 'labels', source: 'LabelC', part: 'labels' },
 } as const
 
 export function plannedStages(options: BuildOptions): BuildStageOutcome[] {
@@ -113,14 +108,20 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   const { entry, options, elementArgs, extended, output, findings } = job
   const { module } = entry
   const isWholePackage = elementArgs.length === 0
-  const incremental = options.incremental && isWholePackage && (await mayCompileIncrementally(job))
+  startStage(job, stage)
+  const record = await beginRecord(job, { elements: isWholePackage ? undefined : job.project?.refs })
+  const incremental = options.incremental && isWholePackage && record.allowsIncremental
+  if (options.incremental && record.deleted.length > 0) {
+    output.loggedLine(
+      `warning: ${module}: source files deleted since the last compile (${listSome(record.deleted)}) — forcing a FULL build`,
+    )
+  }
   const extraArgs = [
     ...(incremental ? ['-incremental'] : []),
     ...(options.xref ? ['-xref'] : []),
     ...elementArgs,
   ]
 
-  startStage(job, stage)
   const result = await invokeCompiler(job, extraArgs)
   // A plain run has no list of tasks, so there they are diagnostics.
   const diagnostics = extended
@@ -131,8 +132,7 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
     findings.collectTasks(extractTodoTasks(result.diagnostics, `${result.stdout}\n${result.stderr}`))
   finishToolStage(stage, result)
   const needsFullCompile = incremental && asksForFullCompile(result)
-  // An incremental compile doesn't repeat the errors of elements that haven't changed, so it could succeed.
-  if (needsFullCompile || stage.status !== 'succeeded') job.runners.staleness.forgetFullCompile(module)
+  await record.end({ ...stage, asksForFullCompile: needsFullCompile })
   if (needsFullCompile)
     output.loggedLine(`note: ${module}: the compiler needs a full compile — the next build will be FULL`)
 
@@ -141,25 +141,14 @@ async function compile(job: PackageJob, stage: BuildStageOutcome) {
   else output.line(legacyPackageSummary(stage, result, upToDate))
   if (stage.status !== 'cancelled') entry.upToDate = upToDate
 
-  if (stage.status === 'succeeded') {
-    if (isWholePackage && !incremental)
-      await job.runners.staleness.recordFullCompile(job.toolchain.folders.sources, module)
-    return
-  }
+  if (stage.status === 'succeeded') return
   for (const later of entry.stages.slice(1))
     later.status = stage.status === 'failed' ? 'skipped' : 'cancelled'
   if (extended && stage.status === 'failed') output.line(`${module}: later stages skipped (compile failed)`)
 }
 
-async function mayCompileIncrementally({ entry: { module }, runners, toolchain, output }: PackageJob) {
-  const check = await runners.staleness.check(toolchain.folders.sources, module)
-  if (check.kind === 'deleted') {
-    output.loggedLine(
-      `warning: ${module}: source files deleted since the last full compile ` +
-        `(${check.previousCount} → ${check.currentCount}) — forcing a FULL build`,
-    )
-  }
-  return check.kind === 'ok'
+function beginRecord({ entry, toolchain, runners, signal }: PackageJob, part: Partial<PackagePart>) {
+  return runners.records.begin({ folders: toolchain.folders, module: entry.module, ...part }, signal)
 }
 
 async function invokeCompiler(job: PackageJob, extraArgs: string[]): Promise<CompileResult> {
@@ -178,7 +167,7 @@ async function invokeCompiler(job: PackageJob, extraArgs: string[]): Promise<Com
 async function runTool(
   job: PackageJob,
   stage: BuildStageOutcome,
-  { tool, path, label, source }: (typeof STAGE_TOOLS)[keyof typeof STAGE_TOOLS],
+  { tool, path, label, source, part }: (typeof STAGE_TOOLS)[keyof typeof STAGE_TOOLS],
 ) {
   const { module } = job.entry
   const exePath = job.toolchain[path]
@@ -192,11 +181,13 @@ async function runTool(
   }
   startStage(job, stage)
   job.output.line(`${module}: running ${label} (${tool})`)
+  const record = part && (await beginRecord(job, { part }))
   const result = await catchToolFailure(job, () =>
     job.runners.runStage(tool, { ...toolOptions(job), exePath }),
   )
   job.findings.collectDiagnostics(result.diagnostics, source, module)
   finishToolStage(stage, result)
+  await record?.end(stage)
   job.output.line(`${module}: ${label} ${stageSummary(stage)}`)
 }
 
@@ -219,7 +210,8 @@ async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
   const description = plan ? `project scope (${describeCounts(plan.scope)})` : 'full'
   output.line(`${module}: synchronizing database (${description})`)
   const startedAt = Date.now()
-  const result = await job.runners.runSync(module, signal, scope)
+  const others = builtBefore.map((other) => other.module)
+  const result = await job.runners.runSync({ model: module, others, scope }, signal)
   stage.durationMs = Date.now() - startedAt
 
   if (signal.aborted) {
@@ -238,7 +230,7 @@ function toolOptions({ entry, toolchain, deadline, signal, output }: PackageJob)
   return {
     moduleName: entry.module,
     folders: toolchain.folders,
-    // The staleness check can use up the rest of the budget, and a tool must never run without a limit.
+    // Reading the sources can use up the rest of the budget, and a tool must never run without a limit.
     timeoutMs: Math.max(1, deadline - Date.now()),
     signal,
     onOutput: output.tool,

@@ -6,6 +6,7 @@ import type {
 } from '@tarn-forge/compile-bridge/types'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
+import type { CompileEnd } from './build-records'
 import { type BuildServiceDeps, createBuildService, DEFAULT_QUEUE_TIMEOUT_MS } from './build-service'
 import type { BuildRequest, BuildState } from './channels'
 
@@ -55,6 +56,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
   const finished = vi.spyOn(operations, 'noteFinished')
   const chunks: string[] = []
   const pushed: BuildState[] = []
+  const recordEnd = vi.fn(async (_end: CompileEnd) => {})
   const deps = {
     log,
     operations,
@@ -65,12 +67,12 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
     readReferences: async () => GRAPH,
     runCompiler: vi.fn(async () => toolResult()),
     runStage: vi.fn(async () => toolResult()),
-    runSync: vi.fn(async () => ({ ok: true as const })),
-    staleness: {
-      check: async () => ({ kind: 'ok', sourceFileCount: 1 }),
-      recordFullCompile: vi.fn(async () => {}),
-      forgetFullCompile: vi.fn(),
+    runSync: vi.fn<BuildServiceDeps['runSync']>(async () => ({ ok: true })),
+    records: {
+      findOutdated: vi.fn(async () => null),
+      begin: vi.fn(async () => ({ allowsIncremental: true, deleted: [], end: recordEnd })),
     },
+    omitPrebuilt: async (_root, packages) => packages,
     logLine() {},
     onState: (state) => void pushed.push(state),
     onOutput: ({ text }) => void chunks.push(text),
@@ -81,6 +83,7 @@ function setUp(overrides: Partial<BuildServiceDeps> = {}) {
   return {
     ...createBuildService(deps),
     deps,
+    recordEnd,
     pushed,
     /** The output, with the frames of status lines removed. */
     lines: () => chunks.map((text) => text.replace(/^\n--- (.*) ---\n$/, '$1')),
@@ -137,9 +140,6 @@ test.each<[Partial<CompileResult>, string, string]>([
     [true, 6],
     [false, 6],
   ])
-  const { recordFullCompile, forgetFullCompile } = build.deps.staleness
-  expect(recordFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 1 : 0)
-  expect(forgetFullCompile).toHaveBeenCalledTimes(outcome === 'succeeded' ? 0 : 1)
 })
 
 test('an extended run builds in reference order, goes on after a failed stage, and pushes its lists last', async () => {
@@ -336,22 +336,13 @@ test.each<[string, Partial<BuildRequest>, unknown[], string]>([
   const elements = { projectName: 'P', refs: [TABLE] }
   await build.buildRun({ modules: ['C'], options: { incremental: true }, elements, ...request })
   expect([build.compiles(), build.lines()[0]]).toEqual([compiles, expect.stringContaining(note)])
-  expect(build.deps.staleness.recordFullCompile).not.toHaveBeenCalled()
-})
-
-test('a package counts as partly compiled until a whole compile succeeds', async () => {
-  const build = setUp()
-  await build.buildRun({ modules: ['C'], elements: { projectName: 'P', refs: [TABLE] } })
-  expect(build.isPartlyCompiled('C')).toBe(true)
-  await build.buildRun({ modules: ['C'] })
-  expect(build.isPartlyCompiled('C')).toBe(false)
 })
 
 test('an incremental compile can succeed and still ask for a full one', async () => {
   const message = "Class 'K' has not been successfully compiled since it was last changed."
   const build = setUp({ runCompiler: async () => toolResult({ diagnostics: [{ ...WARNING, message }] }) })
   await build.buildRun({ modules: ['C'], options: { incremental: true } })
-  expect(build.deps.staleness.forgetFullCompile).toHaveBeenCalledExactlyOnceWith('C')
+  expect(build.recordEnd.mock.lastCall?.[0]).toMatchObject({ errors: 0, asksForFullCompile: true })
 })
 
 test('the database is synchronized once, after the last package', async () => {
@@ -391,7 +382,7 @@ test("a project's sync covers only its tables, and is skipped without any", asyn
     'C succeeded: succeeded,skipped',
   ])
   await buildProject(TABLE)
-  expect(vi.mocked(build.deps.runSync).mock.calls.map(([, , scope]) => scope)).toEqual([
+  expect(vi.mocked(build.deps.runSync).mock.calls.map(([{ scope }]) => scope)).toEqual([
     { scope: 'project', tables: ['T'], views: [], tableExtensions: [] },
   ])
 })

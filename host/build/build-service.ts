@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
-import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
+import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation } from '../operations/long-running-operation'
@@ -11,6 +11,7 @@ import type { CompileSummary } from '../status/channels'
 import { type BuildModelGraph, orderBuildUnits } from './build-order'
 import { createBuildOutput } from './build-output'
 import { buildPackage, type PackageJob, plannedStages, type StageRunners } from './build-package'
+import type { CompiledPart } from './build-records'
 import type {
   BuildDiagnostic,
   BuildElementScope,
@@ -38,8 +39,6 @@ export interface BuildService {
   restart(): Promise<unknown>
   /** Does nothing when idle. */
   cancel(): void
-  /** Whether the package's last compile was limited to a project's elements; other changes are not in its output. */
-  isPartlyCompiled(module: string): boolean
   /** Adds a tool's output to the build's output and to the log. */
   toolOutput(text: string): void
 }
@@ -51,6 +50,8 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
   saveDirtyDocuments(): Promise<SavedBeforeBuild>
   /** Replaces the locations that tools report by files with their lines. */
   locate<Finding extends BuildTask | BuildDiagnostic>(findings: Finding[]): Promise<Finding[]>
+  /** Leaves out the packages that came compiled. */
+  omitPrebuilt(root: string, packages: string[]): Promise<string[]>
   /** Returns null when there is no index. */
   readReferences(): Promise<BuildModelGraph | null>
   logLine(line: string): void
@@ -83,7 +84,6 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     registry: deps.operations,
   })
   let lastRequest: BuildRequest | undefined
-  const partlyCompiled = new Set<string>()
   const output = createBuildOutput((chunk) => notify(deps.onOutput, chunk), logLine)
   let state: BuildState = {
     building: false,
@@ -121,10 +121,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   }
 
   async function run(
-    { modules, options = {}, elements }: BuildRequest,
+    { modules, options = {}, elements, buildsChangedParts }: BuildRequest,
     signal: AbortSignal,
   ): Promise<Ending> {
-    const extended = isExtendedRun(modules, options)
+    let extended = isExtendedRun(modules, options)
     const record: BuildRun = { options: { ...options }, orderingNote: null, packages: [] }
     const { available, unavailableReason, lastResult } = state
     state = {
@@ -144,8 +144,13 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     if (!xppcPath) return endUnavailable()
     update({ available: true, unavailableReason: null })
 
+    if (buildsChangedParts) {
+      options = record.options = await addChangedParts(options, modules, tools.folders)
+      extended = isExtendedRun(modules, options)
+      if (extended) update({ run: record, tasks: [] })
+    }
     const elementArgs = elements ? announceProjectScope(elements, modules) : []
-    const ordered = extended ? await orderPackages(modules, record, tools.models) : modules
+    const ordered = extended ? await orderPackages(modules, record, tools) : modules
     record.packages = ordered.map((module, index) => {
       // One sync covers the whole database, so it runs once, after the last package.
       const syncDatabase = options.syncDatabase && index === ordered.length - 1
@@ -174,6 +179,20 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     return endQueue(queue, record.packages, durationMs, unsaved)
   }
 
+  async function addChangedParts(options: BuildOptions, modules: string[], folders: PackageFolders) {
+    async function hasChanged(part: CompiledPart) {
+      const reasons = await Promise.all(
+        modules.map((module) => deps.records.findOutdated({ folders, module, part })),
+      )
+      return reasons.some((reason) => reason !== null)
+    }
+    return {
+      ...options,
+      buildLabels: options.buildLabels || (await hasChanged('labels')),
+      buildReports: options.buildReports || (await hasChanged('reports')),
+    }
+  }
+
   async function saveDocuments() {
     const { saved, unsaved } = await deps.saveDirtyDocuments().catch(() => {
       logLine('save-before-build hook failed — continuing without saving')
@@ -199,7 +218,11 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
     return plan.args
   }
 
-  async function orderPackages(requested: string[], record: BuildRun, availableFolders: string[]) {
+  async function orderPackages(
+    requested: string[],
+    record: BuildRun,
+    tools: Pick<ToolchainInfo, 'folders' | 'models'>,
+  ) {
     const graph = await deps.readReferences()
     if (!graph) {
       record.orderingNote = NO_INDEX
@@ -207,6 +230,9 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       return requested
     }
     const includeReferenced = record.options.buildReferencedPackages
+    const availableFolders = includeReferenced
+      ? [...requested, ...(await deps.omitPrebuilt(tools.folders.sources, tools.models))]
+      : tools.models
     const order = orderBuildUnits({ ...graph, requested, includeReferenced, availableFolders })
     const { ordered, addedFromClosure, note } = order
     record.orderingNote = note
@@ -240,8 +266,6 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
             deadline,
             elementArgs,
           })
-          if (elementArgs.length > 0) partlyCompiled.add(entry.module)
-          else if (entry.stages[0]?.status === 'succeeded') partlyCompiled.delete(entry.module)
           update({ diagnostics: queue.findings.diagnostics() })
           if (queue.extended) update({ tasks: queue.findings.tasks() })
         }
@@ -317,7 +341,6 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       output.loggedLine(`build cancelled by user (${module})`, `build cancelled by user: ${module}`)
       operation.cancel(module)
     },
-    isPartlyCompiled: (module) => partlyCompiled.has(module),
     toolOutput: output.tool,
   }
 }

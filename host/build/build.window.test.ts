@@ -66,7 +66,7 @@ test('an incremental build becomes a full one after a source was deleted', async
   rmSync(join(root, 'Top/Top/AxClass/TopTwo.xml'))
   expect(await compilesIncrementally()).toBe(false)
   expect(await page.evaluate(() => window.tarnForge.status.logTail('compile'))).toContainEqual(
-    expect.stringContaining('source files deleted since the last full compile (3 → 2)'),
+    expect.stringContaining('source files deleted since the last compile (Top/AxClass/TopTwo.xml)'),
   )
 })
 

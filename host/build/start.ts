@@ -8,16 +8,10 @@ import { getActiveProfile } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
-import {
-  detectDeletions,
-  forgetFullCompile,
-  loadBuildMarkers,
-  markersPathFor,
-  recordFullCompile,
-} from './build-markers'
-import type { StageRunners } from './build-package'
+import type { BuildRecords } from './build-records'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
+import { omitPrebuilt } from './package-sources'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
 import { locateInFiles } from './source-locations'
@@ -28,23 +22,18 @@ interface Dependencies {
   findToolchain: FindToolchain
   /** Returns whether the tools may be found on more drives from now on. */
   findFixedDrives(): Promise<boolean>
+  records: BuildRecords
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
 }
 
 export function startBuildService(
-  { shell, router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
-  { aot, findToolchain, findFixedDrives, workbenchWindows, updateRunMenuState }: Dependencies,
+  { router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
+  { aot, findToolchain, findFixedDrives, records, workbenchWindows, updateRunMenuState }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
   const profileKind = () => getActiveProfile(settings).kind
   const isUdeProfile = () => profileKind() === 'ude'
-  const markersFile = markersPathFor(shell.dataFolder)
-  const staleness: StageRunners['staleness'] = {
-    check: (root, module) => detectDeletions(loadBuildMarkers(markersFile), root, module),
-    recordFullCompile: (root, module) => recordFullCompile(markersFile, root, module),
-    forgetFullCompile: (module) => forgetFullCompile(markersFile, module),
-  }
 
   function reportToolchain() {
     const { xppcPath, packagesPath } = findToolchain()
@@ -70,6 +59,7 @@ export function startBuildService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind,
+    records,
     isElevated,
     hasD365Tools,
     onOutput: (text) => toolOutput(text),
@@ -88,14 +78,15 @@ export function startBuildService(
         reportUnexpected(error)
         return findings
       }),
+    omitPrebuilt,
     readReferences: () => defaultReadReferences(aot, logLine),
     runCompiler,
     runStage: runStageTool,
-    runSync(model, signal, scope) {
+    runSync(request, signal) {
       signal.addEventListener('abort', sync.cancel)
-      return sync.run({ model, scope }).finally(() => signal.removeEventListener('abort', sync.cancel))
+      return sync.run(request).finally(() => signal.removeEventListener('abort', sync.cancel))
     },
-    staleness,
+    records,
     onState(state) {
       router.broadcast('build:state', state)
       updateRunMenuState(state)
@@ -109,5 +100,5 @@ export function startBuildService(
   router.handle('build:state', () => service.getState())
   router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
 
-  return { ...service, onStateChanged: stateChanged.on, forgetFullCompile: staleness.forgetFullCompile }
+  return { ...service, onStateChanged: stateChanged.on }
 }

@@ -3,6 +3,7 @@ import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { installToolchain } from '@tarn-forge/testing/toolchain'
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { createBuildRecords } from '../build/build-records'
 import { testHost } from '../testing/test-host'
 import { hasD365Tools, isElevated } from './probes'
 import { buildPartialSyncCommands } from './sync-command'
@@ -25,6 +26,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
     ...testHost(),
     packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
+    records: createBuildRecords(tempFolder()),
     isElevated: async () => true,
     hasD365Tools,
     onOutput() {},

@@ -1,9 +1,9 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
+import type { BuildRecords } from '../build/build-records'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
-import { checkFreshModelBin } from './fresh-model-bin'
 import { buildPartialSyncCommands, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
 import { CANCELLED_BEFORE_START, refused, type SyncEnding, unsuccessful } from './sync-ending'
 import type { ProjectSyncScope, SyncRequest, SyncResult, SyncScope } from './sync-types'
@@ -16,6 +16,7 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'>
   /** Like `profileKind`, they are read at every run. */
   packageFolders(): PackageFolders
   profileKind(): EnvironmentProfile['kind']
+  records: Pick<BuildRecords, 'findOutdated'>
   isElevated(signal: AbortSignal): Promise<boolean>
   hasD365Tools(signal: AbortSignal): Promise<boolean>
   onOutput(text: string): void
@@ -62,10 +63,10 @@ async function syncLocally(
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<SyncEnding> {
-  const { model, scope } = request
+  const { scope } = request
   const probes = new AbortController()
   signal.addEventListener('abort', () => setTimeout(() => probes.abort(), PROBE_GRACE_MS).unref())
-  const refusal = checkScope(scope) ?? (await checkPrerequisites(model, deps, probes.signal))
+  const refusal = checkScope(scope) ?? (await checkPrerequisites(request, deps, probes.signal))
   if (refusal && !probes.signal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
 
@@ -96,16 +97,30 @@ function checkScope(scope: SyncScope | undefined): string | undefined {
 }
 
 async function checkPrerequisites(
-  model: string,
+  { model, others = [], scope }: SyncRequest,
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<string | undefined> {
   if (!(await deps.isElevated(signal)))
     return 'DB sync requires an elevated Tarnforge (Run as administrator).'
-  const bin = await checkFreshModelBin(deps.packageFolders(), model)
-  if (!bin.ok) return bin.reason
+  const folders = deps.packageFolders()
+  const elements = scope.scope === 'project' ? databaseElements(scope) : undefined
+  // The sync would report success, but without the changes that haven't been compiled.
+  for (const module of [...others, model]) {
+    const outdated = await deps.records.findOutdated({ folders, module, elements })
+    if (outdated) return outdated
+  }
   if (await deps.hasD365Tools(signal)) return undefined
   return 'd365fo.tools not installed — install it on the VM (Install-Module d365fo.tools) for DB sync'
+}
+
+function databaseElements({ tables, views, tableExtensions }: ProjectSyncScope) {
+  const ofType = (axType: string, names: string[]) => names.map((name) => ({ axType, name }))
+  return [
+    ...ofType('AxTable', tables),
+    ...ofType('AxView', views),
+    ...ofType('AxTableExtension', tableExtensions),
+  ]
 }
 
 export function describeCounts({ tables, views, tableExtensions }: ProjectSyncScope): string {

@@ -13,6 +13,8 @@ export type SyncScope = { scope: 'full' } | ProjectSyncScope
 export interface SyncRequest {
   /** The package folder whose `bin` holds the compiled binaries. */
   model: string
+  /** Further packages whose changes the sync is expected to contain. */
+  others?: string[]
   scope: SyncScope
 }
 

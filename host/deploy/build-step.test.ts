@@ -5,6 +5,21 @@ import { judgeBuild } from './build-step'
 const result = (errors: number, exitCode: number) => ({
   lastResult: { module: 'A', errors, exitCode, warnings: 0, envCount: 0, durationMs: 1, upToDate: false },
 })
+/** A build of a package whose labels have changed. */
+function stages(labels: 'succeeded' | 'unavailable') {
+  const finished = { errors: 0, warnings: 0, durationMs: 1, exitCode: 0 }
+  const packages = [
+    {
+      module: 'A',
+      status: 'succeeded' as const,
+      stages: [
+        { stage: 'compile' as const, status: 'succeeded' as const, ...finished },
+        { stage: 'labels' as const, status: labels, ...finished },
+      ],
+    },
+  ]
+  return { run: { options: {}, orderingNote: null, packages } }
+}
 const succeeded = {
   building: false,
   module: 'A',
@@ -23,6 +38,8 @@ test.each<[Partial<BuildState>, string | undefined]>([
   [{ module: null }, 'build ended with an internal error — see the build output'],
   [{ module: null, available: false, unavailableReason: 'no xppc' }, 'no xppc'],
   [{ unavailableReason: 'busy', refused: true }, 'busy'],
+  [stages('succeeded'), undefined],
+  [stages('unavailable'), 'the labels were not built — see the build output'],
 ])('%j stops the deploy with: %s', (changes, detail) => {
   expect(judgeBuild({ ...succeeded, ...changes }, () => {})).toEqual({ ok: !detail, detail })
 })

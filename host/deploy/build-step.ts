@@ -8,7 +8,11 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   if (!build.available || build.refused) return failed(build.unavailableReason ?? 'xppc unavailable')
   if (build.module === null) return failed('build ended with an internal error — see the build output')
 
-  const { errors, exitCode } = build.lastResult ?? { errors: 1, exitCode: 0 }
+  const result = build.lastResult ?? { errors: 1, exitCode: 0 }
+  const [compile, ...laterStages] = build.run?.packages[0]?.stages ?? []
+  const { errors } = result
+  // With labels or reports to build, the result's exit code isn't the compiler's own.
+  const exitCode = compile?.exitCode ?? result.exitCode
   // The compiler itself exits with -1, too, after it has reported errors.
   if (errors > 0) return failed(`build failed (${errors} errors)`)
   if (exitCode === -1) return failed('build did not finish — see the build output')
@@ -17,5 +21,7 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
     for (const diagnostic of build.diagnostics)
       logLine(`deploy gate: xppc diagnostic verbatim: ${JSON.stringify(diagnostic)}`)
   }
-  return { ok: true }
+  // Without them, the deploy would deliver the old ones.
+  const notBuilt = laterStages.find(({ status }) => status !== 'succeeded')
+  return notBuilt ? failed(`the ${notBuilt.stage} were not built — see the build output`) : { ok: true }
 }

@@ -1,6 +1,7 @@
 import { refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/type-guards'
 import { createBuildOutput } from '../build/build-output'
+import type { BuildRecords } from '../build/build-records'
 import type { BuildRequest, BuildState } from '../build/channels'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
@@ -28,6 +29,7 @@ import { createUdeDeployPipeline } from './ude-pipeline'
 interface Dependencies {
   getAotRoot(): string
   findToolchain: FindToolchain
+  records: BuildRecords
   buildRun(request: BuildRequest): Promise<BuildState>
   cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
@@ -35,7 +37,7 @@ interface Dependencies {
 
 export function startDeployService(
   { router, settings, status, log, operations }: HostContext,
-  { getAotRoot, findToolchain, buildRun, cancelBuild, ledger }: Dependencies,
+  { getAotRoot, findToolchain, records, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => getActiveProfile(settings)
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -57,6 +59,7 @@ export function startDeployService(
     operations,
     packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
+    records,
     isElevated,
     hasD365Tools,
     onOutput: output.tool,
@@ -68,7 +71,11 @@ export function startDeployService(
     getAotRoot,
     configId: activeConfigId,
     async build(module, signal) {
-      const state = await cancelOnAbort(signal, cancelBuild, buildRun({ modules: [module] }))
+      const state = await cancelOnAbort(
+        signal,
+        cancelBuild,
+        buildRun({ modules: [module], buildsChangedParts: true }),
+      )
       return judgeBuild(state, (line) => status.logLine('compile', line))
     },
     output,
@@ -92,7 +99,7 @@ export function startDeployService(
     sync,
     envUrl: oneboxEnvUrl,
   })
-  const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain })
+  const ude = createUdeDeployPipeline({ ...context, ...toolOutput, findToolchain, records })
 
   router.handle('deploy:state', () => (isUdeProfile() ? ude : onebox).getState())
   router.handle('deploy:run', async (_from, module, options) => {

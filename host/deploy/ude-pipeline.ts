@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { UdeProfile } from '@tarn-forge/environment'
+import type { BuildRecords } from '../build/build-records'
 import { hashFileSha256 } from '../deploy-ledger/hash-file'
 import { createRunFolder, removeRunFolder } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
@@ -15,7 +16,7 @@ const MODEL_UTIL_MISSING =
 
 /** Deploys to a cloud environment: builds, packages, converts the package, signs in and submits it through `pac`. */
 export function createUdeDeployPipeline(
-  deps: DeployContext & UdeToolStepOptions & { findToolchain: FindToolchain },
+  deps: DeployContext & UdeToolStepOptions & { findToolchain: FindToolchain; records: BuildRecords },
 ) {
   const tools = makeUdeToolSteps(deps)
   const executor = createPipelineExecutor('ude deploy', deps)
@@ -35,7 +36,7 @@ export function createUdeDeployPipeline(
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
       runFolder = await createRunFolder('run-', join(tmpdir(), 'tarn-forge-ude'))
-      const result = await packageModule(module, toolchain, runFolder, signal)
+      const result = await packageModule(module, toolchain, runFolder, { records: deps.records, signal })
       if (result.ok) {
         zipPath = result.zipPath
         // Hashed during the later stages, so that a detached run is recorded without delay.

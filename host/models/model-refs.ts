@@ -51,16 +51,21 @@ export function modelDepsViewModel(models: ModelRecord[], name: string): ModelDe
   }
 }
 
-/** Returns the order in which the model's package and the packages it references would be built. */
-export function buildOrderForModel(models: ModelRecord[], name: string): BuildOrderResult {
+/** Returns the order in which the model's package and those of `buildable` that it references would be built. */
+export function buildOrderForModel(
+  models: ModelRecord[],
+  name: string,
+  buildable: string[],
+): BuildOrderResult {
+  const { packageFolder } = requireModel(models, name)
   return orderBuildUnits({
-    requested: [requireModel(models, name).packageFolder],
+    requested: [packageFolder],
     models,
     references: models.flatMap((model) =>
       model.moduleReferences.map((referencedModule) => ({ model: model.name, referencedModule })),
     ),
     includeReferenced: true,
-    availableFolders: models.map(({ packageFolder }) => packageFolder),
+    availableFolders: [packageFolder, ...buildable],
   })
 }
 

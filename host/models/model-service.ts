@@ -39,8 +39,6 @@ interface ModelServiceDeps extends Pick<HostContext, 'runTextTask' | 'changeFile
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
   reportFileChanges: ReportFileChanges
-  /** An incremental compile would keep the elements of a deleted model. */
-  forgetFullCompile(packageFolder: string): void
   onChanged(event: ModelsChangedEvent): void
   log(line: string): void
 }
@@ -171,11 +169,11 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
         return { ok: false, reason: 'delete canceled by the user', canceled: true }
       if ((await enqueueChange(plan)).paths.join() !== paths.join())
         throw new Error(`the folders of model "${model.name}" have changed meanwhile; nothing was deleted`)
-      return deps.finishBeforeQuit(`deleting the model ${model.name}`, remove(model, paths, permanent))
+      return deps.finishBeforeQuit(`deleting the model ${model.name}`, remove(paths, permanent))
     },
   }
 
-  async function remove(model: ModelRecord, paths: string[], permanent: boolean): Promise<DeleteModelResult> {
+  async function remove(paths: string[], permanent: boolean): Promise<DeleteModelResult> {
     const removed: string[] = []
     try {
       for (const path of paths) {
@@ -190,7 +188,6 @@ export function createModelService(deps: ModelServiceDeps): ModelService {
       return { ok: false, reason, canPermanentDelete: true }
     } finally {
       if (removed.length > 0) {
-        deps.forgetFullCompile(model.packageFolder)
         publish('delete', { removed }, deps.reindexAll())
       }
     }

@@ -38,13 +38,11 @@ function setUp(files: Record<string, string> = FILES, settings = {}) {
   const reindexFiles = vi.fn(async () => {})
   const reindexAot = vi.fn(async () => {})
   const reportFileChanges = vi.fn()
-  const forgetFullCompile = vi.fn()
   startModelsService(host, {
     getAotRoot: () => root,
     reindexFiles,
     reindexAot,
     reportFileChanges,
-    forgetFullCompile,
   })
   const read = (path: string) => readFileSync(join(root, path), 'utf8')
   return {
@@ -56,7 +54,6 @@ function setUp(files: Record<string, string> = FILES, settings = {}) {
     reindexFiles,
     reindexAot,
     reportFileChanges,
-    forgetFullCompile,
   }
 }
 
@@ -223,7 +220,7 @@ test('delete asks first, and removes permanently only on request', async () => {
 })
 
 test('models can be added to a package, and are deleted without touching the others', async () => {
-  const { request, root, read, showMessage, forgetFullCompile } = setUp()
+  const { request, root, read, showMessage } = setUp()
   expect(await request(...create({ module: 'suite' }))).toMatchObject({
     descriptorPath: 'Suite/Descriptor/Zoo.xml',
   })
@@ -239,7 +236,6 @@ test('models can be added to a package, and are deleted without touching the oth
     }),
     expect.anything(),
   )
-  expect(forgetFullCompile).toHaveBeenCalledWith('Suite')
   expect(readdirSync(join(root, 'Suite'))).toEqual(['Descriptor', 'loose'])
   expect(readdirSync(join(root, 'Suite/Descriptor'))).toEqual(['Foundation.xml', 'Scm.xml'])
 

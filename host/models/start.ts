@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
+import { omitPrebuilt } from '../build/package-sources'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
@@ -20,7 +21,6 @@ interface Dependencies {
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAot(): Promise<unknown>
   reportFileChanges: ReportFileChanges
-  forgetFullCompile(packageFolder: string): void
 }
 
 const NO_MODELS =
@@ -48,11 +48,11 @@ export function startModelsService(
     onChanged: (event) => router.broadcast('models:changed', event),
     log: (line) => status.logLine('aot', line),
   })
-  handleQueries(host, service)
+  handleQueries(host, service, getAotRoot)
   handleChanges(host, service)
 }
 
-function handleQueries({ router, status }: Host, { list }: ModelService) {
+function handleQueries({ router, status }: Host, { list }: ModelService, getAotRoot: () => string) {
   async function requireModels(message = `${NO_MODELS} first`) {
     const models = await list()
     if (models.length === 0) throw new Error(message)
@@ -100,7 +100,8 @@ function handleQueries({ router, status }: Host, { list }: ModelService) {
       const models = await requireModels()
       // "modeldeps:view" waits for the same scan; computing both in one turn would block the host for over a frame.
       await setImmediate()
-      const order = buildOrderForModel(models, model)
+      const packages = [...new Set(models.map(({ packageFolder }) => packageFolder))]
+      const order = buildOrderForModel(models, model, await omitPrebuilt(getAotRoot(), packages))
       status.logLine('aot', `modeldeps: build-order preview for ${model}: ${order.ordered.join(', ')}`)
       return order
     }, {}),

@@ -3,7 +3,7 @@ import { copyFile, mkdir, readdir, rm, stat, unlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
-import { assertFreshModelBin } from '../db-sync/fresh-model-bin'
+import type { BuildRecords } from '../build/build-records'
 import { createRunFolder } from '../disk/run-folder'
 import { type NewZipEntry, writeZip, zipEntryFromFile } from '../zip/write-zip'
 import type { PackageRequest, PackageResult } from './channels'
@@ -22,11 +22,8 @@ import {
 export type PackageSource = Pick<ToolchainInfo, 'folders' | 'packageTemplatePath'>
 
 export interface PackageOptions {
+  records: Pick<BuildRecords, 'findOutdated'>
   onProgress?(message: string): void
-  /** Returns the error count of the model's last compile, if that is known. */
-  buildOutcome?(model: string): { errors: number } | undefined
-  /** Whether the model's last compile was limited to a project's elements. */
-  isPartlyCompiled?(model: string): boolean
   /** Whether a build of the model has been running at any time since packaging began. */
   overlapsBuild?(model: string): boolean
   signal?: AbortSignal
@@ -39,7 +36,7 @@ const REMOVAL_OPTIONS = { recursive: true, force: true, maxRetries: 5, retryDela
 export async function createDeployablePackage(
   toolchain: PackageSource,
   request: PackageRequest,
-  options: PackageOptions = {},
+  options: PackageOptions,
 ): Promise<PackageResult> {
   const { models, outputPath } = request
   if (models.length === 0) throw new Error('nothing to package: no models selected')
@@ -53,11 +50,6 @@ export async function createDeployablePackage(
     const serviceFolder = await cloneTemplate(template, staging, warnings)
     for (const model of models) {
       const target = join(serviceFolder, 'Packages', model)
-      if (options.isPartlyCompiled?.(model)) {
-        warnings.push(
-          `model ${model}: the last build compiled only the elements of a project — build the whole model if others have changed`,
-        )
-      }
       const files = await stagePayload(folders, model, target, options)
       await stageDescriptor(folders.sources, model, target, warnings)
       options.onProgress?.(`model ${model}: ${files} payload files + descriptor`)
@@ -113,13 +105,11 @@ function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {
 /** Returns the number of files copied. */
 async function stagePayload(folders: PackageFolders, model: string, target: string, options: PackageOptions) {
   try {
-    const errors = options.buildOutcome?.(model)?.errors ?? 0
-    if (errors > 0) {
-      throw new Error(
-        `model ${model}: the last build FAILED with ${errors} error(s) — the bin payload is from a failed compile; rebuild the model before packaging`,
-      )
+    for (const part of ['code', 'labels', 'reports'] as const) {
+      const outdated = await options.records.findOutdated({ folders, module: model, part })
+      if (outdated) throw new Error(outdated)
     }
-    const binFolder = await assertFreshModelBin(folders, model)
+    const binFolder = join(folders.compiled, model, 'bin')
     const files = await copyPayload(binFolder, join(target, 'bin'), options.signal)
     if (files === 0)
       throw new Error(`model ${model}: nothing shippable in ${binFolder} after excluding transient artifacts`)

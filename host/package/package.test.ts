@@ -6,6 +6,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { PACKAGE_TEMPLATE } from '@tarn-forge/testing/toolchain'
 import { afterEach, expect, test, vi } from 'vitest'
 import { buildState } from '../../src/testing/build-state'
+import { createBuildRecords } from '../build/build-records'
 import type { BuildState } from '../build/channels'
 import { testHost } from '../testing/test-host'
 import { tampered, zipArchive } from '../testing/zip-archive'
@@ -14,16 +15,6 @@ import { walkTree } from './folder-tree'
 import { rewireServiceModelData } from './package-template'
 import { validateDeployablePackage } from './package-validator'
 import { startPackageService } from './start'
-
-const RESULT = {
-  module: 'Fleet',
-  errors: 0,
-  warnings: 0,
-  envCount: 0,
-  durationMs: 1,
-  exitCode: 0,
-  upToDate: false,
-}
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -42,20 +33,26 @@ function setUp(state: Partial<BuildState> = {}) {
     'Bare/bin/Bare.dll': '',
     'Stale/bin/Stale.dll': '',
     'Stale/Stale/A.xml': '',
+    'Unlabelled/bin/Unlabelled.dll': '',
+    'Unlabelled/Unlabelled/AxLabelFile/LabelResources/de/U.de.label.txt': '',
     'out.zip': 'previous',
   })
   utimesSync(join(root, 'Stale/bin/Stale.dll'), 1, 1)
   const host = testHost()
+  const records = createBuildRecords(tempFolder())
   const temp = tempFolder()
   for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, temp)
   vi.stubEnv('XPP_PACKAGE_TEMPLATE', PACKAGE_TEMPLATE)
   const changed = createEmitter<[BuildState]>()
   const build = {
     getState: () => buildState(state),
-    isPartlyCompiled: (model: string) => model === 'Suite',
     onStateChanged: changed.on,
   }
-  startPackageService(host, { findToolchain: () => detectToolchain({ root }), build })
+  startPackageService(host, {
+    findToolchain: () => detectToolchain({ root }),
+    records,
+    build,
+  })
   const outputPath = join(root, 'out.zip')
   const create = (fields: object = {}) =>
     host.request('package:create', { models: ['Fleet'], outputPath, ...fields })
@@ -92,10 +89,7 @@ test('a zipped template with backslashes and an empty "files" folder gives a val
 test("a package whose models have other names gets the first one's descriptor", async () => {
   const { root, outputPath, create } = setUp()
   expect(await create({ models: ['Suite'] })).toMatchObject({
-    warnings: [
-      expect.stringContaining('only the elements of a project'),
-      expect.stringContaining('"Extra.xml"'),
-    ],
+    warnings: [expect.stringContaining('"Extra.xml"')],
     validation: { valid: true },
   })
   await extractZip(outputPath, join(root, 'out'))
@@ -110,8 +104,7 @@ test.each<[string, object, Partial<BuildState>?]>([
   ['nothing shippable', { models: ['Junk'] }],
   ['descriptor not found', { models: ['Bare'] }],
   ['platform version/release unknown', { platformVersion: '' }],
-  ['FAILED with 3 error(s)', {}, { lastResult: { ...RESULT, errors: 3 } }],
-  ['FAILED with 1 error(s)', {}, { lastResult: { ...RESULT, exitCode: -1 } }],
+  ['compiled labels', { models: ['Unlabelled'] }],
   [
     'a build is running',
     {},

@@ -5,26 +5,28 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { validateName } from '@tarn-forge/common/validate-name'
 import { requireString } from '../bridge/arguments'
+import type { BuildRecords } from '../build/build-records'
 import type { BuildService } from '../build/build-service'
 import type { BuildState } from '../build/channels'
 import { runSingleStep } from '../disk/file-operation'
 import { removeAbandonedRunFolders } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
-import { lastBuildOutcome, packagesBeingBuilt } from './build-probes'
+import { packagesBeingBuilt } from './build-probes'
 import type { PackageRequest } from './channels'
 import { STAGING_PREFIX } from './package-layout'
 
 interface Dependencies {
   findToolchain: FindToolchain
-  build: Pick<BuildService, 'getState' | 'isPartlyCompiled'> & {
+  records: BuildRecords
+  build: Pick<BuildService, 'getState'> & {
     onStateChanged(listener: (state: BuildState) => void): () => void
   }
 }
 
 export function startPackageService(
   { shell, router, selfTest }: HostContext,
-  { findToolchain, build }: Dependencies,
+  { findToolchain, records, build }: Dependencies,
 ): void {
   removeAbandonedRunFolders(STAGING_PREFIX).catch(reportUnexpected)
 
@@ -54,8 +56,7 @@ export function startPackageService(
       const creation = runSingleStep(`Writing ${basename(path)}`, { kind: 'replace', path }, () =>
         createDeployablePackage(toolchain, request, {
           onProgress: (message) => router.push(from, 'package:progress', message),
-          buildOutcome: (model) => lastBuildOutcome(build.getState(), model),
-          isPartlyCompiled: build.isPartlyCompiled,
+          records,
           overlapsBuild: (model) => includesName(built, model),
         }),
       )

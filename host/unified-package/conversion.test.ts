@@ -6,6 +6,7 @@ import { installStandIn } from '@tarn-forge/testing/stand-in'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { PACKAGE_TEMPLATE } from '@tarn-forge/testing/toolchain'
 import { afterEach, expect, test, vi } from 'vitest'
+import { createBuildRecords } from '../build/build-records'
 import { zipArchive } from '../testing/zip-archive'
 import { readZip } from '../zip/read-zip'
 import { buildModelUtilArgs, findUnifiedPackageOutput, rewriteForUnifiedConversion } from './conversion'
@@ -23,7 +24,8 @@ test('the converter accepts a package only after the re-wrap', async () => {
     'Fleet/Resources/de/a.resources.dll': 'labels',
     'Fleet/Reports/a.rdl': 'report',
   })
-  const packaged = await packageModule('Cars', detectToolchain({ root }), tempFolder())
+  const records = createBuildRecords(tempFolder())
+  const packaged = await packageModule('Cars', detectToolchain({ root }), tempFolder(), { records })
   if (!packaged.ok) throw new Error(packaged.detail)
   const out = tempFolder()
   const zipPath = join(out, 'allinone.zip')

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { validateName } from '@tarn-forge/common/validate-name'
-import { createDeployablePackage, type PackageSource } from '../package/package-builder'
+import { createDeployablePackage, type PackageOptions, type PackageSource } from '../package/package-builder'
 
 export interface ModuleLocation {
   /** The folder directly under the metadata root that holds the module. */
@@ -18,7 +18,7 @@ export async function packageModule(
   module: string,
   toolchain: PackageSource,
   folder: string,
-  signal?: AbortSignal,
+  options: Pick<PackageOptions, 'records' | 'signal'>,
 ): Promise<UdePackageResult> {
   const { sources } = toolchain.folders
   const location = await findModelForModule(sources, module)
@@ -31,7 +31,7 @@ export async function packageModule(
       models: [location.model],
       outputPath: join(folder, `${module}-${version}.zip`),
     }
-    const { zipPath } = await createDeployablePackage(toolchain, request, { signal })
+    const { zipPath } = await createDeployablePackage(toolchain, request, options)
     return { ok: true, zipPath }
   } catch (error) {
     return { ok: false, detail: messageOf(error) }

@@ -1,5 +1,5 @@
 // Reads the elements of a package, and locates marker words the way the platform's tools count lines.
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 
 const TOKEN =
@@ -7,7 +7,10 @@ const TOKEN =
 
 /** Returns every element of the package's models. `kind` is its folder's name without "Ax". */
 export function readElements(packageFolder) {
-  const models = subfolders(packageFolder).filter((name) => !/^(bin|XppMetadata)$/i.test(name))
+  // A model's folder can be a link, as for the real tools.
+  const models = readdirSync(packageFolder).filter(
+    (name) => !/^(bin|XppMetadata)$/i.test(name) && statSync(join(packageFolder, name)).isDirectory(),
+  )
   return models.flatMap((model) =>
     subfolders(join(packageFolder, model))
       .filter((folder) => folder.startsWith('Ax'))

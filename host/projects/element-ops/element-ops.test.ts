@@ -78,7 +78,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     'B/B.rnrproj': projectText('FOO', { startupObjectType: 'Form', startupObject: 'Foo' }),
   })
   const bin = tempFolder()
-  const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn(), forgetFullCompile: vi.fn() }
+  const spies = { broadcast: vi.fn(), reportFileChanges: vi.fn() }
   const ops = createElementOps({
     aotRoot: () => root,
     workspaceRoot: () => workspace,
@@ -99,7 +99,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
 }
 
 test('a rename changes the file name, Name, the declaration and the projects, and nothing else', async () => {
-  const { ops, root, workspace, read, broadcast, reportFileChanges, forgetFullCompile } = setUp()
+  const { ops, root, workspace, read, broadcast, reportFileChanges } = setUp()
   const [from, to] = [join(root, CLASSES, 'Foo.xml'), join(root, CLASSES, 'Bar.xml')]
   expect(await ops.renameElement({ ...FOO, newName: ' Bar ' })).toEqual({
     ok: true,
@@ -114,7 +114,6 @@ test('a rename changes the file name, Name, the declaration and the projects, an
   expect(read(workspace, 'B/B.rnrproj')).toBe(
     projectText('Bar', { startupObjectType: 'Form', startupObject: 'Foo' }),
   )
-  expect(forgetFullCompile.mock.calls).toEqual([['Pkg']])
   const element = expect.objectContaining({ oldName: 'Foo', newName: 'Bar' })
   expect(reportFileChanges.mock.calls).toEqual([[{ renamed: { from, to, element } }]])
   expect(broadcast.mock.calls).toEqual([['projects:changed', { kind: 'element-rename' }]])

@@ -31,8 +31,6 @@ export interface ElementOpsDependencies extends GateDependencies, RewriteDepende
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
   reindexAll(): Promise<unknown>
-  /** Makes the next build of the package a full one. */
-  forgetFullCompile(packageName: string): void
   reportFileChanges: ReportFileChanges
   broadcast: Router['broadcast']
 }
@@ -103,10 +101,6 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
           `the XML <Name> rewrite was refused (${messageOf(error)}) — the file was left untouched`,
         )
       }
-      // Persisted before the operation, because a killed process can't do it later. The number of sources stays the
-      // same, so an incremental build would keep the old element's compiled output.
-      const [packageFolder = ''] = relPath.split('/')
-      deps.forgetFullCompile(packageFolder)
       let projects: ChangedProjects
       try {
         projects = await changeWithProjects(element.name, await planRewrites(), {

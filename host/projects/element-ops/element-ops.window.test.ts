@@ -7,19 +7,16 @@ import { emptyProjectData, parseProject, serializeProject } from '../rnrproj'
 
 const CLASSES = 'Pkg/Pkg/AxClass'
 
-test('the editor, the project and the build marker follow a renamed class', async () => {
+test('the editor and the project follow a renamed class', async () => {
   const aotRoot = tempFolder({
     [`${CLASSES}/Foo.xml`]:
       '\uFEFF<AxClass><Name>Foo</Name><SourceCode><Declaration>class Foo {}</Declaration></SourceCode></AxClass>',
   })
   const elements = [{ axType: 'AxClass', name: 'Foo', folder: '' }]
   const workspaceRoot = tempFolder({ 'P.rnrproj': serializeProject({ ...emptyProjectData(), elements }) })
-  const { page, dataFolder } = await startApplication({
+  const { page } = await startApplication({
     aotRoot,
-    dataFiles: {
-      'settings.json': JSON.stringify({ workspaceRoot }),
-      'build-markers.json': JSON.stringify({ lastFullCompile: { pkg: { sourceFileCount: 1 } } }),
-    },
+    dataFiles: { 'settings.json': JSON.stringify({ workspaceRoot }) },
   })
   await page.evaluate(
     `dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath: '${CLASSES}/Foo.xml' } }))`,
@@ -38,7 +35,6 @@ test('the editor, the project and the build marker follow a renamed class', asyn
   expect(parseProject(readFileSync(join(workspaceRoot, 'P.rnrproj'), 'utf8')).elements).toMatchObject([
     { name: 'Bar' },
   ])
-  expect(readFileSync(join(dataFolder, 'build-markers.json'), 'utf8')).not.toContain('pkg')
 
   // Unsaved text gets the new name too, and can still be saved.
   await page.click('.view-line')

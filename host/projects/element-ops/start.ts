@@ -8,7 +8,7 @@ import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
 interface Dependencies
   extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest' | 'reindexFiles' | 'reindexAot'>,
-    Pick<ElementOpsDependencies, 'activeProjectPath' | 'forgetFullCompile' | 'reportFileChanges'> {
+    Pick<ElementOpsDependencies, 'activeProjectPath' | 'reportFileChanges'> {
   getCurrentWorkspace(): { root: string | null }
 }
 
@@ -42,7 +42,6 @@ export function startElementOpsService(
         reindexAll: deps.reindexAot,
         changeFiles,
         runTextTask,
-        forgetFullCompile: deps.forgetFullCompile,
         reportFileChanges: deps.reportFileChanges,
         broadcast: router.broadcast,
         log: (line) => status.logLine('aot', line),

@@ -1,0 +1,192 @@
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { tempFolder } from '@tarn-forge/testing/temp-folder'
+import { expect, test } from 'vitest'
+import { type CompiledPart, type CompileEnd, createBuildRecords, type PackagePart } from './build-records'
+
+const SUCCESS: CompileEnd = { exitCode: 0, errors: 0 }
+const TABLE = 'Fleet/Fleet/AxTable/Car.xml'
+const CLASS = 'Fleet/Fleet/AxClass/Run.xml'
+const ASSEMBLY = 'Fleet/bin/Dynamics.AX.Fleet.dll'
+const onlyTable = { elements: [{ axType: 'AxTable', name: 'car' }] }
+const onlyClass = { elements: [{ axType: 'AxClass', name: 'Run' }] }
+
+/** A package that another program has built. */
+function setUp() {
+  const root = tempFolder()
+  const recordFolder = join(tempFolder(), 'records')
+  function write(path: string, time: number) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), '')
+    utimesSync(join(root, path), time, time)
+  }
+  for (const path of [TABLE, CLASS, ASSEMBLY]) write(path, 1000)
+
+  const part = (fields: Partial<PackagePart>): PackagePart => ({
+    folders: { sources: root, compiled: root },
+    module: 'Fleet',
+    ...fields,
+  })
+  // Each call has an instance of its own, as after a restart.
+  const begin = (fields: Partial<PackagePart> = {}, signal = new AbortController().signal) =>
+    createBuildRecords(recordFolder).begin(part(fields), signal)
+  return {
+    root,
+    recordFolder,
+    write,
+    begin,
+    /** A compile that writes an assembly of that time. */
+    async compile(assemblyTime: number, fields: Partial<PackagePart> = {}, end = SUCCESS) {
+      const compile = await begin(fields)
+      write(ASSEMBLY, assemblyTime)
+      await compile.end(end)
+      return compile
+    },
+    outdated: (fields: Partial<PackagePart> = {}) =>
+      createBuildRecords(recordFolder).findOutdated(part(fields)),
+  }
+}
+
+const staleBecauseOf = (...paths: string[]) =>
+  expect.stringContaining(
+    `is stale — ${paths.length} source file(s) changed since they were compiled (${paths.join('; ')})`,
+  )
+
+test('a project build counts for the elements that it compiled, and only for them', async () => {
+  const { write, compile, outdated } = setUp()
+  expect(await outdated()).toBeNull()
+  write(TABLE, 2000)
+  write(CLASS, 2000)
+  await compile(3000, onlyClass)
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
+  expect(await outdated(onlyClass)).toBeNull()
+  await compile(4000, onlyTable)
+  expect(await outdated()).toBeNull()
+
+  await compile(5000, onlyTable, { exitCode: 255, errors: 1 })
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
+})
+
+test.each<[string, CompileEnd, string | null]>([
+  ['succeeded', SUCCESS, null],
+  ['exited with 1 but without errors', { exitCode: 1, errors: 0 }, null],
+  ['failed', { exitCode: 255, errors: 2 }, 'FAILED with 2 error(s)'],
+  ['was cancelled', { exitCode: -1, errors: 0 }, 'did not finish'],
+  ['asked for a full one', { ...SUCCESS, asksForFullCompile: true }, 'asked for a full build'],
+])('a compile that %s decides about the output and the next compile', async (_name, end, problem) => {
+  const { compile, outdated } = setUp()
+  expect((await compile(2000, {}, end)).allowsIncremental).toBe(false)
+  expect(await outdated()).toEqual(problem && expect.stringContaining(problem))
+  expect((await compile(3000)).allowsIncremental).toBe(end === SUCCESS)
+  expect(await outdated()).toBeNull()
+})
+
+test('a compile that never ended leaves unfinished output, and one that never began changes nothing', async () => {
+  const { begin, write, outdated } = setUp()
+  await (await begin({}, AbortSignal.abort())).end({ exitCode: -1, errors: 0 })
+  expect(await outdated()).toBeNull()
+  await begin()
+  write(ASSEMBLY, 2000)
+  expect(await outdated()).toContain('did not finish')
+})
+
+test.each<[string, (root: string, write: (path: string, time: number) => void) => void, string[]]>([
+  ['a source restored from a backup', (_root, write) => write(TABLE, 500), ['Fleet/AxTable/Car.xml']],
+  [
+    'one class deleted and another added',
+    (root, write) => {
+      rmSync(join(root, CLASS))
+      write('Fleet/Fleet/AxClass/New.xml', 500)
+    },
+    ['Fleet/AxClass/New.xml', 'Fleet/AxClass/Run.xml, deleted'],
+  ],
+  [
+    'changes that need no compile',
+    (_root, write) => {
+      for (const path of [
+        'Reports/R.xml',
+        'resources/R.xml',
+        'XppMetadata/Fleet/AxClass/Run.xml',
+        'Descriptor/Fleet.xml',
+        'BuildResult.xml',
+        'Fleet/AxClass/notes.txt',
+        'Fleet/AxLabelFile/LabelResources/de/F.de.label.txt',
+        'bin/Other.dll',
+      ])
+        write(`Fleet/${path}`, 9000)
+    },
+    [],
+  ],
+])('%s', async (_name, change, changed) => {
+  const { root, write, compile, outdated, begin } = setUp()
+  await compile(2000)
+  change(root, write)
+  expect(await outdated()).toEqual(changed.length > 0 ? staleBecauseOf(...changed) : null)
+  const deleted = changed.flatMap((path) => path.match(/.*(?=, deleted)/) ?? [])
+  expect(await begin()).toMatchObject({ allowsIncremental: deleted.length === 0, deleted })
+})
+
+test('linked package and model folders count, deeper links do not', async () => {
+  const { root, write, compile, outdated } = setUp()
+  const repository = tempFolder({ 'Model/AxClass/Linked.xml': '', 'Types/Deeper.xml': '' })
+  symlinkSync(join(repository, 'Model'), join(root, 'Fleet/Linked'), 'junction')
+  symlinkSync(join(repository, 'Types'), join(root, 'Fleet/Fleet/AxView'), 'junction')
+  await compile(2000)
+  renameSync(join(root, 'Fleet'), join(repository, 'Fleet'))
+  symlinkSync(join(repository, 'Fleet'), join(root, 'Fleet'), 'junction')
+  expect(await outdated()).toBeNull()
+  write('Fleet/Linked/AxClass/Linked.xml', 3000)
+  write('Fleet/Fleet/AxView/Deeper.xml', 3000)
+  expect(await outdated()).toEqual(staleBecauseOf('Linked/AxClass/Linked.xml'))
+})
+
+test("after another program's build, the times of the files decide", async () => {
+  const { write, compile, outdated, begin } = setUp()
+  await compile(2000, {}, { exitCode: 255, errors: 1 })
+  write(CLASS, 2500)
+  write(ASSEMBLY, 3000)
+  expect(await outdated()).toBeNull()
+  expect((await begin()).allowsIncremental).toBe(false)
+})
+
+test.each<[CompiledPart, string, string]>([
+  ['labels', 'Fleet/Fleet/AxLabelFile/LabelResources/de/F.de.label.txt', 'Fleet/Resources/Fleet.dll'],
+  ['reports', 'Fleet/Fleet/AxReport/Cars.xml', 'Fleet/Reports/Cars.rdl'],
+])('%s have a record of their own', async (part, source, output) => {
+  const { write, outdated, begin } = setUp()
+  expect(await outdated({ part })).toBeNull()
+  write(source, 2000)
+  expect(await outdated({ part })).toEqual(staleBecauseOf(source.slice('Fleet/'.length)))
+  const compile = await begin({ part })
+  write(output, 1000)
+  await compile.end(SUCCESS)
+  expect(await outdated({ part })).toBeNull()
+})
+
+test('a damaged record is none', async () => {
+  const { recordFolder, compile, outdated } = setUp()
+  await compile(2000, {}, { exitCode: 255, errors: 1 })
+  const [name = ''] = readdirSync(recordFolder)
+  expect(readFileSync(join(recordFolder, name), 'utf8')).toContain('FAILED')
+  writeFileSync(join(recordFolder, name), '{"root":')
+  expect(await outdated()).toBeNull()
+})
+
+test.each([
+  ['Missing', 'no model-level bin'],
+  ['Empty', 'is empty'],
+  ['../Empty', 'invalid package name'],
+])('the package %s has no output', async (module, reason) => {
+  const { root, outdated } = setUp()
+  mkdirSync(join(root, 'Empty/bin/sub'), { recursive: true })
+  expect(await outdated({ module })).toContain(reason)
+})

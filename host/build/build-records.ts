@@ -1,0 +1,273 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { messageOf } from '@tarn-forge/common/ipc-result'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { sameName } from '@tarn-forge/common/model-rules'
+import { parseJson } from '@tarn-forge/common/parse-json'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { fieldsOf } from '@tarn-forge/common/type-guards'
+import { validateName } from '@tarn-forge/common/validate-name'
+import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
+import { replaceFile } from '../disk/replace-file'
+import {
+  isSelected,
+  isXml,
+  newestTime,
+  readSourceTimes,
+  type SourceFilter,
+  type SourceTimes,
+} from './package-sources'
+
+/** The parts of a package that have a compiler, and a folder of compiled output, of their own. */
+export type CompiledPart = 'code' | 'labels' | 'reports'
+
+interface ElementRef {
+  axType: string
+  name: string
+}
+
+export interface PackagePart {
+  folders: Pick<PackageFolders, 'sources' | 'compiled'>
+  /** The package's folder name. */
+  module: string
+  /** The code unless given. */
+  part?: CompiledPart
+  /** Limits the question or the compile to these elements. */
+  elements?: readonly ElementRef[]
+}
+
+export interface CompileEnd {
+  /** -1 if the tool was stopped, crashed or never started, which leaves half-written output without any error. */
+  exitCode: number | null
+  errors: number
+  /** An incremental compile met elements that only a full one brings up to date. */
+  asksForFullCompile?: boolean
+}
+
+export interface RunningCompile {
+  /** Whether a compile of only what changed would give complete output. */
+  allowsIncremental: boolean
+  /** Sources in the compiled output that no longer exist. An incremental compile would keep them. */
+  deleted: string[]
+  end(result: CompileEnd): Promise<void>
+}
+
+/**
+ * Knows which version of each source file is in a package's compiled output. A package that another program has built
+ * last is judged by the times of its files.
+ */
+export interface BuildRecords {
+  /** Returns why the compiled output doesn't match the sources, or null if it is up to date. Never rejects. */
+  findOutdated(part: PackagePart): Promise<string | null>
+  /** Call this before a compile, and `end` after it. Neither rejects. Once aborted, nothing is recorded. */
+  begin(part: PackagePart, signal: AbortSignal): Promise<RunningCompile>
+}
+
+interface BuildRecord {
+  /** The metadata root that the package was compiled from. */
+  root: string
+  /** The time of the newest output file. Another time means that another program has built the package since. */
+  outputTime: number
+  /** Why the output as a whole can't be relied on. */
+  problem?: string
+  needsFullCompile?: boolean
+  /** The compiled version of each source. */
+  sources: SourceTimes
+}
+
+const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: SourceFilter }> = {
+  code: { output: 'bin', remedy: 'rebuild the model first', filter: { includesFile: isXml } },
+  labels: {
+    output: 'Resources',
+    remedy: 'build the model with its labels first',
+    filter: { includesType: (typeFolder) => sameName(typeFolder, 'AxLabelFile'), includesFile: () => true },
+  },
+  reports: {
+    output: 'Reports',
+    remedy: 'build the model with its reports first',
+    filter: { includesType: (typeFolder) => sameName(typeFolder, 'AxReport'), includesFile: isXml },
+  },
+}
+/** The compiler's own files. A package's `bin` also holds assemblies that other compilers write. */
+const COMPILER_OUTPUT = /^Dynamics\.AX\./i
+/** Written when a compile begins, so that it also holds if the application is killed. Its output has no valid time. */
+const UNFINISHED = { outputTime: -1, problem: 'the last build did not finish' }
+const MAX_EXAMPLES = 3
+/** A package can have 100,000s of sources. The host does other work after each group of them. */
+const GROUP_SIZE = 10_000
+
+/** Names the first files of a list that can be long. */
+export function listSome(paths: string[]): string {
+  const omitted = paths.length - MAX_EXAMPLES
+  return paths.slice(0, MAX_EXAMPLES).join('; ') + (omitted > 0 ? `; and ${omitted} more` : '')
+}
+
+/** The records are files in `folder`, one for each part of a package. */
+export function createBuildRecords(folder: string): BuildRecords {
+  const pathOf = (outputFolder: string) =>
+    join(folder, `${createHash('sha1').update(outputFolder.toLowerCase()).digest('hex').slice(0, 16)}.txt`)
+
+  /** Returns no record if another program has built the package since. */
+  async function load(outputFolder: string) {
+    const outputTime = await newestOutput(outputFolder)
+    const record = await readRecord(pathOf(outputFolder))
+    const isValid =
+      record && (record.outputTime === outputTime || record.outputTime === UNFINISHED.outputTime)
+    return { outputTime, record: isValid ? record : null }
+  }
+
+  async function findOutdated({ folders, module, part = 'code', elements }: PackagePart) {
+    const { output, remedy, filter } = PARTS[part]
+    if (validateName(module)) return `invalid package name: ${module}`
+    const packageFolder = join(folders.sources, module)
+    const outputFolder = join(folders.compiled, module, output)
+    const { record, outputTime } = await load(outputFolder)
+    if (part === 'code' && !existsSync(outputFolder)) {
+      return `model ${module}: no model-level bin at ${outputFolder} — build the model first (payload must come from the model-level bin, never <Model>/<Module>/bin)`
+    }
+    if (part === 'code' && outputTime === 0)
+      return `model ${module}: bin folder ${outputFolder} is empty — build the model first`
+    // The last compile of these elements succeeded, whatever an earlier one of the package did.
+    if (record?.problem && !elements) return `model ${module}: ${record.problem}; ${remedy}`
+
+    const selected = elements ? elementFilter(elements) : filter
+    const current = await readSourceTimes(packageFolder, selected)
+    const compiled = record?.sources ?? notNewerThan(outputTime, current)
+    const outdated = [...current].filter(([path, time]) => compiled.get(path) !== time).map(([path]) => path)
+    for (const path of listDeleted(compiled, current, selected)) outdated.push(`${path}, deleted`)
+    if (outdated.length === 0) return null
+    return (
+      `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} is stale — ` +
+      `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)}); ${remedy}`
+    )
+  }
+
+  async function begin({ folders, module, part = 'code', elements }: PackagePart, signal: AbortSignal) {
+    const { output, filter } = PARTS[part]
+    const root = resolve(folders.sources)
+    const packageFolder = join(root, module)
+    const outputFolder = join(folders.compiled, module, output)
+    const path = pathOf(outputFolder)
+    const { record, outputTime } = await load(outputFolder)
+    // Read before the compile: a file that is saved while it runs counts as not compiled.
+    const selected = elements ? elementFilter(elements) : filter
+    const current = await readSourceTimes(packageFolder, selected)
+    const all = elements && !record ? await readSourceTimes(packageFolder, filter) : current
+    const compiled = record?.sources ?? notNewerThan(outputTime, all)
+    // Without a record, nobody knows what was deleted since the last full compile.
+    const before = { ...(record ?? { needsFullCompile: true }), root, sources: compiled }
+    if (!signal.aborted) await writeRecord(path, { ...before, ...UNFINISHED })
+    const isRecorded = !signal.aborted
+
+    async function end({ exitCode, errors, asksForFullCompile }: CompileEnd) {
+      if (!isRecorded) return
+      const after: BuildRecord = { ...before, outputTime: await newestOutput(outputFolder) }
+      if (exitCode === -1) after.problem = UNFINISHED.problem
+      else if (elements) {
+        after.sources = new Map(compiled)
+        for (const [path, time] of current) {
+          if (errors === 0) after.sources.set(path, time)
+          else after.sources.delete(path)
+        }
+        // An incremental compile doesn't repeat the errors of elements that haven't changed, so it could succeed.
+        after.needsFullCompile ||= errors > 0
+      } else if (errors > 0) {
+        after.problem = `the last build FAILED with ${errors} error(s) — the ${output} payload is from a failed compile`
+      } else {
+        after.sources = current
+        after.problem = asksForFullCompile ? 'the compiler asked for a full build' : undefined
+        after.needsFullCompile = exitCode !== 0
+      }
+      await writeRecord(path, after)
+    }
+
+    const isKnown = record?.root === root && !record.problem && !record.needsFullCompile
+    const deleted = isKnown ? listDeleted(compiled, current, selected) : []
+    return { allowsIncremental: isKnown && deleted.length === 0, deleted, end }
+  }
+
+  return {
+    findOutdated: (part) => findOutdated(part).catch(messageOf),
+    async begin(part, signal) {
+      try {
+        const { end, ...compile } = await begin(part, signal)
+        return { ...compile, end: (result) => end(result).catch(reportUnexpected) }
+      } catch (error) {
+        // The build itself reports a package that can't be read. Without a record, the times of the files decide.
+        reportUnexpected(error)
+        return { allowsIncremental: false, deleted: [], end: async () => {} }
+      }
+    },
+  }
+
+  async function writeRecord(path: string, { sources, ...header }: BuildRecord) {
+    const lines = [JSON.stringify(header)]
+    for (const [path, time] of sources) {
+      lines.push(`${time} ${path}`)
+      if (lines.length % GROUP_SIZE === 0) await setImmediate()
+    }
+    try {
+      await mkdir(folder, { recursive: true })
+      await replaceFile(path, lines.join('\n'))
+    } catch (error) {
+      // An old record would be wrong from now on.
+      await rm(path, { force: true })
+      throw error
+    }
+  }
+}
+
+/** A missing or damaged file is no record. */
+async function readRecord(path: string): Promise<BuildRecord | null> {
+  const text = await readFile(path, 'utf8').catch((error: unknown) => {
+    if (!isMissing(error)) reportUnexpected(error)
+    return ''
+  })
+  const [firstLine = '', ...lines] = text.split('\n')
+  const { root, outputTime, problem, needsFullCompile } = fieldsOf(parseJson(firstLine))
+  if (typeof root !== 'string' || typeof outputTime !== 'number') return null
+  const sources: SourceTimes = new Map()
+  for (const line of lines) {
+    const separator = line.indexOf(' ')
+    sources.set(line.slice(separator + 1), Number(line.slice(0, separator)))
+    if (sources.size % GROUP_SIZE === 0) await setImmediate()
+  }
+  return {
+    root,
+    outputTime,
+    sources,
+    ...(typeof problem === 'string' && { problem }),
+    ...(needsFullCompile === true && { needsFullCompile }),
+  }
+}
+
+/** Returns 0 if there is no output. */
+async function newestOutput(outputFolder: string): Promise<number> {
+  if (!existsSync(outputFolder)) return 0
+  const compilerOutput = await newestTime(outputFolder, (name) => COMPILER_OUTPUT.test(name))
+  return compilerOutput || newestTime(outputFolder, () => true)
+}
+
+function elementFilter(elements: readonly ElementRef[]): Required<SourceFilter> {
+  const keyOf = (axType: string, name: string) => `${axType}/${name}`.toLowerCase()
+  const types = new Set(elements.map(({ axType }) => axType.toLowerCase()))
+  const files = new Set(elements.map(({ axType, name }) => keyOf(axType, `${name}.xml`)))
+  return {
+    includesType: (typeFolder) => types.has(typeFolder.toLowerCase()),
+    // The compiler can't select single enums.
+    includesFile: (name, typeFolder) =>
+      sameName(typeFolder, 'AxEnum') ? isXml(name) : files.has(keyOf(typeFolder, name)),
+  }
+}
+
+/** What another program's build has compiled. */
+function notNewerThan(outputTime: number, sources: SourceTimes): SourceTimes {
+  return new Map([...sources].filter(([, time]) => time <= outputTime))
+}
+
+function listDeleted(compiled: SourceTimes, current: SourceTimes, filter: SourceFilter): string[] {
+  return [...compiled.keys()].filter((path) => !current.has(path) && isSelected(path, filter))
+}

@@ -1,0 +1,136 @@
+import { existsSync, type Stats, stat } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { isMissing } from '@tarn-forge/common/is-missing'
+import { type FolderEntry, listFolder } from '@tarn-forge/metadata-index/list-folder'
+
+/** When each source file was last changed. The paths are relative to the package, with "/". */
+export type SourceTimes = Map<string, number>
+
+/** Selects source files. `typeFolder` is a name like "AxClass", or "" for a file beside these folders. */
+export interface SourceFilter {
+  /** Without it, all type folders are visited. */
+  includesType?(typeFolder: string): boolean
+  includesFile(name: string, typeFolder: string): boolean
+}
+
+/** Enough to keep the thread pool busy, and few enough that other file operations don't queue for long. */
+const STAT_BATCH_SIZE = 256
+// The callback API costs about half as much per file as the one in node:fs/promises.
+const statFile = promisify(stat)
+
+/** Beside the models, a package has descriptors, whose changes need no build, and the output of the platform's tools. */
+const NO_MODEL = /^(Descriptor|XppMetadata|Reports|Resources)$/i
+const NO_SOURCES = /^(bin|node_modules|\..*)$/i
+
+/** Returns the times of the package's selected sources. Other files are listed, but not looked at. */
+export async function readSourceTimes(packageFolder: string, filter: SourceFilter): Promise<SourceTimes> {
+  const times: SourceTimes = new Map()
+  for await (const { path, names } of walkSources(packageFolder, filter)) {
+    const files = await fileTimes(join(packageFolder, path), names)
+    for (const [name, time] of files) times.set(`${path}/${name}`, time)
+  }
+  return times
+}
+
+/**
+ * Leaves out the packages that came compiled: a vendor's package can consist of descriptors and the compiled output,
+ * which a compile would replace.
+ */
+export async function omitPrebuilt(root: string, packages: readonly string[]): Promise<string[]> {
+  const arePrebuilt = await Promise.all(
+    packages.map((name) => isPrebuilt(join(root, name)).catch(() => false)),
+  )
+  return packages.filter((_name, index) => !arePrebuilt[index])
+}
+
+async function isPrebuilt(packageFolder: string): Promise<boolean> {
+  return existsSync(join(packageFolder, 'bin')) && !(await hasSources(packageFolder))
+}
+
+async function hasSources(packageFolder: string): Promise<boolean> {
+  for await (const _folder of walkSources(packageFolder, { includesFile: isXml })) return true
+  return false
+}
+
+/** Whether the filter selects a path of `SourceTimes`. */
+export function isSelected(path: string, { includesType, includesFile }: SourceFilter): boolean {
+  const segments = path.split('/')
+  const name = segments.at(-1) ?? ''
+  const typeFolder = segments.length > 2 ? (segments[1] ?? '') : ''
+  return includesType?.(typeFolder) !== false && includesFile(name, typeFolder)
+}
+
+/** Returns the time of the newest of the selected files below the folder; 0 if there is none. */
+export async function newestTime(folder: string, includesFile: (name: string) => boolean): Promise<number> {
+  const entries = await listFolder(folder)
+  const names = entries.filter((entry) => !entry.isDirectory() && includesFile(entry.name))
+  const files = await fileTimes(
+    folder,
+    names.map(({ name }) => name),
+  )
+  let newest = 0
+  for (const time of files.values()) newest = Math.max(newest, time)
+  for (const entry of entries) {
+    if (entry.isDirectory())
+      newest = Math.max(newest, await newestTime(join(folder, entry.name), includesFile))
+  }
+  return newest
+}
+
+export function isXml(name: string): boolean {
+  return /\.xml$/i.test(name)
+}
+
+/**
+ * Lists the folders that have selected files. A model's folder can be a link, typically into a repository, and the
+ * package's own folder, too. The platform doesn't use links below them.
+ */
+async function* walkSources(
+  packageFolder: string,
+  filter: SourceFilter,
+  path = '',
+): AsyncGenerator<{ path: string; names: string[] }> {
+  const [model, typeFolder = ''] = path.split('/')
+  const names: string[] = []
+  // One folder at a time: parallel listings complete together and would block the thread for their sum.
+  for (const entry of await listFolder(join(packageFolder, path))) {
+    const { name } = entry
+    const isFolder = entry.isDirectory() || (!model && (await isLinkToFolder(packageFolder, entry)))
+    if (isFolder) {
+      const isModelOrType = !NO_SOURCES.test(name) && (model !== '' || !NO_MODEL.test(name))
+      const isExcludedType = model !== '' && !typeFolder && filter.includesType?.(name) === false
+      if (isModelOrType && !isExcludedType)
+        yield* walkSources(packageFolder, filter, path ? `${path}/${name}` : name)
+    }
+    // Files beside the models are the logs of other build tools.
+    else if (model && isSelected(`${path}/${name}`, filter)) names.push(name)
+  }
+  if (names.length > 0) yield { path, names }
+}
+
+async function isLinkToFolder(folder: string, entry: FolderEntry): Promise<boolean> {
+  return (
+    entry.isSymbolicLink() &&
+    ((await statFile(join(folder, entry.name)).catch(() => null))?.isDirectory() ?? false)
+  )
+}
+
+async function fileTimes(folder: string, names: string[]): Promise<Map<string, number>> {
+  const times = new Map<string, number>()
+  for (let start = 0; start < names.length; start += STAT_BATCH_SIZE) {
+    const batch = names.slice(start, start + STAT_BATCH_SIZE)
+    const stats = await Promise.all(batch.map((name) => statFile(join(folder, name)).catch(nullIfMissing)))
+    for (const [index, name] of batch.entries()) {
+      const time = stats[index]?.mtimeMs
+      if (time !== undefined) times.set(name, time)
+    }
+  }
+  return times
+}
+
+/** A file can be deleted while its folder is read. */
+function nullIfMissing(error: unknown): Stats | null {
+  if (isMissing(error)) return null
+  throw error
+}
