@@ -209,7 +209,15 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const { getActiveModelAnchor } = startActiveModelService(host, {
     getActiveProject: projects.getActiveProjectContext,
   })
-  startXppTestsService(host, { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor })
+  startXppTestsService(host, {
+    findToolchain,
+    getAotRoot,
+    aotIndexRequest,
+    getActiveModelAnchor,
+    records,
+    withReferenced: build.withReferenced,
+    unsavedDocuments: unsavedTexts.documents,
+  })
   startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   const ledger = startDeployLedgerService(host, {

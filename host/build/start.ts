@@ -8,6 +8,7 @@ import { getActiveProfile } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
+import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
@@ -100,5 +101,15 @@ export function startBuildService(
   router.handle('build:state', () => service.getState())
   router.handle('build:start', (_from, payload) => service.buildRun(normalizeBuildStartPayload(payload)))
 
-  return { ...service, onStateChanged: stateChanged.on }
+  /** Adds the packages that a build of the given ones and their referenced packages would compile. */
+  async function withReferenced(packages: string[]): Promise<string[]> {
+    const graph = await defaultReadReferences(aot, logLine)
+    if (!graph) return packages
+    const { folders, models } = findToolchain()
+    const availableFolders = [...packages, ...(await omitPrebuilt(folders.sources, models))]
+    return orderBuildUnits({ ...graph, requested: packages, includeReferenced: true, availableFolders })
+      .ordered
+  }
+
+  return { ...service, withReferenced, onStateChanged: stateChanged.on }
 }

@@ -21,6 +21,8 @@ export interface UnsavedTexts<Page> {
   edit(page: Page, edits: UnsavedEdits): void
   /** Returns whether a page has unsaved text for the document with this URI. */
   has(uri: string): boolean
+  /** Returns the URIs of the documents for which a page has unsaved text. */
+  documents(): string[]
   /** The text was saved, or its edits were discarded. Without another key, a text has its document's URI. */
   drop(page: Page, key: string): void
   /** The user has agreed to lose the edits of this page, which ends next. Whatever it still sends is ignored. */
@@ -124,6 +126,9 @@ export function createUnsavedTexts<Page>(folder: string): UnsavedTexts<Page> {
     has(uri) {
       const key = canonicalFileUriKey(uri)
       return entries.some((entry) => entry.page !== null && entry.uri === key)
+    },
+    documents() {
+      return [...new Set(entries.flatMap(({ page, uri }) => (page !== null && uri ? [uri] : [])))]
     },
     drop(page, textKey) {
       const key = canonicalFileUriKey(textKey)

@@ -60,6 +60,8 @@ export interface TestRunSummary {
   exitCode: number
   /** Why the run did not complete, such as "cancelled"; its counts are then no success, even without a failed test. */
   problem: string | null
+  /** What the tests haven't seen because it isn't saved or built, such as "without the unbuilt changes in Fleet". */
+  untested: string | null
 }
 
 export interface TestRunState {

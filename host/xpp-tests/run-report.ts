@@ -41,7 +41,7 @@ export function summarize(
   expected: TestName[],
   runner: TestRunnerResult,
   cancelled: boolean,
-): TestRunSummary {
+): Omit<TestRunSummary, 'untested'> {
   const { durationMs, exitCode, timedOut } = runner
   const count = (outcome: TestOutcome) => results.filter((result) => result.outcome === outcome).length
   const reported = new Set(results.map(caselessKey))
@@ -61,7 +61,7 @@ export function summarize(
 }
 
 export function describeRun(
-  { passed, failed, skipped, unknown, durationMs }: TestRunSummary,
+  { passed, failed, skipped, unknown, durationMs, untested }: TestRunSummary,
   run: { label: string; cancelled: boolean; timedOut: boolean; hasFileRows: boolean },
 ): string {
   const counts = `${passed} passed, ${failed} failed`
@@ -70,7 +70,8 @@ export function describeRun(
   if (run.timedOut) return `Test run TIMED OUT after ${duration} — ${counts}, ${unknown} unknown`
   const missing = unknown > 0 ? `, ${unknown} without a parsed outcome` : ''
   const source = run.hasFileRows ? '' : ', console-parsed results'
-  return `Test run finished: ${counts}, ${skipped} skipped${missing} (${duration}${source})`
+  const build = untested ? ` — ${untested}` : ''
+  return `Test run finished: ${counts}, ${skipped} skipped${missing} (${duration}${source})${build}`
 }
 
 export function describeRunnerFailure({ exitCode, stderrTail }: TestRunnerResult): string {

@@ -2,25 +2,21 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
-import type { AotService } from '../aot/aot-service'
 import { getActiveProfile } from '../environment/metadata-root'
-import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { TestRunRequest } from './channels'
 import { createTestRunService } from './test-run-service'
 import { buildTestTree } from './test-tree'
+import { findUntestedChanges, type UntestedChangesDeps } from './untested-changes'
 
-interface Dependencies
-  extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'>,
-    Pick<ActiveModelService, 'getActiveModelAnchor'> {
-  findToolchain: FindToolchain
-}
+interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'getActiveModelAnchor'> {}
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
   { shell, router, settings, status, log, operations, runTextTask }: HostContext,
-  { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor }: Dependencies,
+  deps: Dependencies,
 ): void {
+  const { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor } = deps
   router.handle('test:discover', async (_from, payload) => {
     const { model } = fieldsOf(payload)
     try {
@@ -52,6 +48,7 @@ export function startXppTestsService(
     log,
     operations,
     runTextTask,
+    findUntestedChanges: (classes) => findUntestedChanges(classes, deps),
     root: () => findToolchain().packagesPath || getAotRoot(),
     profileKind: () => getActiveProfile(settings).kind,
     logLine: (line) => status.logLine('aos', line),

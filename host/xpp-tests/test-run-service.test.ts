@@ -22,6 +22,7 @@ function setUp(
     runTextTask,
     root: () => root,
     profileKind: () => 'local-onebox',
+    findUntestedChanges: async () => 'without the unbuilt changes in P',
     logLine: (line) => seen.logLines.push(line),
     onState: ({ nodeStates }) => seen.states.push(nodeStates),
     onOutput(text) {
@@ -57,7 +58,7 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
       'a log line is not a test',
       { stdout: 'Error loading settings\n' },
       'succeeded',
-      '2 passed, 0 failed',
+      's) — without the unbuilt changes in P ---',
       passed,
     ],
     ['a test fails', { fail: ['testB'] }, 'failed', '1 passed, 1 failed', failed],

@@ -22,6 +22,8 @@ interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations' | 'r
   logLine(line: string): void
   onState(state: TestRunState): void
   onOutput(text: string): void
+  /** Describes what the last build lacks of the code that these classes test; null if nothing. */
+  findUntestedChanges(classes: string[]): Promise<string | null>
   timeoutMs?: number
 }
 
@@ -99,6 +101,11 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     const { kind, exePath, version } = channel
     state.update({ channel: { kind, exePath, version } })
     announce(run, channel)
+    // The runner takes minutes, during which the user goes on editing.
+    const untested = deps.findUntestedChanges(run.request.classes).catch((error: unknown) => {
+      reportUnexpected(error)
+      return null
+    })
     const resultsXmlPath = resultFileOf(run)
     const runner = await runSysTestConsole({
       exePath,
@@ -112,7 +119,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
         if (result) state.addResult(result)
       },
     })
-    return endAfterRunner(run, runner, await takeResultFile(resultsXmlPath))
+    return endAfterRunner(run, runner, await takeResultFile(resultsXmlPath), await untested)
   }
 
   function announce({ request, label }: Run, channel: SysTestConsole) {
@@ -132,6 +139,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     run: Run,
     runner: TestRunnerResult,
     resultXml: string,
+    untested: string | null,
   ): Promise<TestRunStartResult> {
     const { request, label } = run
     const { fileRows, results } = await deps.runTextTask(
@@ -146,7 +154,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     const hasFileRows = fileRows > 0
     if (!hasFileRows && resultXml.trim()) printOnNewLine(UNKNOWN_SHAPE_NOTE)
 
-    const summary = summarize(results, request.tests ?? [], runner, cancelled)
+    const summary = { ...summarize(results, request.tests ?? [], runner, cancelled), untested }
     state.replaceResults(results)
     if (cancelled) state.markResultsStale()
 

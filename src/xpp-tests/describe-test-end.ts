@@ -9,16 +9,17 @@ export function describeTestEnd(
   { results, summary, error }: Pick<TestRunState, 'results' | 'summary' | 'error'>,
   method: string,
 ): { text: string; kind: ToastKind } {
+  const note = summary?.untested ? ` — ${summary.untested}` : ''
   const result = results.find((other) => sameName(other.method, method))
   if (result?.outcome === 'failed')
     return {
-      text: `${method} failed${result.message ? `: ${shortMessage(result.message)}` : ''}`,
+      text: `${method} failed${result.message ? `: ${shortMessage(result.message)}` : ''}${note}`,
       kind: 'error',
     }
   const problem = summary?.problem ?? error
   if (problem) return { text: `${method}: ${problem}`, kind: problem === 'cancelled' ? 'info' : 'error' }
   if (!result) return { text: `${method} has no result`, kind: 'error' }
-  return { text: `${method} ${result.outcome}`, kind: 'info' }
+  return { text: `${method} ${result.outcome}${note}`, kind: 'info' }
 }
 
 /** Leaves out the call stacks, which can be kilobytes long. An empty line separates the rows of a data-driven test. */

@@ -43,6 +43,7 @@ test("shows an earlier run, starts one by keyboard, and keeps the user's place",
     durationMs: 1500,
     exitCode: 2,
     problem: null,
+    untested: 'without the unbuilt changes in Fleet',
   }
   await host.answer('tests.state', {
     ...idle,
@@ -61,7 +62,7 @@ test("shows an earlier run, starts one by keyboard, and keeps the user's place",
   })
   await expect.poll(rows).toEqual(['M (2)', '✗A', '✗a', '2 > 1', 'B', 'a'])
   expect(await page.$eval('.status-line', (line) => line.textContent)).toBe(
-    'last run: 0 passed, 1 failed (2s)',
+    'last run: 0 passed, 1 failed (2s) — without the unbuilt changes in Fleet',
   )
 
   await page.focus('.tree .row')

@@ -142,5 +142,6 @@ function describeLastRun({ summary, unavailableReason }: TestRunState): string |
   if (summary.skipped > 0) counts.push(`${summary.skipped} skipped`)
   if (summary.unknown > 0) counts.push(`${summary.unknown} unknown`)
   if (summary.problem) counts.push(summary.problem)
-  return `last run: ${counts.join(', ')} (${Math.round(summary.durationMs / 1000)}s)`
+  const build = summary.untested ? ` — ${summary.untested}` : ''
+  return `last run: ${counts.join(', ')} (${Math.round(summary.durationMs / 1000)}s)${build}`
 }
