@@ -6,6 +6,7 @@ import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
+import { retryRename } from '../disk/retry-if-locked'
 
 type Environment = Record<string, string | undefined>
 
@@ -92,7 +93,7 @@ async function copyFolder(from: string, to: string) {
   const incomplete = `${to}.incomplete`
   await rm(incomplete, { recursive: true, force: true })
   await cp(from, incomplete, { recursive: true })
-  await rename(incomplete, to)
+  await retryRename(incomplete, () => rename(incomplete, to))
   removeInBackground(from)
 }
 

@@ -1,6 +1,7 @@
-import { type Dirent, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { sameName } from '@tarn-forge/common/model-rules'
+import { type FolderEntry, listFolderSync } from '@tarn-forge/metadata-index/list-folder'
 import { findProgram } from '@tarn-forge/process-runner'
 import type { ToolchainInfo } from './types'
 
@@ -116,9 +117,9 @@ function packageFoldersIn(root: string): string[] {
     .sort()
 }
 
-function listFolder(folder: string): Dirent[] {
+function listFolder(folder: string): FolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true })
+    return listFolderSync(folder)
   } catch {
     return [] // A folder that can't be read holds no usable toolchain.
   }
