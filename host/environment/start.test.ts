@@ -81,7 +81,7 @@ test('the question before a download names the developer’s files', async () =>
   Object.assign(host.shell, { showMessage })
   startEnvironmentService(host, followRootSettings(host), {
     async acquire({ confirmReplacing }) {
-      const files = Array.from({ length: 14 }, (_, index) => `${index}.xml`)
+      const files = ['P/bin/P.dll', ...Array.from({ length: 13 }, (_, index) => `${index}.xml`)]
       throw new Error(`replaced: ${await confirmReplacing('/meta', files)}`)
     },
   })

@@ -12,6 +12,8 @@ const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
 
 /** How many of the developer's own files the question names. */
 const MAX_NAMED_FILES = 12
+/** It is named last, since it can be made again. */
+const COMPILER_OUTPUT = /(^|[\\/])(bin|XppMetadata)[\\/]/i
 
 /** Lists, stores and activates environment profiles, and downloads the metadata of a UDE profile. */
 export function startEnvironmentService(
@@ -75,7 +77,8 @@ export function startEnvironmentService(
   async function confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean> {
     const owner = shell.focusedWindow() ?? shell.windows()[0]
     if (!owner) return false
-    const named = ownFiles.slice(0, MAX_NAMED_FILES)
+    const isOutput = (path: string) => Number(COMPILER_OUTPUT.test(path))
+    const named = ownFiles.toSorted((a, b) => isOutput(a) - isOutput(b)).slice(0, MAX_NAMED_FILES)
     if (ownFiles.length > named.length) named.push(`… and ${ownFiles.length - named.length} more`)
     const message = `Replace the metadata in ${folder}?`
     const detail = `New or changed since it was downloaded:\n${named.join('\n')}\n\nThe new metadata won't have these changes. The old folder is kept beside it, under another name.`
