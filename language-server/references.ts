@@ -4,7 +4,7 @@ import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import {
   candidateFilesForSourceWord,
-  elementModelOfFile,
+  createModelFinder,
   findElements,
   isMicrosoftModel,
   listModels,
@@ -91,7 +91,8 @@ function ownModels({ root, index }: WorkspaceIndex, near: string | undefined) {
   if (near === undefined) return { own: [], rankOf: () => 0 }
   const models = listModels(index)
   const names = new Set(models.map(({ name }) => name.toLowerCase()))
-  const modelOf = (path: string) => elementModelOfFile(path, names).toLowerCase()
+  const findModelOf = createModelFinder(models.map(({ descriptor_path }) => descriptor_path))
+  const modelOf = (path: string) => findModelOf(path).toLowerCase()
   const path = relative(root, canonicalUriToFsPath(near) ?? '')
   const current = path.startsWith('..') ? '' : modelOf(path)
   const custom = models.flatMap(({ name, publisher }) =>

@@ -1,6 +1,6 @@
 // Read-only questions about the references of scanned models. Each throws if the model is unknown.
 import { findModel, includesName, moduleOf } from '@tarn-forge/common/model-rules'
-import { elementModelOfFile } from '@tarn-forge/metadata-index/models'
+import { createModelFinder } from '@tarn-forge/metadata-index/models'
 import { orderBuildUnits } from '../build/build-order'
 import type { BuildOrderResult } from '../build/channels'
 import type { ExtensionReferenceSuggestion, ModelDepsView, ModelRecord } from './channels'
@@ -14,10 +14,7 @@ export function suggestExtensionReference(
 ): ExtensionReferenceSuggestion {
   const model = findModel(models, projectModel)
   if (!model) throw new Error(`project model "${projectModel}" was not found under the AOT root`)
-  const elementModel = elementModelOfFile(
-    elementFilePath,
-    new Set(models.map(({ name }) => name.toLowerCase())),
-  )
+  const elementModel = createModelFinder(models.map(({ descriptorPath }) => descriptorPath))(elementFilePath)
   if (!elementModel) throw new Error(`cannot resolve the owning model of "${elementFilePath}"`)
 
   const index = indexReferences(models)

@@ -1,6 +1,6 @@
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
 import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
-import { elementModelOfFile, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
+import { createModelFinder, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
@@ -61,8 +61,8 @@ function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlac
     )
   }
 
-  const modelNames = new Set(graph.models.map(({ name }) => name.toLowerCase()))
-  const elementModel = elementModelOfFile(element.file_path, modelNames)
+  const findModelOf = createModelFinder(graph.models.map(({ descriptor_path }) => descriptor_path))
+  const elementModel = findModelOf(element.file_path)
   if (!includesName(extensibleModels(graph, activeModel), elementModel)) {
     const refusal = refuse(
       `extension rejected: the active development model "${activeModel}" does not reference model ` +

@@ -9,7 +9,7 @@ export {
 } from './indexing'
 export { findDataSourceUses, findFieldUses } from './member-uses'
 export {
-  elementModelOfFile,
+  createModelFinder,
   isMicrosoftModel,
   listModelReferences,
   listModels,

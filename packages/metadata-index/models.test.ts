@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { elementModelOfFile, isMicrosoftModel, modelReferenceClosure, readDescriptor } from './models'
+import {
+  createModelFinder,
+  elementModelOfFile,
+  isMicrosoftModel,
+  modelReferenceClosure,
+  readDescriptor,
+} from './models'
 
 test.each([
   ['ApplicationSuite/Foundation/AxClass/X.xml', 'Foundation'],
@@ -8,6 +14,12 @@ test.each([
   ['', ''],
 ])('%s belongs to the model %s', (path, model) => {
   expect(elementModelOfFile(path, new Set(['foundation', 'fleet']))).toBe(model)
+})
+
+test('a folder that is named after a model of another package belongs to its own', () => {
+  const find = createModelFinder(['Fleet/Descriptor/Fleet.xml', 'FleetTests/Descriptor/FleetTests.XML'])
+  expect(find('FleetTests\\Fleet\\AxClass\\X.xml')).toBe('FleetTests')
+  expect(find('fleet/fleet/AxClass/X.xml')).toBe('fleet')
 })
 
 test.each([

@@ -77,6 +77,23 @@ export function elementModelOfFile(
   return second !== undefined && descriptorModelNames.has(second.toLowerCase()) ? second : first
 }
 
+/**
+ * Returns `elementModelOfFile` for the models with these descriptors. Only a package's own models have folders in it: an
+ * older layout names a model's folder after its module, which can also be the name of a model in another package.
+ */
+export function createModelFinder(descriptorPaths: readonly string[]): (path: string) => string {
+  const known = new Set(
+    descriptorPaths.map((path) => {
+      const [packageFolder, , file = ''] = path.toLowerCase().split('/')
+      return `${packageFolder}/${file.replace(/\.xml$/, '')}`
+    }),
+  )
+  return (path) => {
+    const packageFolder = path.split(/[\\/]/).find(Boolean)?.toLowerCase()
+    return elementModelOfFile(path, { has: (name) => known.has(`${packageFolder}/${name}`) })
+  }
+}
+
 /** Parses a descriptor, or returns null if the text isn't one. The model is named after the file. */
 export function readDescriptor(text: string, fileName: string): Descriptor | null {
   if (!/<AxModelInfo[\s>]/.test(text)) return null

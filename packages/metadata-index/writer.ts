@@ -1,6 +1,6 @@
 import type { FileVersion } from './element-file'
 import type { Element } from './element-xml'
-import { type Descriptor, elementModelOfFile } from './models'
+import { createModelFinder, type Descriptor } from './models'
 import type { SourcePriority } from './source-indexer'
 import type { WritableIndex } from './store'
 import { isTestAttribute, parseExtendsTarget, readMethodHeader, readSubscription } from './xpp-header'
@@ -64,7 +64,7 @@ export function createIndexWriter({ db, sources }: WritableIndex, priority: Sour
 
   const writtenTypes = [new Set<string>(), new Set<string>()] as const
   const writtenNames = new Set<string>()
-  let modelNames = readModelNames()
+  let modelOf = createModelLookup()
 
   return {
     folder(path: string): IndexedFolder {
@@ -167,7 +167,7 @@ export function createIndexWriter({ db, sources }: WritableIndex, priority: Sour
 
     /** Recomputes which model owns each folder. Call it after descriptors were added, changed or removed. */
     assignModels() {
-      modelNames = readModelNames()
+      modelOf = createModelLookup()
       const changed = db
         .prepare<[], IndexedFolder>('SELECT id, path, model FROM folders')
         .all()
@@ -187,15 +187,17 @@ export function createIndexWriter({ db, sources }: WritableIndex, priority: Sour
     insertType.run(type, isPart)
   }
 
-  /** Maps lower-case model names to the descriptors' spelling, because a folder's case can differ. */
-  function readModelNames(): Map<string, string> {
-    const rows = db.prepare<[], { name: string }>('SELECT name FROM models').all()
-    return new Map(rows.map(({ name }) => [name.toLowerCase(), name]))
-  }
-
-  function modelOf(folderPath: string): string {
-    const model = elementModelOfFile(folderPath, modelNames)
-    return modelNames.get(model.toLowerCase()) ?? model
+  /** Returns a function from a folder's path to its model, as the descriptors spell it: a folder's case can differ. */
+  function createModelLookup(): (folderPath: string) => string {
+    const rows = db
+      .prepare<[], { name: string; descriptor_path: string }>('SELECT name, descriptor_path FROM models')
+      .all()
+    const names = new Map(rows.map(({ name }) => [name.toLowerCase(), name]))
+    const findModel = createModelFinder(rows.map(({ descriptor_path }) => descriptor_path))
+    return (folderPath) => {
+      const model = findModel(folderPath)
+      return names.get(model.toLowerCase()) ?? model
+    }
   }
 }
 
