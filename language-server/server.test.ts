@@ -367,6 +367,25 @@ test("a common name is first looked for in the document's model, then in the use
   }
 })
 
+test('code that names the type of a method precedes other uses of a common name', async () => {
+  const root = tempFolder({
+    ...FLEET,
+    'Fleet/Fleet/AxClass/Busy.xml': axClass(
+      'Busy',
+      'class Busy {}',
+      `void run() {${' find();'.repeat(250)} }`,
+    ),
+    'Fleet/Fleet/AxClass/Zebra.xml': axClass('Zebra', 'class Zebra {}', 'void run() { Vehicle::Find(1); }'),
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  await open(
+    FLEET['Fleet/Fleet/AxTable/Vehicle.xml']!.replace('Vehicle find(', 'Vehicle fi|nd('),
+    'Vehicle.xml',
+  )
+  const [first] = await request<Location[]>('textDocument/references', { context: {} })
+  expect(formatLocations([first!])).toEqual(['AxClass/Zebra.xml void run() { Vehicle::[Find](1); }'])
+})
+
 test('locations in an open document are those of its unsaved text', async () => {
   const root = tempFolder({ ...FLEET, ...FLEET_BINDINGS })
   const { open, request } = await startInProcess(root)

@@ -31,7 +31,7 @@ import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
 import { fieldInMarkup, findBoundMember } from './markup-names'
-import { fieldAt, isMethodName, nameTokenAt } from './name-resolution'
+import { fieldAt, isMethodName, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import { findFieldReferences, findReferencesIndexed, findUsesIndexed } from './references'
@@ -207,10 +207,11 @@ export function startServer(connection: Connection): void {
     if (variable) return variable
     const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
     if (field) return findFieldReferences(index, field, near)
+    const owner = code && ownerAt(code, index)
     // On a method's declaration, the list has to match the count that is shown above it.
     return code && isMethodName(nameTokenAt(code))
-      ? findUsesIndexed(index, word, near)
-      : findReferencesIndexed(index, word, { near })
+      ? findUsesIndexed(index, word, { near, owner })
+      : findReferencesIndexed(index, word, { near, owner })
   }
 
   connection.onWorkspaceSymbol(({ query }) =>
