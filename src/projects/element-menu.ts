@@ -104,7 +104,9 @@ async function reportElementOp(name: string, request: Promise<ElementOpResult>, 
   const texts = [successText]
   if (unchangedIn.length > 0) texts.push(`Visual Studio still lists ${name} in ${projectNames(unchangedIn)}`)
   if (notWritten.length > 0)
-    texts.push(`${name} is still listed in ${projectNames(notWritten)}, which can't be written`)
+    texts.push(
+      `${name} is still listed in ${projectNames(notWritten)}, which can't be written or has just changed`,
+    )
   await reportProjectResult(Promise.resolve(result), texts.join('; '))
 }
 
