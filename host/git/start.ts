@@ -107,7 +107,7 @@ export function startGitService(
   router.handle('git:init', (_from, request) => {
     const { root, seedGitignore, initialCommit } = fieldsOf(request)
     const options = { seedGitignore: seedGitignore !== false, initialCommit: initialCommit !== false }
-    const created = changeFiles(() => git.initRepo(text(root), options, getAotRoot()))
+    const created = git.initRepo(text(root), options, getAotRoot())
     return shell.finishBeforeQuit('creating a repository', created).finally(watchRepositories)
   })
   router.handle('git:init-preview', (_from, request) =>
