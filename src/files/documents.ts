@@ -67,6 +67,8 @@ interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
   deleted: boolean
+  /** Whether `deleted` has been determined since the document was opened. */
+  isChecked: boolean
   /** The file's document. A rename replaces it. */
   model: TextModel
   /** Writes are queued so that the latest text is written last. */
@@ -98,6 +100,7 @@ export function createDocuments(): Documents {
     const state = disk ?? {
       hash: textHash(model.getValue()),
       deleted: false,
+      isChecked: false,
       model,
       enqueueWrite: createTaskQueue(),
     }
@@ -105,6 +108,10 @@ export function createDocuments(): Documents {
     model.onDidChangeContent(() => {
       setDirty(model, true)
       edited.emit(model)
+      if (state.isChecked) return
+      state.isChecked = true
+      // A document can be opened for a file that doesn't exist yet, and only then may a save create it.
+      state.enqueueWrite(() => refresh(model)).catch(reportUnexpected)
     })
     model.onWillDispose(() => {
       tracked.delete(model)

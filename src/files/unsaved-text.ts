@@ -90,8 +90,6 @@ export async function restoreUnsavedText(
       reportUnexpected(error)
     }
   }
-  // Shows which of the files are gone.
-  documents.refresh()
   const kind = notices.length > 0 ? 'error' : 'info'
   if (names.length > 0) notices.push(`Unsaved text is back in the editor: ${names.join(', ')}`)
   if (notices.length > 0) showToast(notices.join('\n'), kind)
