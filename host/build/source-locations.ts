@@ -8,6 +8,8 @@ import type { HostContext } from '../host-context'
 /** Where a build tool found something, such as "dynamics://Class/MyClass/Method/run". */
 interface ToolLocation {
   file?: string
+  /** The package that was being built. */
+  module?: string
   line?: number
   column?: number
 }
@@ -26,14 +28,16 @@ export async function locateInFiles<Finding extends ToolLocation>(
   index: Index,
   runTextTask: HostContext['runTextTask'],
 ): Promise<Finding[]> {
-  const elements = [...new Set(findings.flatMap(({ file }) => (file && ELEMENT.exec(file)?.[0]) || []))]
-  if (elements.length === 0 || !index.isReady()) return findings
-  const paths = await findFiles(elements, index)
+  const elements = new Map(
+    findings.flatMap((finding) => elementOf(finding) ?? []).map((element) => [element.key, element]),
+  )
+  if (elements.size === 0 || !index.isReady()) return findings
+  const paths = await findFiles([...elements.values()], index)
   const located = [...findings]
   /** By relative path, the findings that have a line in that file. */
   const byFile = new Map<string, { at: number; position: SourcePosition }[]>()
   for (const [at, finding] of findings.entries()) {
-    const relPath = finding.file && paths.get(ELEMENT.exec(finding.file)?.[0] ?? '')
+    const relPath = paths.get(elementOf(finding)?.key ?? '')
     if (!relPath) continue
     const { line, column = 1 } = finding
     const file = pathToFileURL(join(root, relPath)).href
@@ -53,21 +57,36 @@ export async function locateInFiles<Finding extends ToolLocation>(
   return located
 }
 
-/** Prefers the element of the type that the tool names, because a form often has the name of its table. */
-async function findFiles(elements: string[], index: Index): Promise<Map<string, string>> {
-  const candidates = elements.flatMap((element) => {
-    const [, kind = '', name = ''] = ELEMENT.exec(element) ?? []
+interface ToolElement {
+  key: string
+  kind: string
+  name: string
+  module?: string
+}
+
+function elementOf({ file = '', module }: ToolLocation): ToolElement | undefined {
+  const [element, kind = '', name = ''] = ELEMENT.exec(file) ?? []
+  return element === undefined ? undefined : { key: `${element} ${module}`, kind, name, module }
+}
+
+/**
+ * Prefers the element of the built package, whose model mostly has the same name, and of the type that the tool names,
+ * because a form often has the name of its table.
+ */
+async function findFiles(elements: ToolElement[], index: Index): Promise<Map<string, string>> {
+  const candidates = elements.flatMap(({ key, kind, name, module }) => {
     // The compiler reports data entities as views.
     const types = kind.toLowerCase() === 'view' ? ['AxView', 'AxDataEntityView'] : [`Ax${kind}`]
-    return [...types, undefined].map((type) => ({ element, query: { name, type } }))
+    const ofModule = module === undefined ? [] : types.map((type) => ({ name, type, model: module }))
+    return [...ofModule, ...types.map((type) => ({ name, type })), { name }].map((query) => ({ key, query }))
   })
   const { elements: rows } = await index.aotIndexRequest('lookup', {
     queries: candidates.map(({ query }) => query),
   })
   const files = new Map<string, string>()
-  for (const [at, { element }] of candidates.entries()) {
+  for (const [at, { key }] of candidates.entries()) {
     const row = rows[at]
-    if (row && !files.has(element)) files.set(element, row.file_path)
+    if (row && !files.has(key)) files.set(key, row.file_path)
   }
   return files
 }
