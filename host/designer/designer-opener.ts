@@ -51,19 +51,20 @@ export function createDesignerOpener(
       return []
     })
   }
-  const lookups: ElementLookups = {
-    findEdt: (name) => findEdt(access, name),
+  const accessFrom = (relPath: string): MetadataAccess => ({ ...access, model: metaOf(relPath).module })
+  const lookupsFrom = (relPath: string): ElementLookups => ({
+    findEdt: (name) => findEdt(accessFrom(relPath), name),
     findMenuItemTypes: (name) => findMenuItemTypes(access, name),
     findFieldUses: (name) => findMemberUses('field', name),
     findDataSourceUses: (name) => findMemberUses('dataSource', name),
-  }
-  const openInWorker = createWorkerOpener(lookups, startThread)
+  })
+  const openInWorker = createWorkerOpener(lookupsFrom, startThread)
 
   async function open(element: ElementSource): Promise<OpenResult<DesignerHandle>> {
     const { text, formExtensions = [] } = element
     const length = formExtensions.reduce((sum, { xml }) => sum + xml.length, text.length)
     if (length > MAX_LENGTH_IN_HOST) return openInWorker(element)
-    const opened = openDesigner(lookups, element)
+    const opened = openDesigner(lookupsFrom(element.relPath), element)
     return opened.ok ? accept(handleHere(opened.value)) : opened
   }
 
@@ -71,7 +72,7 @@ export function createDesignerOpener(
     const { targetElementName } = metaOf(relPath)
     const formExtensions = isFormExtensionPath(relPath)
       ? []
-      : await readExtensions(access, 'AxFormExtension', targetElementName)
+      : await readExtensions(accessFrom(relPath), 'AxFormExtension', targetElementName)
     return open({ relPath, text, formExtensions })
   }
 
@@ -94,13 +95,17 @@ function handleHere(designer: ElementDesigner): DesignerHandle {
   }
 }
 
-function createWorkerOpener(lookups: ElementLookups, startThread: () => WorkerThread) {
+function createWorkerOpener(
+  lookupsFrom: (relPath: string) => ElementLookups,
+  startThread: () => WorkerThread,
+) {
   let crashes = 0
   const worker = createWorkerClient<DesignerWorkerMethods, LookupEvent>({
     name: 'designer worker',
     startThread,
-    onEvent: ({ lookup, find, name }) => {
-      lookups[find](name)
+    onEvent: ({ lookup, find, name, relPath }) => {
+      lookupsFrom(relPath)
+        [find](name)
         .then(
           (value) => worker.request('lookedUp', { lookup, value }),
           (error) => worker.request('lookedUp', { lookup, error: messageOf(error) }),

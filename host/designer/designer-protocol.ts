@@ -24,4 +24,6 @@ export interface LookupEvent {
   lookup: number
   find: keyof ElementLookups
   name: string
+  /** The file of the element that the designer edits. */
+  relPath: string
 }

@@ -1,5 +1,6 @@
 // Finds the other elements that a designer or wizard depends on.
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { includesName, sameName } from '@tarn-forge/common/model-rules'
 import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { EdtInfo } from '@tarn-forge/xml-metadata/designer/structured/field-type'
 import { isNode, textOf } from '@tarn-forge/xml-metadata/object-tree'
@@ -10,6 +11,8 @@ import { resolveElementPath } from './element-paths'
 export interface MetadataAccess extends Pick<HostContext, 'runTextTask'> {
   /** "" while there is no metadata root. */
   getAotRoot(): string
+  /** The model of the element that refers to the others. If other models have elements of the same name, its own count. */
+  model?: string
   /** Lists exact matches of `search` first. Rejects while the index isn't ready. */
   findElements(filter: ElementFilter): Promise<IndexElementRow[]>
   log(line: string): void
@@ -22,13 +25,21 @@ const MAX_EDT_ANCESTORS = 20
 /** Returns an element's extensions of one type in merge order, which is by name. A failed lookup is only logged. */
 export async function readExtensions(access: MetadataAccess, type: string, baseName: string) {
   const prefix = `${baseName}.`
-  const rows = await access.findElements({ type, search: prefix, limit: MAX_EXTENSIONS }).catch((error) => {
+  const [rows, bases] = await Promise.all([
+    access.findElements({ type, search: prefix, limit: MAX_EXTENSIONS }),
+    access.findElements({ type: type.replace(/Extension$/, ''), search: baseName, limit: MAX_EXTENSIONS }),
+  ]).catch((error) => {
     access.log(`designer: cannot look up the extensions of ${baseName}: ${messageOf(error)}`)
-    return []
+    return [[], []]
   })
+  const owners = bases.filter(({ name }) => sameName(name, baseName)).map(({ model }) => model)
+  const { model: ownModel = '' } = access
+  // A model that has an element of this name itself extends that one.
+  const isOther = (model: string) =>
+    includesName(owners, ownModel) && includesName(owners, model) && !sameName(model, ownModel)
   const extensions = await Promise.all(
     rows
-      .filter(({ name }) => name.toLowerCase().startsWith(prefix.toLowerCase()))
+      .filter(({ name, model }) => name.toLowerCase().startsWith(prefix.toLowerCase()) && !isOther(model))
       .sort((a, b) => a.name.localeCompare(b.name))
       .map(async (row) => {
         const xml = await readElement(access, row, 'extension')
@@ -73,7 +84,7 @@ export async function findMenuItemTypes(access: MetadataAccess, name: string): P
 
 /** Returns undefined for an element that can't be found or read. `noun` names its kind in the log. */
 export async function findElement(access: MetadataAccess, type: string, name: string, noun: string) {
-  const [row] = await access.findElements({ type, search: name, limit: 1 })
+  const [row] = await access.findElements({ type, search: name, preferredModel: access.model, limit: 1 })
   if (row?.name.toLowerCase() !== name.toLowerCase()) return undefined
   const xml = await readElement(access, row, noun)
   return xml === undefined ? undefined : access.runTextTask('readMetadata', xml)

@@ -23,20 +23,21 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
   let lastDesigner = 0
   let lastLookup = 0
 
-  const askHost = (find: keyof ElementLookups) => (name: string) =>
+  const askHost = (relPath: string, find: keyof ElementLookups) => (name: string) =>
     new Promise<never>((resolve, reject) => {
       pending.set(++lastLookup, { resolve, reject })
-      post({ type: 'lookup', lookup: lastLookup, find, name })
+      post({ type: 'lookup', lookup: lastLookup, find, name, relPath })
     })
-  const lookups: ElementLookups = {
-    findEdt: askHost('findEdt'),
-    findMenuItemTypes: askHost('findMenuItemTypes'),
-    findFieldUses: askHost('findFieldUses'),
-    findDataSourceUses: askHost('findDataSourceUses'),
-  }
 
   const methods: Methods = {
     open(element) {
+      const { relPath } = element
+      const lookups: ElementLookups = {
+        findEdt: askHost(relPath, 'findEdt'),
+        findMenuItemTypes: askHost(relPath, 'findMenuItemTypes'),
+        findFieldUses: askHost(relPath, 'findFieldUses'),
+        findDataSourceUses: askHost(relPath, 'findDataSourceUses'),
+      }
       const opened = openDesigner(lookups, element)
       if (!opened.ok) return opened
       designers.set(++lastDesigner, opened.value)

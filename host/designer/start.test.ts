@@ -39,6 +39,10 @@ const extension = (name: string) => `<AxFormExtension><Name>${name}</Name><Contr
 <FormControl i:type="AxFormStringControl"><Name>Added</Name></FormControl><Parent>Main</Parent>
 </AxFormExtensionControl></Controls></AxFormExtension>`
 const FILES = {
+  // Another model has elements of the same names.
+  'P/Other/AxEdt/Qty.xml': '<AxEdt i:type="AxEdtString"><Name>Qty</Name></AxEdt>',
+  'P/Other/AxForm/F.xml': FORM,
+  'P/Other/AxFormExtension/F.Theirs.xml': extension('F.Theirs'),
   [FORM_PATH]: FORM,
   'P/M/Elsewhere/G.xml': FORM,
   'P/M/AxForm/NoForm.xml': TABLE,
@@ -73,16 +77,20 @@ function start() {
   const rows = Object.keys(FILES).map((path) => ({
     name: basename(path, '.xml'),
     type: path.split('/')[2],
+    model: path.split('/')[1],
     file_path: path,
   }))
-  const aotIndexRequest = async (method: string, { type, search = '', ...member }: ElementFilter) => {
+  const aotIndexRequest = async (
+    method: string,
+    { type, search = '', preferredModel, ...member }: ElementFilter,
+  ) => {
     if (!index.ready) throw new Error('index not ready')
     if (method === 'memberUses')
       return [{ type: 'AxClass', name: 'Poster', methods: [Object.values(member).join(' ')] }]
     return {
-      elements: rows.filter(
-        (row) => row.type === type && row.name.toLowerCase().includes(search.toLowerCase()),
-      ),
+      elements: rows
+        .filter((row) => row.type === type && row.name.toLowerCase().includes(search.toLowerCase()))
+        .sort((a, b) => Number(b.model === preferredModel) - Number(a.model === preferredModel)),
     }
   }
   const threads: WorkerThread[] = []

@@ -1,6 +1,9 @@
 // Finds the element that an extension refers to, and its methods with those that it inherits.
+import { findModel, moduleOf, sameName } from '@tarn-forge/common/model-rules'
+import { modelReferenceClosure } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { AotService } from '../aot/aot-service'
+import type { ModelGraphReply } from '../aot/index-protocol'
 import { resolveElementPath } from '../designer/element-paths'
 import { readTextFile } from '../disk/text-file'
 import type { HostContext } from '../host-context'
@@ -23,17 +26,36 @@ export interface TargetCode {
 const MAX_ANCESTORS = 50
 
 /**
- * Returns the element of this name: one of the first of `types` that has it, or else one of any type. Rejects while
- * the index isn't ready.
+ * Returns the element of this name: one of the first of `types` that has it, or else one of any type. If several models
+ * have one, it is that of `model`, or else of a model that it can extend. Rejects while the index isn't ready.
  */
 export async function findExtensionTarget(
   aotIndexRequest: AotService['aotIndexRequest'],
   name: string,
   types: readonly string[] = [],
+  model = '',
 ): Promise<IndexElementRow | null> {
-  const queries = [...types, undefined].map((type) => ({ name, type }))
-  const { elements } = await aotIndexRequest('lookup', { queries })
-  return elements.find((element) => element !== null) ?? null
+  const found = await aotIndexRequest('findElements', { name })
+  const isAmbiguous = model !== '' && found.length > 1
+  const visible = isAmbiguous ? extensibleModels(await aotIndexRequest('modelGraph'), model) : []
+  function distance(element: IndexElementRow) {
+    const index = visible.findIndex((other) => sameName(other, element.model))
+    return index < 0 ? visible.length : index
+  }
+  const ranked = found.toSorted((a, b) => distance(a) - distance(b))
+  for (const type of types) {
+    const element = ranked.find((row) => sameName(row.type, type))
+    if (element) return element
+  }
+  return ranked[0] ?? null
+}
+
+/** Returns the model itself, then the others whose elements it can extend. */
+export function extensibleModels({ models, references }: ModelGraphReply, name: string): string[] {
+  const row = findModel(models, name)
+  // A module needs no reference to itself.
+  const siblings = row ? models.filter((model) => sameName(moduleOf(model), moduleOf(row))) : []
+  return [name, ...siblings.map((model) => model.name), ...modelReferenceClosure(references, name)]
 }
 
 export async function readTargetCode(
@@ -44,7 +66,7 @@ export async function readTargetCode(
   const code: TargetCode = { declaration: '', methods: [], isComplete: false }
   let element: IndexElementRow | null = target
   for (let depth = 0; element && depth < MAX_ANCESTORS; depth++) {
-    const { type, name }: IndexElementRow = element
+    const { type, name, model }: IndexElementRow = element
     const xml = await readTextFile(resolveElementPath(root, element.file_path))
     const { declaration, methods, parent }: ElementCode = await runTextTask('readElementCode', xml, type)
     if (depth === 0) code.declaration = declaration
@@ -53,7 +75,7 @@ export async function readTargetCode(
       code.isComplete = true
       break
     }
-    element = (await aotIndexRequest('lookup', { queries: [{ name: parent, type }] })).elements[0] ?? null
+    element = await findExtensionTarget(aotIndexRequest, parent, [type], model)
   }
   return code
 }

@@ -1,12 +1,12 @@
 import { type Result, refuse } from '@tarn-forge/common/ipc-result'
-import { findModel, includesName, modelFolder, moduleOf, sameName } from '@tarn-forge/common/model-rules'
-import { createModelFinder, modelReferenceClosure } from '@tarn-forge/metadata-index/models'
+import { findModel, includesName, modelFolder } from '@tarn-forge/common/model-rules'
+import { createModelFinder } from '@tarn-forge/metadata-index/models'
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import type { AotService } from '../aot/aot-service'
 import type { ModelGraphReply } from '../aot/index-protocol'
 import type { MissingReference } from './channels'
-import { findExtensionTarget } from './extension-target'
+import { extensibleModels, findExtensionTarget } from './extension-target'
 
 export interface ExtensionPlacementRequest {
   requestedModel: string
@@ -41,7 +41,7 @@ export async function resolveExtensionPlacement(
   const { activeModel } = await getActiveModelAnchor()
   if (activeModel === null) return decideExtensionPlacement({ ...request, activeModel, ...NO_INDEX })
   const indexed = await Promise.all([
-    findExtensionTarget(aotIndexRequest, request.targetName, request.targetTypes),
+    findExtensionTarget(aotIndexRequest, request.targetName, request.targetTypes, activeModel),
     aotIndexRequest('modelGraph'),
   ]).then(
     ([element, graph]) => ({ element, graph }),
@@ -77,11 +77,4 @@ function decideExtensionPlacement(input: ExtensionPlacementInput): ExtensionPlac
   const model = row?.descriptor_path.split(/[\\/]/).find(Boolean) ?? activeModel
   const module = (row && modelFolder(row, model)) || (requestedModule.trim() ? requestedModule : activeModel)
   return { ok: true, model, module }
-}
-
-function extensibleModels({ models, references }: ModelGraphReply, activeModel: string): string[] {
-  const row = findModel(models, activeModel)
-  // A module needs no reference to itself.
-  const siblings = row ? models.filter((model) => sameName(moduleOf(model), moduleOf(row))) : []
-  return [activeModel, ...siblings.map(({ name }) => name), ...modelReferenceClosure(references, activeModel)]
 }

@@ -41,9 +41,10 @@ export async function scaffold(
   const root = getAotRoot()
   if (!root) throw new Error('there is no metadata folder to write into')
 
+  const { activeModel } = await sources.getActiveModelAnchor()
   const [placement, target] = await Promise.all([
     resolveExtensionPlacement({ requestedModel, requestedModule, targetName, targetTypes }, sources),
-    describeTarget(request, root, sources),
+    describeTarget(request, root, sources, activeModel ?? requestedModule),
   ])
   // The placement was checked against the index of the previous root.
   if (getAotRoot() !== root) throw new Error('the metadata folder has changed meanwhile; no file was written')
@@ -87,10 +88,16 @@ export async function proposeName(
 }
 
 /** Returns nothing for a target that the index doesn't know. */
-export async function listMembers(value: unknown, sources: TargetSources): Promise<ExtensibleMember[]> {
+export async function listMembers(value: unknown, sources: ScaffoldSources): Promise<ExtensibleMember[]> {
   const { kind, targetName, targetKind } = readScaffoldRequest(value)
   const types = extendedTypes(kind, targetKind)
-  const target = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => null)
+  const { activeModel } = await sources.getActiveModelAnchor()
+  const target = await findExtensionTarget(
+    sources.aotIndexRequest,
+    targetName,
+    types,
+    activeModel ?? undefined,
+  ).catch(() => null)
   const foundKind = target && extensionTargetKind(target.type)
   if (!foundKind) return []
   const { methods } = await readTargetCode(sources, sources.getAotRoot(), target)
@@ -142,9 +149,12 @@ async function describeTarget(
   { kind, targetName, targetKind }: ScaffoldRequest,
   root: string,
   sources: TargetSources,
+  model?: string,
 ): Promise<TargetFacts | null | undefined> {
   const types = extendedTypes(kind, targetKind)
-  const element = await findExtensionTarget(sources.aotIndexRequest, targetName, types).catch(() => undefined)
+  const element = await findExtensionTarget(sources.aotIndexRequest, targetName, types, model).catch(
+    () => undefined,
+  )
   if (!element) return element
   checkTargetType(kind, element)
   const needsCode = kind === 'cocWrapper' || kind === 'eventHandler' || element.type === 'AxClass'

@@ -36,9 +36,10 @@ const handle = (targetName: string, delegate: string) =>
   ({ kind: 'eventHandler', targetName, delegate }) as const
 
 /** The service over a real index, which runs in this thread. */
-async function startScaffold(activeModel: string | null, { isIndexed = true } = {}) {
+async function startScaffold(activeModel: string | null, { isIndexed = true, files = {} } = {}) {
   vi.spyOn(console, 'log').mockReturnValue()
   const root = tempFolder({
+    ...files,
     ...descriptor('Suite', 'Base', 'Suite'),
     ...descriptor('Fleet', 'Fleet', 'Fleet', ['Suite']),
     ...descriptor('Fleet', 'FleetTests', 'Fleet'),
@@ -206,6 +207,19 @@ test('a further extension or handler of a target gets the next free name', async
   for (const request of requests) names.push((await generate(request)).fileName)
   expect(names).toEqual(['CarEventHandler1.xml', 'Car1_Extension.xml', 'Cust.Extension1.xml'])
   expect(await propose('cocWrapper', 'taken')).toBe('taken1_Extension')
+})
+
+test('of several elements with one name, the one that the model can extend is the target', async () => {
+  const files = {
+    ...descriptor('Alien', 'Alien', 'Alien'),
+    ...element('Alien/Alien', 'AxTable', 'Cust'),
+    ...element('Alien/Alien', 'AxClass', 'Car', classCode('class Car')),
+    ...element('Alien/Alien', 'AxClass', 'Vehicle', classCode('class Vehicle')),
+  }
+  const { generate, list } = await startScaffold('Fleet', { files })
+  await generate({ kind: 'tableExtension', targetName: 'Cust' })
+  expect(await list('cocWrapper', 'car')).toMatchObject([{ declaredBy: 'Car' }, { declaredBy: 'Vehicle' }])
+  expect(await generate(wrap('void stop()'))).toMatchObject({ relPath: expect.stringContaining('Fleet') })
 })
 
 test('only members that an extension can refer to are listed', async () => {

@@ -49,7 +49,7 @@ export async function planWizard(
   if (!(await writableModelGate(root, model, module))) throw new Refusal(microsoftModelMessage(model))
 
   const subject = `builder for wizard "${wizardId}"`
-  const generated = await buildWithTypes(deps, (types) =>
+  const generated = await buildWithTypes({ ...deps, model: module }, (types) =>
     attempt(`${subject} failed`, () => builder.build(params, types)),
   )
   const placed = await Promise.all(

@@ -173,6 +173,18 @@ function endBatchAfterEachStep() {
   onTestFinished(() => clock.mockRestore())
 }
 
+test('of the elements with the searched name, those of the preferred model come first', async () => {
+  const models = ['Aa', 'Bb', 'Cc']
+  const files = models.flatMap((name) => [
+    [`${name}/Descriptor/${name}.xml`, descriptor(name)],
+    [`${name}/${name}/AxClass/Car.xml`, classFile('Car')],
+  ])
+  const index = openIndex()
+  await indexFolderTiered(index, tempFolder(Object.fromEntries(files)))
+  const [first] = listElements(index, { search: 'car', preferredModel: 'bb', limit: 1 })
+  expect(first?.model).toBe('Bb')
+})
+
 test("elements belong to their folder's model as soon as its descriptor exists", async () => {
   const root = tempFolder({
     'Suite/Descriptor/Foundation.xml': descriptor('Suite'),

@@ -35,7 +35,7 @@ export function listModelTypes({ db }: IndexHandle): ModelTypeCount[] {
 
 /** Elements by name; with a search text, those of exactly that name come first. */
 export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): IndexElementRow[] {
-  const { model, type, search, limit = DEFAULT_LIMIT, offset = 0 } = filter
+  const { model, preferredModel, type, search, limit = DEFAULT_LIMIT, offset = 0 } = filter
   const conditions: string[] = []
   const values: Record<string, string | number> = {}
   if (model !== undefined) {
@@ -55,7 +55,14 @@ export function listElements({ db }: IndexHandle, filter: ElementFilter = {}): I
   }
   if (!search) return select([], 'name').all({ ...values, limit, offset })
 
-  const exact = select(['name = @search'], TYPE_RANK).all({ ...values, search, limit: -1, offset: 0 })
+  const order = preferredModel === undefined ? TYPE_RANK : `model = @preferredModel DESC, ${TYPE_RANK}`
+  const exact = select(['name = @search'], order).all({
+    ...values,
+    ...(preferredModel !== undefined && { preferredModel }),
+    search,
+    limit: -1,
+    offset: 0,
+  })
   const first = exact.slice(offset, offset + limit)
   const others = select(["name LIKE @pattern ESCAPE '\\'", 'name <> @search'], 'name').all({
     ...values,

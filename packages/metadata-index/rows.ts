@@ -79,6 +79,8 @@ export interface IndexModelReference {
 
 export interface ElementFilter {
   model?: string
+  /** Of the elements that have exactly the searched name, those of this model come first. */
+  preferredModel?: string
   type?: string
   /** Part of the name. */
   search?: string
