@@ -80,7 +80,7 @@ test.each<[string, CompileEnd, string | null]>([
   ['succeeded', SUCCESS, null],
   ['exited with 1 but without errors', { exitCode: 1, errors: 0 }, null],
   ['failed', { exitCode: 255, errors: 2 }, 'FAILED with 2 error(s)'],
-  ['was cancelled', { exitCode: -1, errors: 0 }, 'did not finish'],
+  ['was cancelled', { exitCode: -1, errors: 0 }, 'has not finished'],
   ['asked for a full one', { ...SUCCESS, asksForFullCompile: true }, 'asked for a full build'],
 ])('a compile that %s decides about the output and the next compile', async (_name, end, problem) => {
   const { compile, outdated } = setUp()
@@ -96,7 +96,7 @@ test('a compile that never ended leaves unfinished output, and one that never be
   expect(await outdated()).toBeNull()
   await begin()
   write(ASSEMBLY, 2000)
-  expect(await outdated()).toContain('did not finish')
+  expect(await outdated()).toContain('has not finished')
 })
 
 test.each<[string, (root: string, write: (path: string, time: number) => void) => void, string[]]>([

@@ -94,7 +94,8 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
 /** The compiler's own files. A package's `bin` also holds assemblies that other compilers write. */
 const COMPILER_OUTPUT = /^Dynamics\.AX\./i
 /** Written when a compile begins, so that it also holds if the application is killed. Its output has no valid time. */
-const UNFINISHED = { outputTime: -1, problem: 'the last build did not finish' }
+const UNFINISHED = { outputTime: -1, problem: 'its last build has not finished' }
+const NO_RECORD: RunningCompile = { allowsIncremental: false, deleted: [], end: async () => {} }
 const MAX_EXAMPLES = 3
 /** A package can have 100,000s of sources. The host does other work after each group of them. */
 const GROUP_SIZE = 10_000
@@ -136,7 +137,9 @@ export function createBuildRecords(folder: string): BuildRecords {
     const selected = elements ? elementFilter(elements) : filter
     const current = await readSourceTimes(packageFolder, selected)
     const compiled = record?.sources ?? notNewerThan(outputTime, current)
-    const outdated = [...current].filter(([path, time]) => compiled.get(path) !== time).map(([path]) => path)
+    const outdated: string[] = []
+    for (const [path, time] of current) if (compiled.get(path) !== time) outdated.push(path)
+    await setImmediate()
     for (const path of listDeleted(compiled, current, selected)) outdated.push(`${path}, deleted`)
     if (outdated.length === 0) return null
     return (
@@ -146,6 +149,7 @@ export function createBuildRecords(folder: string): BuildRecords {
   }
 
   async function begin({ folders, module, part = 'code', elements }: PackagePart, signal: AbortSignal) {
+    if (validateName(module)) return NO_RECORD
     const { output, filter } = PARTS[part]
     const root = resolve(folders.sources)
     const packageFolder = join(root, module)
@@ -159,8 +163,8 @@ export function createBuildRecords(folder: string): BuildRecords {
     const compiled = record?.sources ?? notNewerThan(outputTime, all)
     // Without a record, nobody knows what was deleted since the last full compile.
     const before = { ...(record ?? { needsFullCompile: true }), root, sources: compiled }
-    if (!signal.aborted) await writeRecord(path, { ...before, ...UNFINISHED })
     const isRecorded = !signal.aborted
+    if (isRecorded) await writeRecord(path, { ...before, ...UNFINISHED })
 
     async function end({ exitCode, errors, asksForFullCompile }: CompileEnd) {
       if (!isRecorded) return
@@ -196,9 +200,9 @@ export function createBuildRecords(folder: string): BuildRecords {
         const { end, ...compile } = await begin(part, signal)
         return { ...compile, end: (result) => end(result).catch(reportUnexpected) }
       } catch (error) {
-        // The build itself reports a package that can't be read. Without a record, the times of the files decide.
-        reportUnexpected(error)
-        return { allowsIncremental: false, deleted: [], end: async () => {} }
+        // The build itself reports a missing package. Without a record, the times of the files decide.
+        if (!isMissing(error)) reportUnexpected(error)
+        return NO_RECORD
       }
     },
   }
@@ -265,9 +269,13 @@ function elementFilter(elements: readonly ElementRef[]): Required<SourceFilter> 
 
 /** What another program's build has compiled. */
 function notNewerThan(outputTime: number, sources: SourceTimes): SourceTimes {
-  return new Map([...sources].filter(([, time]) => time <= outputTime))
+  const compiled: SourceTimes = new Map()
+  for (const [path, time] of sources) if (time <= outputTime) compiled.set(path, time)
+  return compiled
 }
 
 function listDeleted(compiled: SourceTimes, current: SourceTimes, filter: SourceFilter): string[] {
-  return [...compiled.keys()].filter((path) => !current.has(path) && isSelected(path, filter))
+  const deleted: string[] = []
+  for (const path of compiled.keys()) if (!current.has(path) && isSelected(path, filter)) deleted.push(path)
+  return deleted
 }

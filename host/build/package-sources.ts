@@ -92,6 +92,8 @@ async function* walkSources(
   path = '',
 ): AsyncGenerator<{ path: string; names: string[] }> {
   const [model, typeFolder = ''] = path.split('/')
+  // Files beside the models are the logs of other build tools.
+  const includesFiles = model !== '' && filter.includesType?.(typeFolder) !== false
   const names: string[] = []
   // One folder at a time: parallel listings complete together and would block the thread for their sum.
   for (const entry of await listFolder(join(packageFolder, path))) {
@@ -102,9 +104,7 @@ async function* walkSources(
       const isExcludedType = model !== '' && !typeFolder && filter.includesType?.(name) === false
       if (isModelOrType && !isExcludedType)
         yield* walkSources(packageFolder, filter, path ? `${path}/${name}` : name)
-    }
-    // Files beside the models are the logs of other build tools.
-    else if (model && isSelected(`${path}/${name}`, filter)) names.push(name)
+    } else if (includesFiles && filter.includesFile(name, typeFolder)) names.push(name)
   }
   if (names.length > 0) yield { path, names }
 }
