@@ -294,6 +294,16 @@ test('choosing a package fills in its only model', async () => {
   await expect.poll(module).toBe('Rentals')
 })
 
+test('a model in another package is replaced by its folders, and an untouched wizard closes at once', async () => {
+  const model = { name: 'ZooTests', module: 'Zoo', packageFolder: 'Zoo' } as ModelRecord
+  await answer('models.list', { ok: true, models: [model] })
+  await open('enum', { model: 'ZooTests', module: '' })
+  const values = () => page.$$eval('.wizard-page input', (all) => all.map(({ value }) => value))
+  await expect.poll(values).toEqual(['Zoo', 'ZooTests', ''])
+  await page.keyboard.press('Escape')
+  expect(await page.$('#wizard-overlay, #wizard-discard-overlay')).toBeNull()
+})
+
 test('typing replaces the default text of the first field', async () => {
   await open('enum')
   await perform('>', '>')
