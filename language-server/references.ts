@@ -49,7 +49,12 @@ interface ReferenceOptions {
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
-  { near, owner = null, files = [], offsetsIn = (text) => wordsIn(text, word) }: ReferenceOptions = {},
+  {
+    near,
+    owner = null,
+    files = [],
+    offsetsIn = (text) => wordsIn(text, word, owner === null),
+  }: ReferenceOptions = {},
 ): FoundReferences {
   const { index } = workspace
   const related = new Set(files)
@@ -135,8 +140,13 @@ function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): s
   })
 }
 
-function* wordsIn(text: string, word: string): Generator<number, void, void> {
-  for (const { offset } of occurrencesOf(text, word)) yield offset
+function* wordsIn(text: string, word: string, withLabels: boolean): Generator<number, void, void> {
+  for (const { offset } of occurrencesOf(text, word)) if (withLabels || !isLabel(text, offset)) yield offset
+}
+
+/** Whether the word at the offset is the name of a label, such as "@SalesAndMarketing:Customer". */
+function isLabel(text: string, offset: number): boolean {
+  return text[offset - 1] === ':' && /@\w+:$/.test(text.slice(Math.max(0, offset - 100), offset))
 }
 
 /**
@@ -153,6 +163,7 @@ export function findUsesIndexed(
     files: filesBindingMethod(workspace.index, name),
     *offsetsIn(text) {
       for (const { offset, code, tag } of occurrencesOf(text, name)) {
+        if (isLabel(text, offset)) continue
         const isUse =
           code === null
             ? METHOD_PROPERTIES.has(tag)
@@ -185,7 +196,7 @@ export function findFieldReferences(
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
       return [...occurrencesOf(text, name)].flatMap(({ offset, code }) =>
-        code !== null || bound.has(offset) || isDeclared(offset) ? offset : [],
+        (code !== null && !isLabel(text, offset)) || bound.has(offset) || isDeclared(offset) ? offset : [],
       )
     },
   })

@@ -375,7 +375,11 @@ test('code that names the type of a method precedes other uses of a common name'
       'class Busy {}',
       `void run() {${' find();'.repeat(250)} }`,
     ),
-    'Fleet/Fleet/AxClass/Zebra.xml': axClass('Zebra', 'class Zebra {}', 'void run() { Vehicle::Find(1); }'),
+    'Fleet/Fleet/AxClass/Zebra.xml': axClass(
+      'Zebra',
+      'class Zebra {}',
+      'void run() { info("@Fleet:Find"); Vehicle::Find(1); }',
+    ),
   })
   const { open, request, formatLocations } = await startInProcess(root)
   await open(
@@ -383,7 +387,9 @@ test('code that names the type of a method precedes other uses of a common name'
     'Vehicle.xml',
   )
   const [first] = await request<Location[]>('textDocument/references', { context: {} })
-  expect(formatLocations([first!])).toEqual(['AxClass/Zebra.xml void run() { Vehicle::[Find](1); }'])
+  expect(formatLocations([first!])).toEqual([
+    'AxClass/Zebra.xml void run() { info("@Fleet:Find"); Vehicle::[Find](1); }',
+  ])
 })
 
 test('locations in an open document are those of its unsaved text', async () => {
