@@ -119,6 +119,10 @@ test('a new element is completed to what the wizard makes of the same input', ()
   expect(
     propose('AxMenu', { Elements: { AxMenuElement: { '@_i:type': 'AxMenuElementSubMenu', Name: 'A' } } }),
   ).toMatch(/ xmlns="\S+V1">.*<AxMenuElement xmlns="".*<Elements \/>/s)
+  const added = { Name: 'Added', FormControl: { Name: 'Main', Type: 'Group' } }
+  expect(propose('AxFormExtension', { Controls: { AxFormExtensionControl: added } })).toMatch(
+    /<FormControl xmlns=""\s+i:type="AxFormGroupControl">.*<FormControlExtension\s+i:nil="true" \/>\s*<Controls \/>/s,
+  )
 })
 
 test('a cut record says so and loses nothing when it is written back', () => {

@@ -56,6 +56,8 @@ const ALWAYS_WRITTEN: Readonly<Record<string, string>> = {
   AxSecurityEntryPointReference: 'Forms',
   AxSecurityPrivilege: 'DataEntityPermissions DirectAccessPermissions EntryPoints FormControlOverrides',
   AxSecurityRole: 'DirectAccessPermissions Duties Privileges SubRoles',
+  AxService: 'ServiceOperations',
+  AxServiceGroup: 'Services',
   AxTable: `${TABLE_LISTS} DeleteActions FullTextIndexes Indexes`,
   AxTableExtension:
     'FieldGroupExtensions FieldGroups FieldModifications Fields Indexes Mappings PropertyModifications Relations',
@@ -63,6 +65,7 @@ const ALWAYS_WRITTEN: Readonly<Record<string, string>> = {
   AxTableIndex: 'Fields',
   AxTableRelation: 'Constraints',
   AxView: `${TABLE_LISTS} Indexes ViewMetadata`,
+  FormControl: 'FormControlExtension',
   FormControlExtension: 'ExtensionComponents ExtensionProperties',
   SourceCode: 'Methods',
   ViewMetadata: 'SourceCode DataSources',
@@ -195,6 +198,7 @@ function completeChildren(place: Place, element: XmlNode): XmlNode {
   }
   const hasOwnText = element['#text'] !== undefined || element.__cdata !== undefined
   if (hasOwnText || element['@_i:nil'] !== undefined) return complete
+  if (place.tag === 'ViewMetadata') complete.Name ??= 'Metadata'
   for (const child of alwaysWrittenIn(place, element)) {
     complete[child] ??=
       child === 'FormControlExtension' ? { '@_i:nil': 'true' } : newElement(placeIn(place, child), '')
