@@ -58,7 +58,7 @@ function setUp() {
 
 const staleBecauseOf = (...paths: string[]) =>
   expect.stringContaining(
-    `is stale — ${paths.length} source file(s) changed since they were compiled (${paths.join('; ')})`,
+    `stale — ${paths.length} source file(s) changed since they were compiled (${paths.join('; ')})`,
   )
 
 test('a project build counts for the elements that it compiled, and only for them', async () => {

@@ -82,12 +82,12 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
   code: { output: 'bin', remedy: 'rebuild the model first', filter: { includesFile: isXml } },
   labels: {
     output: 'Resources',
-    remedy: 'build the model with its labels first',
+    remedy: 'build the model with "Build labels (LabelC)" first',
     filter: { includesType: (typeFolder) => sameName(typeFolder, 'AxLabelFile'), includesFile: () => true },
   },
   reports: {
     output: 'Reports',
-    remedy: 'build the model with its reports first',
+    remedy: 'build the model with "Build reports (reportsc)" first',
     filter: { includesType: (typeFolder) => sameName(typeFolder, 'AxReport'), includesFile: isXml },
   },
 }
@@ -143,7 +143,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     for (const path of listDeleted(compiled, current, selected)) outdated.push(`${path}, deleted`)
     if (outdated.length === 0) return null
     return (
-      `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} is stale — ` +
+      `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ` +
       `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)}); ${remedy}`
     )
   }

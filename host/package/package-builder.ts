@@ -105,10 +105,13 @@ function assertNoBuild(model: string, { overlapsBuild }: PackageOptions) {
 /** Returns the number of files copied. */
 async function stagePayload(folders: PackageFolders, model: string, target: string, options: PackageOptions) {
   try {
+    // All reasons at once, so that one more build is enough.
+    const reasons: string[] = []
     for (const part of ['code', 'labels', 'reports'] as const) {
       const outdated = await options.records.findOutdated({ folders, module: model, part })
-      if (outdated) throw new Error(outdated)
+      if (outdated) reasons.push(outdated)
     }
+    if (reasons.length > 0) throw new Error(reasons.join('\n'))
     const binFolder = join(folders.compiled, model, 'bin')
     const files = await copyPayload(binFolder, join(target, 'bin'), options.signal)
     if (files === 0)
