@@ -1,5 +1,7 @@
+import { textHash } from '@tarn-forge/common/text-hash'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import type { LeaveQuestion } from '../../host/files/channels'
+import type { SettingsEditorSnapshot } from '../../host/settings/channels'
 import type * as codeEditor from '../editor/code-editor'
 import type * as editorGroupsModule from '../editor/editor-groups'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
@@ -346,4 +348,23 @@ test('focusing the window reloads external changes, except in dirty documents', 
     'theirs 🙂',
   ])
   expect(await tabs()).toEqual(['ann bob* cid'])
+})
+
+test("the unsaved text of the settings file receives the program's own changes", async () => {
+  const settings = (c: number) => `{\n  "a": 1,\n  "b": 2,\n  "c": ${c}\n}`
+  await answer('settings.get', { path: '/settings.json' } as SettingsEditorSnapshot)
+  await page.evaluate((text) => {
+    disk['settings.json'] = text
+    groups.openInActiveGroup('file:///settings.json', 'settings.json', text, 'json')
+  }, settings(3))
+  await type('\n', 'settings.json')
+  await settle(page)
+  await page.evaluate((text) => {
+    disk['settings.json'] = text
+    push('fsops.onChanged', { parent: '' })
+  }, settings(4))
+  await expect.poll(() => page.evaluate(() => groups.activeEditor().getValue())).toBe(`\n${settings(4)}`)
+  await choose('file.onMenuSave')
+  const saved = [['file:///settings.json', `\n${settings(4)}`, textHash(settings(4)), false]]
+  await expect.poll(() => called('file.save')).toEqual(saved)
 })

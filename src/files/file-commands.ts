@@ -14,6 +14,7 @@ import { fileBaseName, fileUriToPath, languageIdForFile, pathToFileUri } from '.
 import { showToast } from '../toast/toast'
 import { startAutoSave } from './auto-save'
 import { type Documents, hasFile } from './documents'
+import { mergeSettingsChanges } from './merge-settings-changes'
 import { replaceText } from './replace-text'
 import { rememberFile, type Saving, type SavingHost, showSaveFailure } from './saving'
 import { keepUnsavedText } from './unsaved-text'
@@ -45,6 +46,7 @@ export function initFileCommands(host: FileCommandsHost): void {
     documents.refresh()
   })
   startAutoSave(documents)
+  mergeSettingsChanges(documents)
 
   editorGroups.beforeUserClose = saving.mayClose
   Object.assign(window, {
