@@ -1,3 +1,4 @@
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { MemberUse } from '@tarn-forge/metadata-index/rows'
 import type { DesignerIssue } from '@tarn-forge/xml-metadata/designer/issues'
 import type { RenamedNode } from '@tarn-forge/xml-metadata/designer/names'
@@ -22,7 +23,8 @@ export function createRenameWarnings(
     },
     issues: (renamed: readonly RenamedNode[]): DesignerIssue[] =>
       renamed.flatMap(({ nodeId, oldName, newName }) => {
-        const uses = usesOf.get(oldName) ?? []
+        // X++ ignores letter case, so the old spelling still works.
+        const uses = sameName(oldName, newName) ? [] : (usesOf.get(oldName) ?? [])
         if (uses.length === 0) return []
         const named = uses.slice(0, MAX_NAMED).map(describeUse).join(', ')
         const others = uses.length > MAX_NAMED ? ` and ${uses.length - MAX_NAMED} more` : ''

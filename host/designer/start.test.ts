@@ -439,5 +439,7 @@ test.each([
     const issue = { message, nodeId: id, severity: 'warning' }
     expect(await edit(set(id, 'Name', 'New'))).toMatchObject({ [state]: { issues: [issue] } })
     expect(await call('undo')).toMatchObject({ [state]: { issues: [] } })
+    const oldName = text.split('"')[1]!
+    expect(await edit(set(id, 'Name', oldName.toUpperCase()))).toMatchObject({ [state]: { issues: [] } })
   },
 )
