@@ -1,6 +1,8 @@
 // npm start: runs the built application. npm run dev: the same, with the page served by Vite.
 import { spawn } from 'node:child_process'
+import { Console } from 'node:console'
 import { join } from 'node:path'
+import { PassThrough } from 'node:stream'
 import { networkEnvironment } from './network-environment.mjs'
 import { prepare } from './prepare.mjs'
 import { printOutput } from './print-output.mjs'
@@ -10,9 +12,12 @@ const development = process.argv.includes('--dev')
 await prepare(development ? { page: false } : undefined)
 
 const environment = networkEnvironment()
+const viteOutput = new PassThrough()
 if (development) {
-  const { createServer } = await import('vite')
-  const server = await createServer()
+  const { createLogger, createServer } = await import('vite')
+  // Vite runs in this process, and a write to a stopped terminal would block it, the page and the application.
+  const customLogger = createLogger('info', { allowClearScreen: false, console: new Console(viteOutput) })
+  const server = await createServer({ customLogger })
   await server.listen()
   environment.XPP_DEV_SERVER = server.resolvedUrls.local[0]
 }
@@ -20,7 +25,7 @@ const host = spawn(process.execPath, [join(projectRoot, 'dist', 'app', 'main.mjs
   stdio: ['inherit', 'pipe', 'pipe'],
   env: environment,
 })
-const output = printOutput([host.stdout, host.stderr])
+const output = printOutput([host.stdout, host.stderr, viteOutput])
 // Forward signals so that the host shuts down cleanly. Windows sends them to every process of the console anyway,
 // and `kill` would terminate the host there without a clean shutdown.
 const isWindows = process.platform === 'win32'
@@ -32,6 +37,7 @@ if (process.env.npm_lifecycle_event && !isWindows) {
   setInterval(() => process.ppid === shellPid || host.kill('SIGTERM'), 500)
 }
 host.on('exit', async (code) => {
+  viteOutput.end()
   await output.end()
   process.exit(code ?? 1)
 })
