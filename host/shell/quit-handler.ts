@@ -70,6 +70,7 @@ export function createQuitHandler({ windows, isUnattended, releaseAndExit }: Dep
     }
     interruptedAt = Date.now()
     const hint = setTimeout(() => {
+      if (isShuttingDown) return
       console.log('A window asks about unsaved changes. Press Ctrl+C again to quit now and keep them.')
       windows.latest()?.focus()
     }, SAME_INTERRUPT_MS)
