@@ -1,5 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { textHash } from '@tarn-forge/common/text-hash'
+import { applyPatch, structuredPatch } from 'diff'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 import { fileUriToPath, pathToFileUri } from '../editor/file-uri'
@@ -40,10 +41,8 @@ export function mergeSettingsChanges(documents: Documents): void {
     const { model, text: oldText } = current
     const oldHash = textHash(oldText)
     const newText = await bridge.files.read(fileUriToPath(model.uri.toString())!, oldHash)
-    if (newText === null || newText === oldText) return
-    const { applyPatch, structuredPatch } = await import('diff')
     // The document may have been saved, closed or merged meanwhile.
-    if (base !== current) return
+    if (newText === null || newText === oldText || base !== current) return
     const patch = structuredPatch('', '', oldText, newText, undefined, undefined, { context: 1 })
     const merged = applyPatch(model.getValue(), patch)
     if (merged === false) return
