@@ -14,6 +14,8 @@ export function gitErrorText(error: unknown): string {
 }
 
 /** Git opens a repository of another account only if its folder is listed as safe. */
-export function untrustedRepositoryText(folder: string): string {
+export function untrustedRepositoryText(path: string): string {
+  // Git wants network folders in this form.
+  const folder = path.startsWith('//') ? `%(prefix)/${path}` : path
   return `the repository belongs to another user account — if you trust it, run: git config --global --add safe.directory "${folder}"`
 }

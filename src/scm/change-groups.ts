@@ -49,6 +49,9 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   const unstage = (path: string) => ({
     glyph: '−',
     tooltip: 'Unstage',
+    question: status.merging
+      ? `If ${path} is a result of the merge, its commit will then lack what the other side has changed there. Unstage it?`
+      : undefined,
     send: () => git.unstage([path], root),
   })
   const discard = ({ path, status }: GitFileChange) => {

@@ -164,7 +164,9 @@ test('a sync asks first, and its failure is also announced where the panel is hi
   }
   await expect.poll(() => textOf('#git-remote-error')).toBe('sync pull failed (diverged)(no output)')
   expect(await callsOf('gitRemote.sync')).toHaveLength(1)
-  expect(await textOf('.xpp-toast.error')).toBe('sync pull failed (diverged)')
+  expect(await textOf('.xpp-toast.error')).toBe(
+    'sync pull failed (diverged): Merge or rebase with git in the terminal.',
+  )
 
   // A merge in the terminal makes the failure obsolete.
   await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))

@@ -204,7 +204,9 @@ export function createGitRemotePanel(): GitRemotePanel {
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
       if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? '')
       else progress.textContent = 'sync ok (pull + push)'
-      if (kind) announceError(`sync ${error}`, stderr)
+      if (kind) showError(`sync ${error}`, stderr)
+      const advice = kind === 'diverged' ? '\nMerge or rebase with git in the terminal.' : ''
+      if (kind) announceRemoteFailure(`sync ${error}`, (stderr ?? '') + advice)
       hasDiverged = kind === 'diverged'
       return state
     })
