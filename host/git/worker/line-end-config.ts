@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDefaultConfig } from 'es-git'
+import { replaceFileSync } from '../../disk/replace-file'
 import { createRunFolder } from '../../disk/run-folder'
 
 /** The values of `core.autocrlf` that convert: both ways, or only to LF when a file is staged. */
@@ -64,7 +65,8 @@ function writeConfig() {
       .replace(/[[\]*]/g, '?')
     return `[includeIf ${quote(`gitdir/i:${pattern}`)}]\n\tpath = ${conversion}\n`
   })
-  writeFileSync(join(folder, 'git', 'config'), userConfig + sections.join(''))
+  // Another repository may be opened in the background meanwhile.
+  replaceFileSync(join(folder, 'git', 'config'), userConfig + sections.join(''))
 }
 
 const quote = (text: string) => JSON.stringify(text.replaceAll('\\', '/'))

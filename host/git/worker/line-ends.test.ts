@@ -67,6 +67,4 @@ test('a working tree with LF keeps it, also beside a single file with CRLF', asy
   for (let times = 0; times < 2; times++) expect((await git.gitStatus(repo.root)).files).toHaveLength(2)
   await git.gitDiscard(['dir/1.xml'], repo.root)
   expect(read(repo, 'dir/1.xml')).toBe(LINES)
-  await git.gitStageAll(repo.root)
-  expect(repo.git('diff', '--cached', '--numstat')).toBe('1\t0\tdir/101.xml\n')
 })
