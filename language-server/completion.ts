@@ -107,13 +107,14 @@ function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
 /** Returns the members that can follow the token; null where a new expression or statement begins. */
 function membersAfter(
   { tree, offset }: CodePosition,
-  { ownType, membersOf, typeOf }: NameResolver,
+  { ownType, membersOf, typeOf, mapBefore }: NameResolver,
   token: XppNode | null,
 ): Iterable<Member> | null {
   // The point of a number that is being typed is a part of its token.
   if (token?.text.endsWith('.') || token?.text === '::') {
-    const isStatic = token.text === '::'
-    const type = isStatic ? (token.previousToken?.text ?? null) : typeOf(token.previousToken)
+    const map = token.text === '::' ? mapBefore(token) : null
+    const isStatic = token.text === '::' && map === null
+    const type = isStatic ? (token.previousToken?.text ?? null) : (map ?? typeOf(token.previousToken))
     const members = type === null ? [] : [...membersOf(type)]
     return members.filter((member) => member.kind !== 'part' && member.isStatic === isStatic)
   }

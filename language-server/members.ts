@@ -43,6 +43,8 @@ export interface OwnType {
   base: string | null
   isRecord: boolean
   members: Member[]
+  /** How extension classes name a form, or a part of it, in their attribute. The index finds those of other types. */
+  extensionTarget?: string
 }
 
 /** Deeper than any real hierarchy of classes. */
@@ -107,6 +109,7 @@ export function* membersOf(
         if (!ownType || !isSameName(owner.name, type)) yield* indexedMembers(workspace, owner, name)
       }
       yield* extensionMembers(workspace, owners, name)
+      if (ownType?.extensionTarget) yield* membersOfExtensions(workspace, ownType.extensionTarget, name)
     }
     type = ownType?.base ?? (workspace && baseOf(workspace, owners))
   }

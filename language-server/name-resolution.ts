@@ -22,7 +22,7 @@ import {
   RECORD_TYPES,
   XPP_TYPES,
 } from './members'
-import { ownTypesAt } from './own-type'
+import { ownTypesAt, partTypeName } from './own-type'
 import { wordAt, wordStart } from './words'
 import { locateName, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -57,6 +57,8 @@ export interface NameResolver {
   declarationsAt(offset: number): NameDeclaration[] | null
   /** Returns the type of the value that ends with the token. */
   typeOf(end: XppNode | null): string | null
+  /** Returns the map whose method a record calls after the "::". */
+  mapBefore(separator: XppNode): string | null
   /** Yields the members of a type, with those of the open document up to date. */
   membersOf(type: string, name?: string): Iterable<Member>
   /** Yields the members that an argument of an intrinsic function can name. */
@@ -119,11 +121,14 @@ export function ownerAt(code: CodePosition, workspace: WorkspaceIndex | null): s
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {
   const { tree } = code
-  const { current, form, parts, xml } = ownTypesAt(code, workspace)
+  const { current, form, parts, xml, partType } = ownTypesAt(code, workspace)
   const ownTypes = [...new Set([current, form])].filter((own) => own !== null)
   let steps = 0
 
-  const members = (type: string, name?: string) => membersOf(workspace, ownTypes, type, name)
+  function members(type: string, name?: string): Iterable<Member> {
+    const part = partType(type) ?? partType((type === current?.name && current.base) || '')
+    return membersOf(workspace, part ? [...ownTypes, part] : ownTypes, type, name)
+  }
 
   /** The methods of all parts of a form can use the fields of the form. */
   const classFields = (name?: string) => ownTypes.flatMap((own) => [...classFieldsOf(workspace, own, name)])
@@ -187,8 +192,13 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     const next = token.nextToken
     const before = previous?.text.toLowerCase()
     if (token.is('macro_name')) return macro(name)
+    // A record calls the method of a map: record.Map::method().
+    if (before === '.' && next?.text === '::') return elements(name, (type) => type === 'AxMap')
     if (before === '.') return member(typeOf(previous!.previousToken), name, false)
-    if (before === '::') return member(qualifierBefore(previous!), name, true)
+    if (before === '::') {
+      const map = mapBefore(previous!)
+      return member(map ?? qualifierBefore(previous!), name, map === null)
+    }
     if (isDeclaredName(token)) return [declaredHere(token)]
     if (next?.text === '::' || isTypeName(token, before)) return typesNamed(name)
     if (token.parent?.is('attribute') && token.parent.startOffset === token.startOffset) {
@@ -291,12 +301,13 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     const found = form!.members.find((own) => own.partType === part.type && own.name === part.name)
     const isRecord = /datasource/i.test(part.type) && isSameName(part.name, name)
     const table = isRecord ? tableOfDataSource(part.name) : null
-    const type = table ?? (/datasource/i.test(part.type) ? 'FormDataSource' : part.type.replace(/^Ax/, ''))
+    const isDataSource = /datasource/i.test(part.type)
+    const type = table ?? (isDataSource ? 'FormDataSource' : part.type.replace(/^Ax/, ''))
     return [
       {
         declaration: `${type} ${name}`,
         owner: found?.owner ?? null,
-        type: table,
+        type: isRecord ? table : partTypeName(isDataSource ? 'DataSource' : 'Control', part.name),
         locate: () => found?.locate() ?? null,
       },
     ]
@@ -340,6 +351,11 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     return type && type.previousToken?.text !== '.' ? type.text : null
   }
 
+  function mapBefore(separator: XppNode): string | null {
+    const type = separator.previousToken
+    return type?.previousToken?.text === '.' ? (declarationsOf(type)[0]?.type ?? null) : null
+  }
+
   function typeOf(end: XppNode | null): string | null {
     if (!end || ++steps > MAX_TYPE_STEPS) return null
     const before = end.previousToken
@@ -369,6 +385,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     declarationsOf,
     declarationsAt,
     typeOf,
+    mapBefore,
     membersOf: members,
     membersFor,
     queriedTable,

@@ -27,15 +27,22 @@ export interface OwnTypes {
   parts: ElementPart[]
   /** The XML that declares the parts. */
   xml: string
+  /** Returns the type with the methods that the form declares for a data source or control, by `partTypeName`. */
+  partType(name: string): OwnType | null
 }
 
 /** The name by which `membersOf` finds the form. A form can have the same name as a table. */
 const FORM = 'element'
 
+const NO_PARTS = { form: null, parts: [], partType: () => null }
+
+/** Returns the name by which `membersOf` finds the methods of a form's data source or control. */
+export function partTypeName(kind: 'DataSource' | 'Control', name: string): string {
+  return `${FORM}.${kind}.${name}`
+}
+
 export function ownTypesAt(code: CodePosition, workspace: WorkspaceIndex | null): OwnTypes {
-  const own = code.header
-    ? typesOfElement(code)
-    : { current: classAround(code), form: null, parts: [], xml: '' }
+  const own = code.header ? typesOfElement(code) : { ...NO_PARTS, current: classAround(code), xml: '' }
   const extended = own.form || !workspace ? null : extendedForm(code, workspace)
   return extended ? { ...extended, current: own.current } : own
 }
@@ -78,7 +85,7 @@ function typesOfElement(code: CodePosition): OwnTypes {
   const { text, uri } = code.document
   const lines = new LineStarts(text)
   const element = readElement(text)
-  if (!element) return { current: null, form: null, parts: [], xml: text }
+  if (!element) return { ...NO_PARTS, current: null, xml: text }
   const { name, type, methods, parts, enumValues } = element
   const locate =
     ({ name, at }: Pick<ElementPart, 'name' | 'at'>) =>
@@ -113,19 +120,37 @@ function typesOfElement(code: CodePosition): OwnTypes {
     base,
     isRecord: RECORD_TYPES.includes(type),
     members: [...methodsAround(firstMethod, name), ...fields],
+    ...(type === 'AxForm' && { extensionTarget: `formStr(${name})` }),
   }
-  if (type !== 'AxForm') return { current: main, form: null, parts, xml: text }
+  if (type !== 'AxForm') return { ...NO_PARTS, current: main, parts, xml: text }
+  const partType = (typeName: string): OwnType | null => {
+    const [prefix, kind, partName] = typeName.split('.')
+    if (prefix !== FORM || !partName) return null
+    const start = `<${kind}>\\s*<Name>${partName}</Name>\\s*(?:<Type>\\w*</Type>\\s*)?<Methods>`
+    const found = new RegExp(start, 'i').exec(text)
+    return {
+      name: typeName,
+      base: null,
+      isRecord: false,
+      members: found ? methodsAround(found.index + found[0].length, name) : [],
+      extensionTarget: `form${kind}Str(${name}, ${partName})`,
+    }
+  }
   const offset = code.offset + code.shift
   const isInPart = offset > text.indexOf('</Methods>')
   const part: OwnType = { name: 'this', base: null, isRecord: false, members: methodsAround(offset, name) }
-  return { current: isInPart ? part : main, form: main, parts, xml: text }
+  return { current: isInPart ? part : main, form: main, parts, xml: text, partType }
 }
 
 /** Returns the base class, or the type that an extension class extends. */
 function baseOfClass(node: XppNode): string | null {
   for (const attribute of node.childrenOfType('attribute')) {
-    const extended = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)\s*\)/i.exec(attribute.text)
-    if (extended) return extended[1]!.toLowerCase() === 'form' ? FORM : extended[2]!
+    const extended = /^ExtensionOf\s*\(\s*(\w+)Str\s*\(\s*(\w+)\s*(?:,\s*(\w+)\s*)?\)/i.exec(attribute.text)
+    if (!extended) continue
+    const [, kind = '', element = '', part = ''] = extended
+    if (/^formDataSource$/i.test(kind)) return partTypeName('DataSource', part)
+    if (/^formControl$/i.test(kind)) return partTypeName('Control', part)
+    return /^form$/i.test(kind) ? FORM : element
   }
   return node.field('superclass')?.text ?? null
 }

@@ -263,6 +263,51 @@ describe('definition', () => {
   })
 })
 
+describe('in a form and its extensions', () => {
+  const extension = (name: string, target: string, code: string) => ({
+    [`Fleet/Fleet/AxClass/${name}.xml`]: axClass(
+      name,
+      `[ExtensionOf(${target})]\nfinal class ${name} {}`,
+      code,
+    ),
+  })
+  const age =
+    'AxForm/Rates.xml <Method><Name>[age]</Name><Source><![CDATA[display int age() { }]]></Source></Method>'
+  const wait = 'AxClass/Form_Extension.xml <Name>[wait]</Name>'
+  const wash = 'AxClass/Cars_Extension.xml <Name>[wash]</Name>'
+  test.each([
+    ['formStr(Rates)', 'Cars_ds.ag|e();', age],
+    ['formStr(Rates)', 'Cars_ds.was|h();', wash],
+    ['formDataSourceStr(Rates, Cars)', 'this.ag|e();', age],
+    ['formDataSourceStr(Rates, Cars)', 'next ag|e();', age],
+    ['formDataSourceStr(Rates, Cars)', 'element.wai|t();', wait],
+    ['formControlStr(Rates, Cars_control)', 'element.wai|t();', wait],
+  ])('%s: %s', async (target, code, expected) => {
+    const root = tempFolder({
+      ...FLEET,
+      ...FLEET_BINDINGS,
+      ...extension('Form_Extension', 'formStr(Rates)', 'void wait() { }'),
+      ...extension('Cars_Extension', 'formDataSourceStr(Rates, Cars)', 'void wash() { }'),
+    })
+    const { open, request, formatLocations } = await startInProcess(root)
+    await open(`[ExtensionOf(${target})] final class New_Extension { void run() { ${code} } }`)
+    expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([expected])
+  })
+})
+
+test('a record calls the methods of a map', async () => {
+  const weights = axClass('Weights', 'class Weights {}', 'real gross() { }').replaceAll('AxClass', 'AxMap')
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({ ...FLEET, 'Fleet/Fleet/AxMap/Weights.xml': weights }),
+  )
+  await open(method('_vehicle.Weights::gro|ss();'))
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    'AxMap/Weights.xml <Name>[gross]</Name>',
+  ])
+  const { items } = await request<CompletionList>('textDocument/completion')
+  expect(items.map(({ label }) => label)).toEqual(['gross'])
+})
+
 test.each([
   ['a local variable', method('Vehicle car; ca|r.insert();'), '`Vehicle car`'],
   ['a method', method('Pricing p; p.pri|ce(a);'), '`public real price(Vehicle _vehicle)` — `Pricing`'],
@@ -337,6 +382,20 @@ describe('what shows a field or method', () => {
     const found = await client.request<Location[]>(`textDocument/${request}`, { context: {} })
     expect(client.formatLocations(found)).toEqual(expected)
   })
+})
+
+test('references to a field of a table extension include its declaration', async () => {
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({
+      ...FLEET,
+      'Fleet/Fleet/AxTableExtension/Vehicle.Fleet.xml':
+        '<AxTableExtension>\n<Name>Vehicle.Fleet</Name>\n<Fields><AxTableField><Name>Color</Name></AxTableField></Fields>\n</AxTableExtension>',
+    }),
+  )
+  await open(method('_vehicle.Col|or = 1;'))
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxTableExtension/Vehicle.Fleet.xml <Fields><AxTableField><Name>[Color]</Name></AxTableField></Fields>',
+  ])
 })
 
 test("a common name is first looked for in the document's model, then in the user's other models", async () => {
