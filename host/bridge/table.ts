@@ -193,6 +193,7 @@ export const bridgeTable = {
     listModels: request('chat:listModels'),
     send: request('chat:send'),
     cancel: request('chat:cancel'),
+    pendingApproval: request('chat:pendingApproval'),
     respond: request('chat:approve'),
     setAutoApprove: request('chat:setAutoApprove'),
     listSessions: request('chat:listSessions'),

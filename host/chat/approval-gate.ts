@@ -6,27 +6,30 @@ export interface ApprovalGate {
   /** Returns false if the approval isn't pending. */
   resolve(approvalId: string, approved: boolean): boolean
   denyAll(): void
+  /** The request that waits for a response, for a window that opens meanwhile. */
+  pending(): ChatApprovalRequest | null
 }
 
 export function createApprovalGate(push: (request: ChatApprovalRequest) => void): ApprovalGate {
-  const pending = new Map<string, (approved: boolean) => void>()
+  const pending = new Map<string, { request: ChatApprovalRequest; settle: (approved: boolean) => void }>()
   let counter = 0
 
   function resolve(approvalId: string, approved: boolean): boolean {
-    pending.get(approvalId)?.(approved)
+    pending.get(approvalId)?.settle(approved)
     return pending.delete(approvalId)
   }
 
   return {
-    approveTool: (request) =>
+    approveTool: (details) =>
       new Promise((settle) => {
-        const approvalId = `approval-${++counter}`
-        pending.set(approvalId, settle)
-        push({ approvalId, ...request })
+        const request = { approvalId: `approval-${++counter}`, ...details }
+        pending.set(request.approvalId, { request, settle })
+        push(request)
       }),
     resolve,
     denyAll() {
       for (const approvalId of pending.keys()) resolve(approvalId, false)
     },
+    pending: () => [...pending.values()].at(-1)?.request ?? null,
   }
 }

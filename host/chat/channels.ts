@@ -88,6 +88,8 @@ export interface ChatRequests {
   /** Responds when the turn has ended. */
   'chat:send': (messages: ChatMessage[]) => ChatSendResult
   'chat:cancel': () => void
+  /** The approval that a window can still answer if it opened after the question. */
+  'chat:pendingApproval': () => ChatApprovalRequest | null
   /** Returns false if the approval is no longer pending. */
   'chat:approve': (approvalId: string, approved: boolean) => boolean
   'chat:setAutoApprove': (enabled: boolean) => ChatState

@@ -109,12 +109,14 @@ test('an approved write changes only the sent method, and search finds it', asyn
   const results = chat.runTools(write(), call('metadata_search_source', { query: '4711' }))
   const { approvalId, preview } = await chat.nextApproval()
   expect(preview).toContain('\n-    return park;\r\n+    return 4711;\r\n')
+  expect(await chat.request('chat:pendingApproval')).toEqual(chat.approvals()[0])
   expect(chat.read()).toBe(classXml('Car'))
   expect(await chat.request('chat:approve', approvalId, true)).toBe(true)
   expect(await results).toEqual([`wrote ${CAR}`, expect.stringContaining('return 4711')])
   expect(chat.read()).toBe(classXml('Car').replace('return park', 'return 4711'))
   expect(chat.reportFileChanges.mock.calls).toEqual([[{ changed: [join(chat.root, CAR)] }]])
   expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
+  expect(await chat.request('chat:pendingApproval')).toBeNull()
 })
 
 test.each([

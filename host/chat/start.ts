@@ -106,6 +106,7 @@ export function startChatService(
     return service.send(messages, pageGone.signal).finally(unsubscribe)
   })
   router.handle('chat:cancel', service.cancel)
+  router.handle('chat:pendingApproval', gate.pending)
   router.handle('chat:approve', (_from, approvalId, approved) => {
     const answer = [text(approvalId), approved === true] as const
     const wasPending = gate.resolve(...answer)

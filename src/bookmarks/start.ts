@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { pageKeys } from '../commands/shortcut-table'
 import { listen } from '../dom/listen'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 import { createBookmarksView } from './bookmarks-view'
@@ -39,14 +40,10 @@ export function startBookmarks({
     if (workspace === undefined || metadata === undefined) return
     bookmarks.useRoot(workspace ?? (metadata || null))
   }
-  bridge.workspace.onChanged(({ root }) => updateRoots({ workspace: root }))
-  bridge.status.onUpdate(({ aot }) => updateRoots({ metadata: aot.root }))
-  bridge.workspace
-    .get()
-    .then(({ root }) => updateRoots({ workspace: root }))
-    .catch(reportUnexpected)
-  bridge.status
-    .get()
-    .then(({ aot }) => updateRoots({ metadata: aot.root }))
-    .catch(reportUnexpected)
+  followState(bridge.workspace.get, bridge.workspace.onChanged, ({ root }) =>
+    updateRoots({ workspace: root }),
+  ).catch(reportUnexpected)
+  followState(bridge.status.get, bridge.status.onUpdate, ({ aot }) =>
+    updateRoots({ metadata: aot.root }),
+  ).catch(reportUnexpected)
 }

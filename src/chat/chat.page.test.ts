@@ -31,12 +31,15 @@ await host.answer('chat.state', state)
 await host.answer('chat.sessionScope', { dir: '', label: 'Global', project: false })
 await host.answer('chat.listModels', { ok: true, models: ['m'] })
 await host.answer('chat.respond', true)
+// Asked before this window opened.
+await host.answer('chat.pendingApproval', { approvalId: '0', requestId: 'r', tool: 'earlier', preview: '' })
 await page.evaluate(() => {
   answers['chat.newSession'] = answers['chat.cancel'] = () => {}
   startChat(workbench)
   workbench.layout.showPanelTab('chat')
 })
 await page.waitForSelector('#chat-input:enabled')
+await page.click('.chat-approval-deny')
 
 beforeEach(() =>
   page.evaluate(() => {

@@ -1,4 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import type { ChatApprovalRequest } from '../../host/chat/channels'
 import { activities } from '../activity-bar/activities'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
@@ -8,6 +9,7 @@ import type { CodeEditor } from '../editor/editor-types'
 import { uriLabelParts } from '../editor/uri-label'
 import { lazyView } from '../layout/view'
 import { showToast } from '../toast/toast'
+import { followState } from '../workbench/follow-state'
 import type { Workbench } from '../workbench/workbench'
 import type { EditorContext } from './attachment'
 import type { ChatView } from './chat-view'
@@ -49,14 +51,15 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
       }
     }),
   )
-  bridge.chat.onApproval((request) =>
+  followState<ChatApprovalRequest | null>(bridge.chat.pendingApproval, bridge.chat.onApproval, (request) => {
+    if (!request) return
     withView((chat) => {
       chat.showApproval(request)
       if (!layout.isVisible(TAB_ID) && typingPause() > 0)
         showToast(`AI CHAT is waiting for your approval of ${request.tool}`)
       bringToFront(chat)
-    }),
-  )
+    })
+  }).catch(reportUnexpected)
   bridge.chat.onApprovalAnswered((approvalId, approved) =>
     withView((chat) => chat.showAnswer(approvalId, approved)),
   )

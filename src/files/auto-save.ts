@@ -3,6 +3,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import type { TextModel } from '../editor/editor-types'
 import { fileBaseName } from '../editor/file-uri'
+import { followState } from '../workbench/follow-state'
 import { type Documents, hasFile } from './documents'
 import { showSaveFailure } from './saving'
 
@@ -15,8 +16,7 @@ export function startAutoSave(documents: Documents): void {
   /** Documents whose save failure has been reported. It is reported only once until a save succeeds. */
   const reportedFailures = new Set<string>()
 
-  bridge.files.onAutoSaveChanged(setEnabled)
-  bridge.files.autoSave().then(setEnabled, reportUnexpected)
+  followState(bridge.files.autoSave, bridge.files.onAutoSaveChanged, setEnabled).catch(reportUnexpected)
   documents.onDidChangeDirty((uri, dirty) => !dirty && reportedFailures.delete(uri))
   documents.onDidEdit(scheduleSave)
 

@@ -20,6 +20,7 @@ import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { createStatusLine } from '../widgets/status-line'
+import { followState } from '../workbench/follow-state'
 import { createBranchBar } from './branch-bar'
 import { changeGroups } from './change-groups'
 import { confirmInit } from './confirm-init'
@@ -118,10 +119,8 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   // The folders that a build writes aren't watched.
   bridge.build.onState(({ building }) => !building && refreshSoon())
   bridge.git.onChanged(createDebounce(refreshAfterChange, GIT_CHANGE_DEBOUNCE_MS).schedule)
-  bridge.workspace.onChanged(({ root }) => setWorkspace(root))
-  bridge.workspace.get().then(
-    ({ root }) => setWorkspace(root),
-    () => setWorkspace(null),
+  followState(bridge.workspace.get, bridge.workspace.onChanged, ({ root }) => setWorkspace(root)).catch(() =>
+    setWorkspace(null),
   )
 
   return {

@@ -1,9 +1,11 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { orderedChildren } from '../dom/ordered-children'
 import type { CodeEditor } from '../editor/editor-types'
+import { followState } from '../workbench/follow-state'
 import { createBranchSegment } from './branch-segment'
 import { createChannelDetails } from './channel-details'
 import { createLanguageSegment } from './language-segment'
@@ -72,10 +74,7 @@ export function createStatusBar(monaco: typeof Monaco): StatusBar {
     },
   }
   statusBar.setProblemCounts(0, 0)
-  bridge.status.onUpdate(showSnapshot)
-  bridge.status.get().then(showSnapshot, () => {
-    // Ignore the failure: the next status push delivers the same data.
-  })
+  followState(bridge.status.get, bridge.status.onUpdate, showSnapshot).catch(reportUnexpected)
   return statusBar
 
   function showSnapshot(snapshot: StatusSnapshot) {

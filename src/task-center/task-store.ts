@@ -57,8 +57,10 @@ export function createTaskStore() {
     },
     /** `operations` lists the finished ones newest first. */
     applySnapshot(operations: LroSnapshot[]) {
-      live.clear()
-      for (const op of operations) if (op.state === 'running') live.set(op.opId, op)
+      // A push that arrived before the response is newer.
+      const isKnown = ({ opId }: LroSnapshot) =>
+        live.has(opId) || history.some((entry) => entry.opId === opId)
+      for (const op of operations) if (op.state === 'running' && !isKnown(op)) live.set(op.opId, op)
       for (const op of operations.toReversed()) if (op.state !== 'running') record(historyEntryFromOp(op))
       changed.emit()
     },

@@ -8,6 +8,7 @@ import {
   type MenuSpecRow,
   type RecentItem,
 } from '@tarn-forge/common/menus'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { menuRow } from '../commands/menu-rows'
 import type { Menus } from '../commands/menus'
@@ -21,6 +22,7 @@ import {
   setRowEnabled,
   watchMenu,
 } from '../widgets/context-menu'
+import { followState } from '../workbench/follow-state'
 
 const classes = {
   menu: 'titlebar-menu-dropdown',
@@ -63,11 +65,9 @@ export function createMenuBar(menus: Menus): HTMLElement {
   listen(window, 'keydown', enterByKey)
   listen(window, 'keyup', enterByKey)
 
-  bridge.files.onAutoSaveChanged((on) => setAutoSaveMark(on === true))
-  bridge.files.autoSave().then(
-    (on) => setAutoSaveMark(on === true),
-    () => {}, // On failure the row stays unchecked until the next change.
-  )
+  followState(bridge.files.autoSave, bridge.files.onAutoSaveChanged, (on) =>
+    setAutoSaveMark(on === true),
+  ).catch(reportUnexpected)
   bridge.workspace.onChanged(refreshFileMenu)
   void refreshFileMenu()
   menus.onDidChangeEnabled(showRowState)

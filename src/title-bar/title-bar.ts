@@ -1,7 +1,9 @@
 import './title-bar.css'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
+import { followState } from '../workbench/follow-state'
 import { createMenuBar } from './menu-bar'
 
 /** Fills the title bar with the menus, the quick-open button, the window title and the window controls. */
@@ -57,8 +59,7 @@ function createWindowControls() {
     maximize.title = maximized ? 'Restore' : 'Maximize'
   }
   showMaximized(false)
-  bridge.win.onMaximizedChange(showMaximized)
-  bridge.win.isMaximized().then(showMaximized, () => showMaximized(false))
+  followState(bridge.win.isMaximized, bridge.win.onMaximizedChange, showMaximized).catch(reportUnexpected)
 
   return h(
     'div',
