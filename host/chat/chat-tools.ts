@@ -9,6 +9,8 @@ import {
 import { parseJson } from '@tarn-forge/common/parse-json'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
 import type { ChatToolCall } from '@tarn-forge/kimi-client'
+import { findFieldsIfIndexed } from '../designer/data-source-fields'
+import type { MetadataAccess } from '../designer/related-elements'
 import { argumentsPreview, refusedWritePreview, writePreview } from './approval-preview'
 import type { ChatApprovalRequest } from './channels'
 import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
@@ -29,11 +31,25 @@ export type ChatTools = ReturnType<typeof createChatTools>
  * and its libraries are loaded by the first turn.
  */
 export function createChatTools(
-  deps: ToolContextDeps & Omit<MetadataFilesDeps, 'getAotRoot' | 'signal'>,
+  deps: ToolContextDeps &
+    Pick<MetadataAccess, 'log'> &
+    Omit<MetadataFilesDeps, 'getAotRoot' | 'findDataSourceFields' | 'signal'>,
   signal: AbortSignal,
 ) {
   const specs = createDefaultTools()
-  const files = createMetadataFiles({ ...deps, getAotRoot: deps.aot.getAotRoot, signal })
+  const { aot, runTextTask } = deps
+  const access: MetadataAccess = {
+    getAotRoot: aot.getAotRoot,
+    runTextTask,
+    findElements: async (filter) => (await aot.aotIndexRequest('elements', filter)).elements,
+    log: deps.log,
+  }
+  const files = createMetadataFiles({
+    ...deps,
+    getAotRoot: aot.getAotRoot,
+    findDataSourceFields: (table) => findFieldsIfIndexed(access, table),
+    signal,
+  })
   const context = createDesktopToolContext(deps, files, signal)
   const dispatch = (call: ChatToolCall, metadata = context.metadata) =>
     dispatchTool({ ...context, metadata }, specs, call.name, call.arguments)

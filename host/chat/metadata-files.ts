@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import type { ViewOptions } from '@tarn-forge/ai-tools'
+import { sentTables, type ViewOptions } from '@tarn-forge/ai-tools'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { isMissing } from '@tarn-forge/common/is-missing'
 import { sameName } from '@tarn-forge/common/model-rules'
@@ -15,6 +15,8 @@ import { scanModels } from '../models/descriptors'
 
 export interface MetadataFilesDeps extends Pick<HostContext, 'runTextTask' | 'changeFiles'> {
   getAotRoot(): string
+  /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
+  findDataSourceFields(table: string): Promise<string[] | undefined>
   /** Receives the path of a written file, relative to the metadata root. */
   onWritten(relPath: string): void
   hasUnsavedEdits(path: string): boolean
@@ -50,6 +52,7 @@ const TYPE_FOLDER = /^Ax[A-Z]\w*$/
 /** Reads and writes element files for the chat's tools. Paths come from the model and are not trusted. */
 export function createMetadataFiles({
   getAotRoot,
+  findDataSourceFields,
   runTextTask,
   changeFiles,
   onWritten,
@@ -78,7 +81,12 @@ export function createMetadataFiles({
     try {
       const target = await resolveTarget(getAotRoot(), path)
       current = await readIfExists(target.path)
-      const proposed = await runTextTask('proposeText', target.relPath, current, fields)
+      const tableFields = new Map(
+        await Promise.all(
+          sentTables(fields).map(async (table) => [table, await findDataSourceFields(table)] as const),
+        ),
+      )
+      const proposed = await runTextTask('proposeText', target.relPath, current, fields, tableFields)
       const paths = [target.path, join(target.root, target.relPath)]
       return {
         current,

@@ -33,12 +33,13 @@ const user = (content: string) => ({ role: 'user', content })
 
 afterEach(() => void vi.unstubAllEnvs())
 
-async function startChat(settings: object = {}) {
+async function startChat(settings: object = {}, files: Record<string, string> = {}) {
   const root = tempFolder({
     'Fleet/Descriptor/Fleet.xml': descriptor('Fleet', 'Contoso'),
     'Suite/Descriptor/Base.xml': descriptor('Base', 'Microsoft Corporation'),
     [CAR]: classXml('Car'),
     'Suite/Base/AxClass/Cust.xml': classXml('Cust'),
+    ...files,
   })
   const [server, aotIndexRequest] = await Promise.all([startChatServer(), indexInThread(root)])
   vi.stubEnv('XPP_KIMI_BASE_URL', server.baseUrl)
@@ -117,6 +118,24 @@ test('an approved write changes only the sent method, and search finds it', asyn
   expect(chat.reportFileChanges.mock.calls).toEqual([[{ changed: [join(chat.root, CAR)] }]])
   expect(await chat.request('chat:approve', approvalId, true)).toBe(false)
   expect(await chat.request('chat:pendingApproval')).toBeNull()
+})
+
+test('a data source that the model adds lists the fields of its table', async () => {
+  const form = 'Fleet/Fleet/AxForm/Cars.xml'
+  const table =
+    '<AxTable><Name>CarTable</Name><Fields><AxTableField><Name>Plate</Name></AxTableField></Fields></AxTable>'
+  const chat = await startChat({}, { 'Fleet/Fleet/AxTable/CarTable.xml': table })
+  const AxFormDataSource = { Name: 'Car', Table: 'CarTable' }
+  const model = { name: 'Cars', raw: { AxForm: { DataSources: { AxFormDataSource } } } }
+  const results = chat.runTools(call('metadata_write', { path: form, model }))
+  await chat.request('chat:approve', (await chat.nextApproval()).approvalId, true)
+  expect(await results).toEqual([`wrote ${form}`])
+  expect([...chat.read(form).matchAll(/<DataField>(\w+)/g)].map(([, name]) => name)).toEqual([
+    'dataAreaId',
+    'Plate',
+    'RecId',
+    'TableId',
+  ])
 })
 
 test.each([

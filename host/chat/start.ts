@@ -67,6 +67,7 @@ export function startChatService(
           aot,
           runTextTask: host.runTextTask,
           changeFiles: host.changeFiles,
+          log: warn,
           buildRun,
           cancelBuild,
           onWritten,

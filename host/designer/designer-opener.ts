@@ -4,6 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { accept, type DesignerResult } from '@tarn-forge/xml-metadata/designer/result'
 import type { IndexWorkerMethods } from '../aot/index-protocol'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
+import { findFieldsIfIndexed } from './data-source-fields'
 import type { DesignerMember, DesignerWorkerMethods, LookupEvent } from './designer-protocol'
 import {
   type ElementDesigner,
@@ -55,6 +56,7 @@ export function createDesignerOpener(
   const lookupsFrom = (relPath: string): ElementLookups => ({
     findEdt: (name) => findEdt(accessFrom(relPath), name),
     findMenuItemTypes: (name) => findMenuItemTypes(access, name),
+    findDataSourceFields: (table) => findFieldsIfIndexed(accessFrom(relPath), table),
     findFieldUses: (name) => findMemberUses('field', name),
     findDataSourceUses: (name) => findMemberUses('dataSource', name),
   })

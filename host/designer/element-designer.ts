@@ -26,6 +26,8 @@ export interface ElementDesigner {
 export interface ElementLookups {
   findEdt(name: string): Promise<EdtInfo | undefined>
   findMenuItemTypes(name: string): Promise<string[]>
+  /** Returns the fields that a form lists for a data source of this table, or undefined if they aren't known. */
+  findDataSourceFields(table: string): Promise<string[] | undefined>
   /** Returns the elements that use a field, given as "Table.Field". */
   findFieldUses(name: string): Promise<MemberUse[]>
   /** Returns the elements whose code uses a data source, given as "Form.DataSource". */

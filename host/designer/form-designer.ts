@@ -10,6 +10,7 @@ import {
   formPatternState,
   formProvenanceView,
   makeFormSetPropertyCommand,
+  newTables,
   redoFormDesignerCommand,
   renamedDataSources,
   serializeFormDesigner,
@@ -34,7 +35,11 @@ const EXTENSION_SKIP_CAP = 50
 /** The designer of a form or a form extension. */
 export function createFormDesigner(
   session: FormDesignerSession,
-  { findMenuItemTypes, findDataSourceUses }: Pick<ElementLookups, 'findMenuItemTypes' | 'findDataSourceUses'>,
+  {
+    findMenuItemTypes,
+    findDataSourceFields,
+    findDataSourceUses,
+  }: Omit<ElementLookups, 'findEdt' | 'findFieldUses'>,
 ): ElementDesigner {
   const formName = session.document.meta.targetElementName
   const renameWarnings = createRenameWarnings('Data source', formName, findDataSourceUses)
@@ -55,6 +60,16 @@ export function createFormDesigner(
     return set.ok ? { type: 'composite', commands: [command, set.value] } : command
   }
 
+  const tableFields = new Map<string, string[]>()
+
+  async function serialize() {
+    for (const table of newTables(session)) {
+      const fields = tableFields.get(table) ?? (await findDataSourceFields(table))
+      if (fields) tableFields.set(table, fields)
+    }
+    return serializeFormDesigner(session, tableFields)
+  }
+
   return {
     session,
     async execute(intent) {
@@ -68,7 +83,7 @@ export function createFormDesigner(
     redo: () => redoFormDesignerCommand(session),
     inspector: (nodeId) => buildFormInspector(session, nodeId),
     rawXml: (nodeId) => rawXmlOf(session, nodeId),
-    serialize: () => serializeFormDesigner(session),
+    serialize,
     snapshot: (history) => ({ formState: stateOf(history) }),
     content: (history) => ({
       kind: 'form',

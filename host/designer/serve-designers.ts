@@ -35,6 +35,7 @@ export function serveDesigners(post: (message: WorkerReply | LookupEvent) => voi
       const lookups: ElementLookups = {
         findEdt: askHost(relPath, 'findEdt'),
         findMenuItemTypes: askHost(relPath, 'findMenuItemTypes'),
+        findDataSourceFields: askHost(relPath, 'findDataSourceFields'),
         findFieldUses: askHost(relPath, 'findFieldUses'),
         findDataSourceUses: askHost(relPath, 'findDataSourceUses'),
       }

@@ -400,6 +400,18 @@ test('the type of a menu item button follows its menu item, in one undo step', a
   expect(await edit(set('new1', 'MenuItemName', 'Unknown'))).toHaveProperty(type, 'Action')
 })
 
+test('a new data source lists the fields of its table, also if it gets another table later', async () => {
+  const { edit, call, text } = await start().open(FORM_PATH)
+  const listed = () => [...text().matchAll(/<DataField>(\w+)/g)].map(([, field]) => field)
+  await edit({ kind: 'add-node', widgetType: 'Table' })
+  await edit(set('new1', 'Table', 'Missing'))
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(listed()).toEqual([])
+  await edit(set('new1', 'Table', 'T'))
+  expect(await call('save')).toMatchObject({ ok: true })
+  expect(listed()).toEqual(['dataAreaId', 'Id', 'RecId', 'TableId'])
+})
+
 test('a form property is cleared by an empty text, and reset to the value in the file without one', async () => {
   const { open } = start()
   const { edit, call, text } = await open(FORM_PATH)

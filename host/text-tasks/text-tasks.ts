@@ -1,6 +1,7 @@
 // Each task loads its code with its first run, in the thread that runs it.
 import type { ViewOptions } from '@tarn-forge/ai-tools'
 import type { MenuItemKind } from '@tarn-forge/scaffolding/builders/menu-item-tree'
+import type { TableFields } from '@tarn-forge/xml-metadata/data-source-fields'
 import type { ModelDescriptorPatch } from '@tarn-forge/xml-metadata/model-descriptor'
 import type { SourcePosition } from '@tarn-forge/xml-metadata/xpp-position'
 import type { ProjectData, RewrittenElement } from '../projects/rnrproj'
@@ -30,8 +31,8 @@ export const textTasks = {
   viewElement: async (xml: string, options: ViewOptions) =>
     (await import('@tarn-forge/ai-tools')).viewElement(xml, options),
   /** Returns the text of an element file with the chat's changes. */
-  proposeText: async (path: string, current: string | null, fields: unknown) =>
-    (await import('@tarn-forge/ai-tools')).proposeText(path, current, fields),
+  proposeText: async (path: string, current: string | null, fields: unknown, tableFields: TableFields) =>
+    (await import('@tarn-forge/ai-tools')).proposeText(path, current, fields, tableFields),
   async mergeMenuItem(menuXml: string, name: string, submenuPath?: string, kind?: MenuItemKind) {
     const { mergeMenuItemIntoMenu } = await import('@tarn-forge/scaffolding/builders/menu-builder')
     return mergeMenuItemIntoMenu(menuXml, name, submenuPath, kind)

@@ -5,6 +5,7 @@ import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
+import { findDataSourceFields, MAX_TABLE_ANCESTORS } from '../designer/data-source-fields'
 import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
 
 /** The fields that a table has without listing them. */
@@ -21,22 +22,6 @@ const SYSTEM_FIELDS = new Map([
   ['createdtransactionid', 'int64'],
   ['modifiedtransactionid', 'int64'],
 ])
-/** The elements that a form can have as a data source, with the tags of their fields. */
-const DATA_SOURCE_TYPES = [
-  ['AxTable', 'AxTableField'],
-  ['AxView', 'AxViewField'],
-  ['AxDataEntityView', 'AxDataEntityViewField'],
-  ['AxMap', 'AxMapBaseField'],
-] as const
-/** The system fields that a table has if its property of the same name is on. */
-const OPTIONAL_FIELDS = [
-  ['CreatedBy', 'createdBy'],
-  ['CreatedDateTime', 'createdDateTime'],
-  ['ModifiedBy', 'modifiedBy'],
-  ['ModifiedDateTime', 'modifiedDateTime'],
-] as const
-/** Ends the search for inherited fields if tables extend each other in a cycle. */
-const MAX_TABLE_ANCESTORS = 20
 
 /**
  * Runs a builder with the types that it asks for. As long as a run asks for new names, these are read through the index
@@ -67,7 +52,7 @@ export async function buildWithTypes<T>(
   const types: ResolvedTypes = {
     edt: (name) => lookUp(`edt ${name}`, () => findEdtOrEnum(access, name)),
     field: (table, name) => lookUp(`field ${table}.${name}`, () => readFieldType(table, name)),
-    dataSourceFields: (table) => lookUp(`fields of ${table}`, () => readDataSourceFields(access, table)),
+    dataSourceFields: (table) => lookUp(`fields of ${table}`, () => findDataSourceFields(access, table)),
   }
   for (;;) {
     // A run without all types may also fail because of that.
@@ -94,26 +79,6 @@ export async function readFieldNames(
 ): Promise<(name: string) => boolean> {
   const names = new Set((await readFields(access, table)).map(({ Name }) => textOf(Name).toLowerCase()))
   return (name) => names.has(name.toLowerCase()) || SYSTEM_FIELDS.has(name.toLowerCase())
-}
-
-/** Returns the fields that the platform lists for a form's data source, or undefined for an unknown name. */
-async function readDataSourceFields(access: MetadataAccess, name: string): Promise<string[] | undefined> {
-  for (const [type, fieldTag] of DATA_SOURCE_TYPES) {
-    const record = await findElement(access, type, name, 'data source').catch((cause) => {
-      throw new Error(`cannot look up the fields of "${name}": ${messageOf(cause)}`, { cause })
-    })
-    const element = record?.raw?.[type]
-    if (!isNode(element)) continue
-    const names = [
-      ...nodesOf(element.Fields, fieldTag).map((field) => textOf(field.Name)),
-      'RecId',
-      'TableId',
-      ...(textOf(element.SaveDataPerCompany) === 'No' ? [] : ['dataAreaId']),
-      ...OPTIONAL_FIELDS.flatMap(([property, field]) => (textOf(element[property]) === 'Yes' ? field : [])),
-    ]
-    return names.sort((a, b) => (a.toLowerCase() < b.toLowerCase() ? -1 : 1))
-  }
-  return undefined
 }
 
 /** Returns the table's own fields, then those of its extensions and ancestors. */

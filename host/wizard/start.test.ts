@@ -163,9 +163,10 @@ test('grid columns get the types of own, inherited, added and system fields', as
       new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
   )
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
-  // The data source lists the table's own fields and the system fields that it keeps.
+  // The data source lists the table's own and inherited fields, and the system fields that it keeps.
   const listed = withoutLayout(result.files[0]!.xml).matchAll(/<AxFormDataSourceField><DataField>(\w+)/g)
   expect([...listed].map(([, name]) => name)).toEqual([
+    'Bought',
     'dataAreaId',
     'modifiedBy',
     'RecId',

@@ -1,5 +1,5 @@
 export { createDefaultTools, SYSTEM_PROMPT, WRITE_TOOL } from './default-tools'
 export { dispatchTool, toolDefinitions } from './dispatch'
-export { proposeText } from './propose-text'
+export { proposeText, sentTables } from './propose-text'
 export { type ViewOptions, viewElement } from './record-view'
 export type { ChatToolSpec, ToolContext, ToolDispatchResult } from './types'

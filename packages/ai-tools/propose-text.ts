@@ -1,7 +1,8 @@
 import { sameName } from '@tarn-forge/common/model-rules'
-import { fieldsOf, isRecord } from '@tarn-forge/common/type-guards'
+import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
-import { EDT_TYPES } from '@tarn-forge/xml-metadata/metadata-record'
+import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
+import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import {
   CLASS_DECLARATION,
   hasClassDeclarationMethod,
@@ -64,15 +65,23 @@ type SentFields = ValueOf<typeof RECORD_SCHEMA>
 /** The types that can be created without a tree. */
 const TYPED_ROOTS = ['AxClass', 'AxEnum', 'AxEdt']
 
+const DATA_SOURCE_TAG = 'AxFormDataSource'
+
 /** Parts of a record that was read, which the model may send back but which are never written. */
 const IGNORED_FIELDS = ['sourceText', 'cut']
 
 /**
  * Returns the text of a file after the model's fields are laid over its current text (null for a new file).
  * Both the approval preview and the write use it. Throws the reason if the fields can't be applied, or if the
- * element doesn't belong in the file at `path`, which is relative to the metadata root.
+ * element doesn't belong in the file at `path`, which is relative to the metadata root. `tableFields` has the
+ * fields of the `sentTables`.
  */
-export function proposeText(path: string, current: string | null, fields: unknown): string {
+export function proposeText(
+  path: string,
+  current: string | null,
+  fields: unknown,
+  tableFields: TableFields = new Map(),
+): string {
   const sent = checkValue(RECORD_SCHEMA, fields, 'model')
   checkFieldsKnown(fields)
   const stored = readMetadata(current ?? newDocument(sent))
@@ -104,7 +113,7 @@ export function proposeText(path: string, current: string | null, fields: unknow
     let root = current !== null && isRecord(sentRoot) ? overlayNode(place, storedRoot, sentRoot) : storedRoot
     if (methods && !(isNode(root.SourceCode) && root.SourceCode.Methods !== undefined))
       root = overlayNode(place, root, { SourceCode: { Methods: '' } })
-    record.raw = { [tag]: root }
+    record.raw = { [tag]: withListedFields(root, current === null ? {} : storedRoot, tableFields) }
   }
 
   const proposed = writeMetadata(record)
@@ -114,6 +123,25 @@ export function proposeText(path: string, current: string | null, fields: unknow
   if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
   // A copy under a new name still has the old one in its class header, which doesn't compile.
   return current === null && hasClassHeader(tag) ? renameDeclaration(proposed, undefined, name) : proposed
+}
+
+/** Returns the tables of the data sources that the model sends for a form. */
+export function sentTables(fields: unknown): string[] {
+  const [root] = Object.values(fieldsOf(fieldsOf(fields).raw))
+  const dataSources: unknown[] = [fieldsOf(fieldsOf(root).DataSources)[DATA_SOURCE_TAG]].flat()
+  const tables = dataSources.map((dataSource) => fieldsOf(dataSource).Table)
+  return [...new Set(tables.filter(isNonEmptyString))]
+}
+
+function withListedFields(form: XmlNode, stored: XmlNode, tableFields: TableFields): XmlNode {
+  const dataSources = nodesOf(form.DataSources, DATA_SOURCE_TAG)
+  if (!isNode(form.DataSources) || dataSources.length === 0) return form
+  const old = nodesOf(stored.DataSources, DATA_SOURCE_TAG)
+  const listed = dataSources.map((dataSource) => {
+    const same = old.find(({ Name }) => sameName(textOf(Name), textOf(dataSource.Name)))
+    return withTableFields(dataSource, same, tableFields)
+  })
+  return { ...form, DataSources: { ...form.DataSources, [DATA_SOURCE_TAG]: listed } }
 }
 
 function parseProposed(text: string): XmlNode {

@@ -1,4 +1,5 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
+import type { TableFields } from '../../data-source-fields'
 import type { FormStructureNode } from '../../form-structure'
 import { readMetadata } from '../../metadata-record'
 import type { XmlNode } from '../../object-tree'
@@ -11,6 +12,7 @@ import { type DesignerSession, startSession } from '../session'
 import { axFormToCanvas } from './canvas-node-builder'
 import { canvasToAxForm } from './canvas-serializer'
 import { newNamesOf, renamedDataSources, withNewNames, withNewNamesInCode } from './data-source-names'
+import { withListedFields } from './data-source-tables'
 import {
   axFormRawToControlTree,
   type DesignContainer,
@@ -80,8 +82,14 @@ export function createFormDesignerSession(
   return accept(session)
 }
 
-/** Returns the text read at open with all edits since, and nothing of the extensions. The session is unchanged. */
-export function serializeFormDesigner(session: FormDesignerSession): SaveResult {
+/**
+ * Returns the text read at open with all edits since, and nothing of the extensions. The session is unchanged.
+ * `tableFields` has the fields of the `newTables`.
+ */
+export function serializeFormDesigner(
+  session: FormDesignerSession,
+  tableFields: TableFields = new Map(),
+): SaveResult {
   const issues = validateFormDesigner(session)
   if (session.extensionDocument) return { ok: false, issues, reason: EXTENSION_READ_ONLY }
   return saveUnlessNewErrors(issues, session.baselineIssueKeys, () => {
@@ -92,6 +100,7 @@ export function serializeFormDesigner(session: FormDesignerSession): SaveResult 
         : session.document
     const names = newNamesOf(renamedDataSources(session))
     const tree = canvasToAxForm(withNewNames(document, names), session.registry)
+    tree.dataSources = withListedFields(tree.dataSources, document, session.fileRaw, tableFields)
     const fileRaw = withNewNamesInCode(session.fileRaw, names)
     const stitched = stitchFormTree(tree, fileRaw, session.designContainer)
     return emitDocument(stitched, session.sourceText, session.fileRaw)

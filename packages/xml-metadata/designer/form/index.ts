@@ -1,6 +1,7 @@
 // The operations of a form designer session.
 
 export { renamedDataSources } from './data-source-names'
+export { newTables } from './data-source-tables'
 export {
   type FormAddNodeOptions,
   makeDataSourceRenameCommand,
