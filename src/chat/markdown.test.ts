@@ -11,6 +11,7 @@ test.each([
     'CustTable_Fleet_Extension a__b__ _sender and _args',
   ],
   ['**a\nb**', '**a\nb**'],
+  ['Qty * Price * 2 ``a * b * c`` `` `d` `` ``e', 'Qty * Price * 2 <code a * b * c> <code `d`> ``e'],
   ['[x] [a]( HTTPS://b ) [c](javascript:d) [e](http://f', '[x] <link a> [c](javascript:d) [e](http://f'],
 ])('inline spans of %j', (text, expected) => {
   const spans = parseMarkdownInline(text).map(({ kind, text }) =>

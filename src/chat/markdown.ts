@@ -17,8 +17,12 @@ const BULLET_ITEM = /^\s*[-*+]\s+/
 const ORDERED_ITEM = /^\s*\d+[.)]\s+/
 const PARAGRAPH_ENDS = [/^\s*$/, FENCE, HEADING, BULLET_ITEM, ORDERED_ITEM]
 
-/** Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker. */
-const MARKED = /`[^`\n]*`|\[|\*\*[^*\n]+\*\*|\*[^*\n]+\*|(?<![\p{L}\p{N}_])(__?)[^_\n]+\1(?![\p{L}\p{N}_])/gu
+/**
+ * Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker, nor is an asterisk
+ * before a space, as in a product.
+ */
+const MARKED =
+  /(?<!`)(?<ticks>`+)(?!`)[^\n]*?(?<!`)\k<ticks>(?!`)|\[|\*\*(?!\s)[^*\n]+(?<!\s)\*\*|\*(?!\s)[^*\n]+(?<!\s)\*|(?<![\p{L}\p{N}_])(?<line>__?)[^_\n]+\k<line>(?![\p{L}\p{N}_])/gu
 
 /** A longer paragraph or list continues in another block, so that a growing one isn't drawn again as a whole. */
 const MAX_BLOCK_LENGTH = 10_000
@@ -143,9 +147,16 @@ export function parseMarkdownInline(text: string): Span[] {
 
 function parseMarkedSpan(token: string): Span {
   if (token[0] === '[') return parseMarkdownLink(token)
-  if (token[0] === '`') return { kind: 'code', text: token.slice(1, -1) }
+  if (token[0] === '`') return { kind: 'code', text: codeOf(token) }
   if (token[0] === token[1]) return { kind: 'bold', text: token.slice(2, -2) }
   return { kind: 'italic', text: token.slice(1, -1) }
+}
+
+/** Code that has backticks itself is between longer runs of them, and often between spaces. */
+function codeOf(token: string): string {
+  const [marks = ''] = /^`+/.exec(token) ?? []
+  const code = token.slice(marks.length, -marks.length)
+  return marks.length > 1 ? (/^ (.+) $/.exec(code)?.[1] ?? code) : code
 }
 
 /** Only web addresses become links; any other token stays text. */
