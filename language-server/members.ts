@@ -1,7 +1,8 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
 import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
-import { readElement } from '@tarn-forge/metadata-index/element-xml'
+import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
+import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
@@ -9,7 +10,7 @@ import {
   locateName,
   locationOf,
   type NamedRow,
-  openTextOf,
+  openElementOf,
   readIndexedFile,
   type WorkspaceIndex,
 } from './workspace'
@@ -130,7 +131,8 @@ export function ownersNamed({ index }: WorkspaceIndex, name: string, types: stri
 }
 
 function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
-  for (const { type, file_path, declaration } of owners) {
+  for (const { type, file_path, declaration: indexed } of owners) {
+    const declaration = openElementOf(workspace, file_path)?.declaration ?? indexed
     if (type === 'AxClass' && declaration) {
       const base = /\b(?:class|interface)\s+\w+\s+extends\s+(\w+)/i.exec(headerOf(declaration))?.[1]
       if (base) return base
@@ -148,6 +150,7 @@ function headerOf(declaration: string): string {
   return code.slice(0, code.indexOf('{') + 1 || undefined)
 }
 
+/** Yields the members that an indexed element declares, or its unsaved text if it is open. */
 export function* indexedMembers(
   workspace: WorkspaceIndex,
   owner: Pick<OwnerRow, 'id' | 'name' | 'file_path' | 'declaration'>,
@@ -155,6 +158,14 @@ export function* indexedMembers(
 ): Generator<Member, void, void> {
   const { db } = workspace.index
   const ownerName = owner.name.replace(/\..*/, '')
+  const open = openElementOf(workspace, owner.file_path)
+  if (open) {
+    for (const member of openMembers(workspace, owner.file_path, open, ownerName).toSorted(byKindAndName)) {
+      if (name === null || isSameName(member.name, name)) yield member
+    }
+    yield* indexedFields(workspace, owner, name)
+    return
+  }
   const select = <T>(columns: string, table: string, order: string) =>
     db
       .prepare<(string | number)[], NamedRow & T>(
@@ -176,14 +187,29 @@ export function* indexedMembers(
   yield* indexedFields(workspace, owner, name)
 }
 
+function openMembers(workspace: WorkspaceIndex, filePath: string, element: Element, owner: string): Member[] {
+  const locate =
+    ({ name, at }: Pick<ElementPart, 'name' | 'at'>) =>
+    () =>
+      locationOf(workspace, filePath, { line: at.line - 1, character: at.column - 1 }, name.length)
+  return [
+    ...element.methods.flatMap((method) =>
+      method.name === 'classDeclaration'
+        ? []
+        : methodMember(method.name, readMethodHeader(method.source).signature, owner, locate(method)),
+    ),
+    ...element.parts.map((part) => partMember(part.name, part.type, owner, locate(part))),
+    ...element.enumValues.map((value) => enumMember(value.name, owner, locate(value))),
+  ]
+}
+
 /** Yields the fields that an indexed class declares for its methods. */
 function* indexedFields(
   workspace: WorkspaceIndex,
   { name: owner, file_path, declaration }: Pick<OwnerRow, 'name' | 'file_path' | 'declaration'>,
   name: string | null,
 ): Generator<Member, void, void> {
-  const openText = openTextOf(workspace, file_path)
-  const current = openText === undefined ? declaration : (readElement(openText)?.declaration ?? null)
+  const current = openElementOf(workspace, file_path)?.declaration ?? declaration
   if (!current || (name !== null && !current.toLowerCase().includes(name.toLowerCase()))) return
   yield* declaredFields(parseXpp(current), owner, name, (node) => {
     const text = readIndexedFile(workspace, file_path)

@@ -472,6 +472,17 @@ test('locations in an open document are those of its unsaved text', async () => 
   expect(found!.range.start.line).toBe(lineOf('.Rate'))
 })
 
+test('members of an open document are those of its unsaved text', async () => {
+  const root = tempFolder(FLEET)
+  const { open, request } = await startInProcess(root)
+  const path = 'Fleet/Fleet/AxClass/Pricing.xml'
+  const edited = FLEET[path]!.replaceAll('price(', 'cost(').replace('>price<', '>cost<')
+  await open(edited, `${pathToFileURL(root).pathname.slice(1)}/${path}`)
+  await open(method('NightPricing p; p.|'))
+  const { items } = await request<CompletionList>('textDocument/completion')
+  expect(items.map(({ label }) => label)).toEqual(['run', 'cost', 'vehicle', 'a', 'b'])
+})
+
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void pri|ce() { } }')

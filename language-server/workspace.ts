@@ -12,6 +12,7 @@ import {
   readFingerprint,
 } from '@tarn-forge/metadata-index'
 import { readElementFile } from '@tarn-forge/metadata-index/element-file'
+import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
 import { openMetadataTree } from '@tarn-forge/metadata-index/metadata-tree'
 import type { Location } from 'vscode-languageserver/node'
 import { wordOffsets } from './words'
@@ -179,6 +180,20 @@ export function openTextOf({ root, openDocuments }: WorkspaceIndex, filePath: st
   return openDocuments.size === 0
     ? undefined
     : openDocuments.get(fsPathToCanonicalUri(join(root, filePath)))?.getText()
+}
+
+const openElements = new WeakMap<object, { text: string; element: Element | null }>()
+
+/** Returns the element of an open document; null if it isn't open, or while its XML can't be read. */
+export function openElementOf({ root, openDocuments }: WorkspaceIndex, filePath: string): Element | null {
+  const document = openDocuments.size > 0 && openDocuments.get(fsPathToCanonicalUri(join(root, filePath)))
+  if (!document) return null
+  const text = document.getText()
+  const known = openElements.get(document)
+  if (known?.text === text) return known.element
+  const element = readElement(text)
+  openElements.set(document, { text, element })
+  return element
 }
 
 function readFileOnDisk({ root }: WorkspaceIndex, filePath: string): string | null {
