@@ -67,4 +67,8 @@ test('a working tree with LF keeps it, also beside a single file with CRLF', asy
   for (let times = 0; times < 2; times++) expect((await git.gitStatus(repo.root)).files).toHaveLength(2)
   await git.gitDiscard(['dir/1.xml'], repo.root)
   expect(read(repo, 'dir/1.xml')).toBe(LINES)
+  await git.gitStageAll(repo.root)
+  // `git diff --cached` may read the file in the working tree instead of the staged version.
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('dir/101.xml\n')
+  expect(repo.git('show', ':dir/101.xml')).toBe(`${LINES}4\n`)
 })
