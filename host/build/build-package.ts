@@ -44,7 +44,8 @@ export interface PackageJob {
   /** The project whose elements limit the database sync. */
   project?: BuildElementScope
   toolchain: ToolchainInfo & { xppcPath: string }
-  /** When the run's time budget ends, as a `Date.now()` value. */
+  /** When the run's first package began and when its time budget ends, as `Date.now()` values. */
+  startedAt: number
   deadline: number
   signal: AbortSignal
   runners: StageRunners
@@ -211,7 +212,10 @@ async function syncDatabase(job: PackageJob, stage: BuildStageOutcome) {
   output.line(`${module}: synchronizing database (${description})`)
   const startedAt = Date.now()
   const others = builtBefore.map((other) => other.module)
-  const result = await job.runners.runSync({ model: module, others, scope }, signal)
+  const result = await job.runners.runSync(
+    { model: module, others, scope, builtSince: job.startedAt },
+    signal,
+  )
   stage.durationMs = Date.now() - startedAt
 
   if (signal.aborted) {

@@ -76,10 +76,34 @@ test('a project build counts for the elements that it compiled, and only for the
   expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
 })
 
+test.each<[string, CompileEnd]>([
+  ['cancelled', { exitCode: -1, errors: 0 }],
+  ['failed on Windows', { exitCode: -1, errors: 2 }],
+])("after a project's compile was %s, the next one is enough", async (_name, end) => {
+  const { compile, outdated } = setUp()
+  await compile(2000, onlyTable, end)
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
+  await compile(3000, onlyTable)
+  expect(await outdated()).toBeNull()
+})
+
+test('what is saved or deleted during a build is no reason to refuse the steps after it', async () => {
+  const { root, write, begin, outdated } = setUp()
+  const builtSince = 1_500_000
+  const compile = await begin()
+  write(ASSEMBLY, 2000)
+  write(TABLE, 2000)
+  rmSync(join(root, CLASS))
+  await compile.end(SUCCESS)
+  expect(await outdated({ builtSince })).toBeNull()
+  expect(await outdated()).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml', 'Fleet/AxClass/Run.xml, deleted'))
+})
+
 test.each<[string, CompileEnd, string | null]>([
   ['succeeded', SUCCESS, null],
   ['exited with 1 but without errors', { exitCode: 1, errors: 0 }, null],
   ['failed', { exitCode: 255, errors: 2 }, 'FAILED with 2 error(s)'],
+  ['failed on Windows', { exitCode: -1, errors: 2 }, 'FAILED with 2 error(s)'],
   ['was cancelled', { exitCode: -1, errors: 0 }, 'has not finished'],
   ['asked for a full one', { ...SUCCESS, asksForFullCompile: true }, 'asked for a full build'],
 ])('a compile that %s decides about the output and the next compile', async (_name, end, problem) => {
@@ -168,7 +192,9 @@ test.each<[CompiledPart, string, string]>([
   expect(await outdated({ part })).toEqual(staleBecauseOf(source.slice('Fleet/'.length)))
   const compile = await begin({ part })
   write(output, 1000)
-  await compile.end(SUCCESS)
+  await compile.end({ exitCode: 1, errors: 0 })
+  expect(await outdated({ part })).toContain('FAILED')
+  await (await begin({ part })).end(SUCCESS)
   expect(await outdated({ part })).toBeNull()
 })
 

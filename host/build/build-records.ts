@@ -37,6 +37,11 @@ export interface PackagePart {
   part?: CompiledPart
   /** Limits the question or the compile to these elements. */
   elements?: readonly ElementRef[]
+  /**
+   * When the caller's own build began, as a `Date.now()` value. Later changes are ignored: the steps after a build use
+   * what it has compiled, while the developer goes on working.
+   */
+  builtSince?: number
 }
 
 export interface CompileEnd {
@@ -93,8 +98,8 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
 }
 /** The compiler's own files. A package's `bin` also holds assemblies that other compilers write. */
 const COMPILER_OUTPUT = /^Dynamics\.AX\./i
-/** Written when a compile begins, so that it also holds if the application is killed. Its output has no valid time. */
-const UNFINISHED = { outputTime: -1, problem: 'its last build has not finished' }
+/** The output time in a record that is written when a compile begins, and which holds if the application is killed. */
+const NO_END = -1
 const NO_RECORD: RunningCompile = { allowsIncremental: false, deleted: [], end: async () => {} }
 const MAX_EXAMPLES = 3
 /** A package can have 100,000s of sources. The host does other work after each group of them. */
@@ -115,12 +120,11 @@ export function createBuildRecords(folder: string): BuildRecords {
   async function load(outputFolder: string) {
     const outputTime = await newestOutput(outputFolder)
     const record = await readRecord(pathOf(outputFolder))
-    const isValid =
-      record && (record.outputTime === outputTime || record.outputTime === UNFINISHED.outputTime)
+    const isValid = record && (record.outputTime === outputTime || record.outputTime === NO_END)
     return { outputTime, record: isValid ? record : null }
   }
 
-  async function findOutdated({ folders, module, part = 'code', elements }: PackagePart) {
+  async function findOutdated({ folders, module, part = 'code', elements, builtSince }: PackagePart) {
     const { output, remedy, filter } = PARTS[part]
     if (validateName(module)) return `invalid package name: ${module}`
     const packageFolder = join(folders.sources, module)
@@ -138,9 +142,11 @@ export function createBuildRecords(folder: string): BuildRecords {
     const current = await readSourceTimes(packageFolder, selected)
     const compiled = record?.sources ?? notNewerThan(outputTime, current)
     const outdated: string[] = []
-    for (const [path, time] of current) if (compiled.get(path) !== time) outdated.push(path)
+    for (const [path, time] of current)
+      if (compiled.get(path) !== time && time < (builtSince ?? Infinity)) outdated.push(path)
     await setImmediate()
-    for (const path of listDeleted(compiled, current, selected)) outdated.push(`${path}, deleted`)
+    const deleted = builtSince === undefined ? listDeleted(compiled, current, selected) : []
+    for (const path of deleted) outdated.push(`${path}, deleted`)
     if (outdated.length === 0) return null
     return (
       `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ` +
@@ -163,29 +169,41 @@ export function createBuildRecords(folder: string): BuildRecords {
     const compiled = record?.sources ?? notNewerThan(outputTime, all)
     // Without a record, nobody knows what was deleted since the last full compile.
     const before = { ...(record ?? { needsFullCompile: true }), root, sources: compiled }
-    const isRecorded = !signal.aborted
-    if (isRecorded) await writeRecord(path, { ...before, ...UNFINISHED })
-
-    async function end({ exitCode, errors, asksForFullCompile }: CompileEnd) {
-      if (!isRecorded) return
-      const after: BuildRecord = { ...before, outputTime: await newestOutput(outputFolder) }
-      if (exitCode === -1) after.problem = UNFINISHED.problem
-      else if (elements) {
-        after.sources = new Map(compiled)
-        for (const [path, time] of current) {
-          if (errors === 0) after.sources.set(path, time)
-          else after.sources.delete(path)
+    // A project's compile that fails or is stopped leaves the rest of the package as it was.
+    const unfinished: BuildRecord = elements
+      ? {
+          ...before,
+          outputTime: NO_END,
+          sources: new Map([...compiled].filter(([path]) => !current.has(path))),
+          // An incremental compile doesn't repeat the errors of elements that haven't changed, so it could succeed.
+          needsFullCompile: true,
         }
-        // An incremental compile doesn't repeat the errors of elements that haven't changed, so it could succeed.
-        after.needsFullCompile ||= errors > 0
-      } else if (errors > 0) {
-        after.problem = `the last build FAILED with ${errors} error(s) — the ${output} payload is from a failed compile`
-      } else {
-        after.sources = current
-        after.problem = asksForFullCompile ? 'the compiler asked for a full build' : undefined
-        after.needsFullCompile = exitCode !== 0
+      : { ...before, outputTime: NO_END, problem: 'its last build has not finished' }
+    const isRecorded = !signal.aborted
+    if (isRecorded) await writeRecord(path, unfinished)
+
+    function recordAfter({ exitCode, errors, asksForFullCompile }: CompileEnd): Partial<BuildRecord> {
+      // The compiler can exit with 1 although it has compiled everything. For the other tools, that is a failure.
+      const hasFailed = errors > 0 || exitCode === -1 || (part !== 'code' && exitCode !== 0)
+      if (elements) return hasFailed ? unfinished : { sources: new Map([...compiled, ...current]) }
+      // The compiler itself exits with -1, too, after it has reported errors.
+      if (exitCode === -1 && errors === 0) return unfinished
+      if (hasFailed) {
+        return {
+          problem: `the last build FAILED with ${errors} error(s) — the ${output} payload is from a failed compile`,
+        }
       }
-      await writeRecord(path, after)
+      return {
+        sources: current,
+        problem: asksForFullCompile ? 'the compiler asked for a full build' : undefined,
+        needsFullCompile: exitCode !== 0,
+      }
+    }
+
+    async function end(result: CompileEnd) {
+      if (!isRecorded) return
+      const outputTime = await newestOutput(outputFolder)
+      await writeRecord(path, { ...before, ...recordAfter(result), outputTime })
     }
 
     const isKnown = record?.root === root && !record.problem && !record.needsFullCompile

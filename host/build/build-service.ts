@@ -63,7 +63,7 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
 }
 
 /** What all packages of a run share. */
-type Queue = Omit<PackageJob, 'entry' | 'builtBefore' | 'elementArgs' | 'deadline'>
+type Queue = Omit<PackageJob, 'entry' | 'builtBefore' | 'elementArgs' | 'startedAt' | 'deadline'>
 type Ending = { outcome: LroOutcome; summary: string }
 
 /** The time budget of all packages of a run together. */
@@ -263,6 +263,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
             ...queue,
             entry,
             builtBefore: packages.slice(0, index),
+            startedAt,
             deadline,
             elementArgs,
           })

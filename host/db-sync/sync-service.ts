@@ -97,7 +97,7 @@ function checkScope(scope: SyncScope | undefined): string | undefined {
 }
 
 async function checkPrerequisites(
-  { model, others = [], scope }: SyncRequest,
+  { model, others = [], scope, builtSince }: SyncRequest,
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<string | undefined> {
@@ -107,7 +107,7 @@ async function checkPrerequisites(
   const elements = scope.scope === 'project' ? databaseElements(scope) : undefined
   // The sync would report success, but without the changes that haven't been compiled.
   for (const module of [...others, model]) {
-    const outdated = await deps.records.findOutdated({ folders, module, elements })
+    const outdated = await deps.records.findOutdated({ folders, module, elements, builtSince })
     if (outdated) return outdated
   }
   if (await deps.hasD365Tools(signal)) return undefined

@@ -16,6 +16,8 @@ export interface SyncRequest {
   /** Further packages whose changes the sync is expected to contain. */
   others?: string[]
   scope: SyncScope
+  /** When the build began that the sync belongs to, as a `Date.now()` value. */
+  builtSince?: number
 }
 
 /** `correlationIds` identify a cloud-side sync on the server. `detached` means that it continues after a cancel. */

@@ -23,10 +23,11 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
     const root = deps.getAotRoot()
     const envUrl = deps.envUrl()
     const configId = deps.configId()
+    const builtSince = Date.now()
 
     async function sync(signal: AbortSignal): Promise<PipelineStageResult> {
       if (deps.isUdeProfile() || deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
-      const running = deps.sync.run({ model: module, scope: { scope: 'full' } })
+      const running = deps.sync.run({ model: module, scope: { scope: 'full' }, builtSince })
       const result = await cancelOnAbort(signal, deps.sync.cancel, running)
       return result.ok ? result : { ok: false, detail: result.reason }
     }

@@ -27,6 +27,7 @@ export function createUdeDeployPipeline(
     const configId = deps.configId()
     const toolchain = deps.findToolchain()
     const modelUtil = toolchain.modelUtilPath ?? ''
+    const builtSince = Date.now()
     let runFolder = ''
     let zipPath = ''
     let packagePath = ''
@@ -36,7 +37,11 @@ export function createUdeDeployPipeline(
       if (deps.getAotRoot() !== root) return ENVIRONMENT_CHANGED
       const { packageModule } = await import('../unified-package/package-step')
       runFolder = await createRunFolder('run-', join(tmpdir(), 'tarn-forge-ude'))
-      const result = await packageModule(module, toolchain, runFolder, { records: deps.records, signal })
+      const result = await packageModule(module, toolchain, runFolder, {
+        records: deps.records,
+        builtSince,
+        signal,
+      })
       if (result.ok) {
         zipPath = result.zipPath
         // Hashed during the later stages, so that a detached run is recorded without delay.

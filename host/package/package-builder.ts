@@ -23,6 +23,8 @@ export type PackageSource = Pick<ToolchainInfo, 'folders' | 'packageTemplatePath
 
 export interface PackageOptions {
   records: Pick<BuildRecords, 'findOutdated'>
+  /** When the build began that the package belongs to, as a `Date.now()` value. */
+  builtSince?: number
   onProgress?(message: string): void
   /** Whether a build of the model has been running at any time since packaging began. */
   overlapsBuild?(model: string): boolean
@@ -107,8 +109,9 @@ async function stagePayload(folders: PackageFolders, model: string, target: stri
   try {
     // All reasons at once, so that one more build is enough.
     const reasons: string[] = []
+    const { builtSince } = options
     for (const part of ['code', 'labels', 'reports'] as const) {
-      const outdated = await options.records.findOutdated({ folders, module: model, part })
+      const outdated = await options.records.findOutdated({ folders, module: model, part, builtSince })
       if (outdated) reasons.push(outdated)
     }
     if (reasons.length > 0) throw new Error(reasons.join('\n'))

@@ -18,7 +18,7 @@ export async function packageModule(
   module: string,
   toolchain: PackageSource,
   folder: string,
-  options: Pick<PackageOptions, 'records' | 'signal'>,
+  options: Pick<PackageOptions, 'records' | 'builtSince' | 'signal'>,
 ): Promise<UdePackageResult> {
   const { sources } = toolchain.folders
   const location = await findModelForModule(sources, module)

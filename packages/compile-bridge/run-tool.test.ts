@@ -96,18 +96,24 @@ test("reports errors from either log, and never an earlier run's", async () => {
   expect(await compile()).toMatchObject({ exitCode: 3, diagnostics: [] })
 })
 
-test('a damaged log or a run without a result is an error despite exit code 0', async () => {
-  const { compile, runStage, xppc } = setUp()
-  const failure = (text: string) => ({
-    exitCode: 0,
-    diagnostics: [{ severity: 'error', message: expect.stringContaining(text) }],
-  })
-  xppc.setOptions({ log: 'broken' })
-  expect(await compile()).toMatchObject(failure('damaged log'))
-  const { path } = installStandIn('scripted', join(tempFolder(), 'tool'), { stdout: 'Usage: tool' })
-  expect(await compile({ xppcPath: path })).toMatchObject(failure('without a log or a result'))
-  expect((await runStage('xppbp', path)).diagnostics[0]?.message).toContain('without checking any element')
-})
+test.each([0, 3])(
+  'a damaged log or a run without a result is an error with exit code %i',
+  async (exitCode) => {
+    const { compile, runStage, xppc } = setUp()
+    const failure = (text: string) => ({
+      exitCode,
+      diagnostics: [{ severity: 'error', message: expect.stringContaining(text) }],
+    })
+    xppc.setOptions({ log: 'broken', exitCode })
+    expect(await compile()).toMatchObject(failure('damaged log'))
+    const { path } = installStandIn('scripted', join(tempFolder(), 'tool'), {
+      stdout: 'Usage: tool',
+      exitCode,
+    })
+    expect(await compile({ xppcPath: path })).toMatchObject(failure('without a log or a result'))
+    expect((await runStage('xppbp', path)).diagnostics[0]?.message).toContain('without checking any element')
+  },
+)
 
 test.each<[string, object, Partial<CompileOptions>]>([
   ['timed out after 50 ms', { hang: true }, { timeoutMs: 50 }],

@@ -83,8 +83,8 @@ export async function runTool(
     if (!findings.problem || run.outcome !== 'exited') return
     const message = `${toolName} ${findings.problem}`
     notify(message)
-    // Any other exit code already fails the run.
-    if (run.exitCode === 0) result.diagnostics.push({ severity: 'error', message })
+    // Whatever the exit code: a run without errors counts as complete, and a tool that crashed has reported none.
+    result.diagnostics.push({ severity: 'error', message })
   }
 
   if (validateName(moduleName)) {
