@@ -67,8 +67,7 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
     badge.textContent = String(live.length)
     badge.hidden = live.length === 0
     if (!isOpen()) return
-    const hadFocus = panel.contains(document.activeElement)
-
+    keepFocus(live)
     liveRows = new Map(
       live.map((task) => {
         const row = liveRows.get(task.opId) ?? createLiveRow(task.opId, cancel)
@@ -80,10 +79,19 @@ export function createTaskCenterView(store: TaskStore, cancel: (opId: string) =>
     if (history !== shownHistory) finished.show(history.map(historyRow))
     shownHistory = history
     empty.hidden = live.length + history.length > 0
-    // The pressed Cancel button disappears. The focus would go to the editor, which closes the panel.
-    const focused = document.activeElement
-    if (hadFocus && !(panel.contains(focused) && focused?.checkVisibility())) panel.focus()
   }
+
+  /** Call this before a Cancel button disappears: its focus would go to the editor, which closes the panel. */
+  function keepFocus(live: TaskLiveRow[]) {
+    for (const [opId, { element }] of liveRows) {
+      const remains = live.some((task) => task.opId === opId && canCancel(task))
+      if (!remains && element.contains(document.activeElement)) panel.focus()
+    }
+  }
+}
+
+function canCancel({ cancellable, cancelRequested, canCancelAgain }: TaskLiveRow): boolean {
+  return cancellable && (!cancelRequested || canCancelAgain === true)
 }
 
 function createSection(title: string) {
@@ -119,7 +127,7 @@ function createLiveRow(opId: string, cancel: (opId: string) => void) {
       progress.textContent = canCancelAgain ? 'cancel again to stop this step' : (task.progress ?? '')
       progress.title = progress.textContent
       cancelButton.title = canCancelAgain ? 'Stop this step now' : 'Cancel'
-      cancelButton.hidden = !task.cancellable || (cancelRequested && !canCancelAgain)
+      cancelButton.hidden = !canCancel(task)
     },
   }
 }

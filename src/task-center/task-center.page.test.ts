@@ -54,7 +54,17 @@ test('an operation is cancelled while its progress changes, and moves to the his
   await page.mouse.up()
   expect(await page.evaluate(() => calls.at(-1))).toEqual(['lro.cancel', 'Fleet'])
 
+  // The editor takes a focus that is lost, and the panel would close.
+  const focusLost = page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        document.addEventListener('focusout', ({ relatedTarget }) => resolve(relatedTarget === null), {
+          once: true,
+        }),
+      ),
+  )
   await change('updated', operation('Fleet', { cancelRequested: true }))
+  expect(await focusLost).toBe(false)
   await expect.poll(rows).toContain('◌Fleet (cancelling…)')
   await change('finished', newer)
   await change('finished', operation('Fleet', { state: 'cancelled', outcome: 'cancelled' }))
