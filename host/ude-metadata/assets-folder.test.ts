@@ -1,7 +1,7 @@
-import { symlinkSync, utimesSync } from 'node:fs'
+import { Dir, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { detectUdeAssetsRoot } from './assets-folder'
 import { validateMetadataRootCandidate } from './layout'
 
@@ -22,6 +22,18 @@ test.each([
   const folder = folderWith(...files)
   const expected = reason ? { ok: false, reason } : { ok: true }
   expect(await validateMetadataRootCandidate(folder)).toEqual(expected)
+})
+
+test('metadata in OneDrive is valid, although Windows reports its files and folders as links', async () => {
+  const { readSync } = Dir.prototype
+  const spy = vi.spyOn(Dir.prototype, 'readSync').mockImplementation(function (this: Dir) {
+    const entry = readSync.call(this)
+    const link = { isDirectory: () => false, isFile: () => false, isSymbolicLink: () => true }
+    return entry && Object.assign(entry, link)
+  })
+  onTestFinished(() => spy.mockRestore())
+  const folder = folderWith('P/Descriptor/P.xml', 'P/P/AxClass/A.xml')
+  expect(await validateMetadataRootCandidate(folder)).toEqual({ ok: true })
 })
 
 test('a candidate must be a real folder', async () => {

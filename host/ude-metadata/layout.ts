@@ -57,7 +57,8 @@ export function* checkLayout(folder: string): ScanSteps<LayoutCheck> {
   let hasDescriptor = false
   let hasElement = false
   for (const { entry, folderName } of scanLayout(folder, 0)) {
-    if (entry.isFile() && /\.xml$/i.test(entry.name)) {
+    // In a folder that OneDrive manages, Windows reports files as links.
+    if (!entry.isDirectory() && /\.xml$/i.test(entry.name)) {
       hasDescriptor ||= folderName === DESCRIPTOR
       hasElement ||= folderName.startsWith('Ax') || entry.name.startsWith('Ax')
       if (hasDescriptor && hasElement) return { ok: true }
