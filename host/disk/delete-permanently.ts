@@ -28,7 +28,7 @@ async function remove(path: string, changeFiles: ChangeFiles) {
   } catch (error) {
     if (isMissing(error)) return
     // What can't be deleted must not stay behind under a hidden name.
-    if (existsSync(aside.path)) renameSync(aside.path, path)
+    if (existsSync(aside.path)) await retryRename(aside.path, () => renameSync(aside.path, path))
     throw aside.explain(error)
   } finally {
     aside.dispose()
