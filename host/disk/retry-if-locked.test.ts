@@ -23,7 +23,7 @@ test.each([
 })
 
 test('a locked folder is retried without blocking the thread, up to a time limit', async () => {
-  expect(await retryRename(tmpdir(), failing('EPERM', 2), 'win32')).toBe(3)
+  expect(await retryRename(tmpdir(), failing('EPERM', 2), { platform: 'win32' })).toBe(3)
   vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(9999).mockReturnValueOnce(10_000)
-  await expect(retryRename(tmpdir(), failing('EPERM', 2), 'win32')).rejects.toThrow('EPERM')
+  await expect(retryRename(tmpdir(), failing('EPERM', 2), { platform: 'win32' })).rejects.toThrow('EPERM')
 })

@@ -6,8 +6,8 @@ import { errorCode } from '@tarn-forge/common/error-code'
 const MAX_ATTEMPTS = 5
 const RETRY_DELAY_MS = 20
 /** A virus scanner holds new files for seconds, and Windows renames no folder while a file in it is open. */
-const FOLDER_TIMEOUT_MS = 10_000
-const FOLDER_RETRY_DELAY_MS = 200
+const SCAN_TIMEOUT_MS = 10_000
+const SCAN_RETRY_DELAY_MS = 200
 const LOCKED_CODES = ['EBUSY', 'EPERM', 'EACCES']
 
 /**
@@ -27,21 +27,22 @@ export function retryIfLocked<T>(operation: () => T, platform: NodeJS.Platform =
 
 /**
  * Retries an operation that renames `path`, without blocking the thread. Take `changeFiles` inside the operation, so
- * that saves can run between the attempts.
+ * that saves can run between the attempts. A file is retried only briefly, because the user may have it open, unless it
+ * is new.
  */
 export async function retryRename<T>(
   path: string,
   operation: () => T | Promise<T>,
-  platform: NodeJS.Platform = process.platform,
+  { isNew = false, platform = process.platform }: { isNew?: boolean; platform?: NodeJS.Platform } = {},
 ): Promise<T> {
-  const isFolder = lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
-  const deadline = performance.now() + (isFolder ? FOLDER_TIMEOUT_MS : MAX_ATTEMPTS * RETRY_DELAY_MS)
+  const mayBeScanned = isNew || lstatSync(path, { throwIfNoEntry: false })?.isDirectory()
+  const deadline = performance.now() + (mayBeScanned ? SCAN_TIMEOUT_MS : MAX_ATTEMPTS * RETRY_DELAY_MS)
   for (;;) {
     try {
       return await operation()
     } catch (error) {
       if (!isLocked(error, platform) || performance.now() >= deadline) throw error
-      await delay(isFolder ? FOLDER_RETRY_DELAY_MS : RETRY_DELAY_MS)
+      await delay(mayBeScanned ? SCAN_RETRY_DELAY_MS : RETRY_DELAY_MS)
     }
   }
 }

@@ -5,6 +5,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { retryRename } from '../disk/retry-if-locked'
 import type { DesktopShell } from '../shell/desktop-shell'
 import { downloadFile, fetchRelease, isSignedBy, type Release, readUpdaterConfig } from './release-feed'
 import { compareVersions } from './versions'
@@ -97,7 +98,7 @@ export async function createUpdater(
         events.emit({ type: 'download-progress', percent }),
       )
       if (!(await hasChecksum(partial, release))) throw discardDownload()
-      await rename(partial, installer)
+      await retryRename(partial, () => rename(partial, installer), { isNew: true })
     } finally {
       await rm(partial, { force: true })
     }

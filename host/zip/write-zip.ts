@@ -1,9 +1,9 @@
-import { createReadStream, createWriteStream, renameSync } from 'node:fs'
+import { createReadStream, createWriteStream } from 'node:fs'
 import { rename, stat } from 'node:fs/promises'
 import { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
-import { retryIfLocked } from '../disk/retry-if-locked'
+import { retryRename } from '../disk/retry-if-locked'
 import { temporaryFileBeside } from '../disk/temporary-file'
 import { BLOCK_BYTES } from './buffered-reader'
 
@@ -57,8 +57,7 @@ export async function writeZip(
   try {
     await Promise.all([written, closed])
     failure.signal.throwIfAborted()
-    // Replacing a large file takes a while, so only the retries block the thread.
-    await rename(temporary.path, path).catch(() => retryIfLocked(() => renameSync(temporary.path, path)))
+    await retryRename(temporary.path, () => rename(temporary.path, path), { isNew: true })
     return count
   } catch (error) {
     throw temporary.explain(error)
