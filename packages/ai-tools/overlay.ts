@@ -12,6 +12,13 @@ import { isSameValue } from '@tarn-forge/xml-metadata/write-xml'
 /** The tags of list items. A list with one item is stored as that item, so only its tag shows that it is a list. */
 const LIST_ITEM_TAG = /^(Ax.*|Method|DataSource|Field|Control)$/
 
+/** The children that identify items without a `Name`. Replacing such a list would lose code and settings of the others. */
+const OTHER_KEYS = new Map([
+  ['AxFormDataSourceField', 'DataField'],
+  ['AxMenuExtensionElement', 'MenuElement'],
+  ['Field', 'DataField'],
+])
+
 /**
  * Lays the sent items over the stored ones by name. `merge` returns null to remove an item. New items are appended,
  * unless every stored item was sent: then the sent order applies.
@@ -57,9 +64,10 @@ function overlayChild(place: Place, stored: XmlValue | undefined, sent: unknown)
   const storedItems = [stored ?? []].flat()
   const sentItems: unknown[] = [sent].flat()
   const isList = Array.isArray(stored) || Array.isArray(sent) || LIST_ITEM_TAG.test(place.tag)
-  if (isList && sentItems.every(nameOf) && storedItems.every(nameOf)) {
-    return overlayList<XmlValue, unknown>(storedItems, sentItems, nameOf, (old, item) =>
-      isRemoved(item) ? null : overlayValue(place, old, item),
+  const keyOf = (item: unknown) => nameOf(item) || otherKeyOf(place.tag, item)
+  if (isList && sentItems.every(keyOf) && storedItems.every(keyOf)) {
+    return overlayList<XmlValue, unknown>(storedItems, sentItems, keyOf, (old, item) =>
+      isRecord(item) && item.remove === true ? null : overlayValue(place, old, item),
     )
   }
   if (!Array.isArray(sent)) return overlayValue(place, stored, sent)
@@ -104,4 +112,10 @@ function isRemoved(item: unknown): boolean {
 
 function nameOf(item: unknown): string {
   return isRecord(item) && typeof item.Name === 'string' ? item.Name : ''
+}
+
+function otherKeyOf(tag: string, item: unknown): string {
+  const key = OTHER_KEYS.get(tag)
+  const value = key && isRecord(item) ? item[key] : undefined
+  return typeof value === 'string' ? value : nameOf(value)
 }

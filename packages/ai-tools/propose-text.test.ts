@@ -20,6 +20,16 @@ const table = (...names: string[]) =>
 const fields = (AxTableField: unknown) => ({ raw: { AxTable: { Fields: { AxTableField } } } })
 const query = (...names: string[]) =>
   `<AxQuery><Name>Q</Name><Methods>${names.map((name) => `<Method><Name>${name}</Name></Method>`).join('')}</Methods></AxQuery>`
+const sourceFields = (...names: string[]) =>
+  `<AxForm><Name>F</Name><Fields>${names.map((name) => `<Field xmlns=""><DataField>${name}</DataField></Field>`).join('')}</Fields></AxForm>`
+const sentSourceFields = (Field: unknown) => ({ raw: { AxForm: { Fields: { Field } } } })
+const menuExtension = (...names: string[]) =>
+  `<AxMenuExtension><Elements>${names.map((name) => `<AxMenuExtensionElement xmlns=""><MenuElement xmlns="" i:type="M"><Name>${name}</Name></MenuElement></AxMenuExtensionElement>`).join('')}</Elements></AxMenuExtension>`
+const sentMenuItems = (Name: string) => ({
+  raw: {
+    AxMenuExtension: { Elements: { AxMenuExtensionElement: { MenuElement: { '@_i:type': 'M', Name } } } },
+  },
+})
 const asSent = (text: string) => JSON.parse(JSON.stringify(recordView(readMetadata(text))))
 const samples = readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' })
   .filter((path) => path.endsWith('.xml'))
@@ -95,6 +105,7 @@ test('what is added to a form gets the form of the existing parts', () => {
       "void init()",
       "</Method>",
       "</Methods>",
+      "<Fields />",
       "</DataSource>",
       "</DataSources>",
       "<Name>Line</Name>",
@@ -109,7 +120,12 @@ test('what is added to a form gets the form of the existing parts', () => {
 })
 
 test('a new element is completed to what the wizard makes of the same input', () => {
-  const types = { edt: () => undefined, field: () => undefined, dataSourceFields: () => undefined }
+  const types = {
+    edt: () => undefined,
+    field: () => undefined,
+    dataSourceFields: () => undefined,
+    reportDesign: () => undefined,
+  }
   const [table] = buildTable({ name: 'Car', fields: [{ name: 'A', type: 'int' }] }, types)
   const [form] = buildForm({ name: 'Car', pattern: 'none', caption: 'Cars' }, types)
   const propose = (type: string, root: object) =>
@@ -157,6 +173,9 @@ test.each([
   [query('a'), { raw: { AxQuery: { Methods: { Method: { Name: 'b' } } } } }, query('a', 'b')],
   [table('A', 'B'), fields([{ Name: 'A', remove: true }]), table('B')],
   [table('A', 'B'), fields([{ Name: 'B' }, { Name: 'A' }]), table('B', 'A')],
+  [sourceFields('A'), sentSourceFields({ DataField: 'B' }), sourceFields('A', 'B')],
+  [sourceFields('A', 'B'), sentSourceFields({ DataField: 'A', remove: true }), sourceFields('B')],
+  [menuExtension('A'), sentMenuItems('B'), menuExtension('A', 'B')],
 ])('%s with %j', (current, sent, expected) =>
   expect(proposeText('AxTable/Other.xml', current, sent)).toBe(expected),
 )

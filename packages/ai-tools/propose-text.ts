@@ -55,7 +55,7 @@ export const RECORD_SCHEMA = {
     raw: {
       type: 'object',
       description:
-        'The XML tree under its root tag, with "@_" before attributes; not for classes. It is merged into the stored tree, and null deletes a child. List items with a Name are matched by it, and "remove": true deletes one. Any other list is replaced whole.',
+        'The XML tree under its root tag, with "@_" before attributes; not for classes. It is merged into the stored tree, and null deletes a child. List items with a Name are matched by it (form fields by DataField, elements of a menu extension by their MenuElement), and "remove": true deletes one. Any other list is replaced whole.',
     },
   },
 } as const

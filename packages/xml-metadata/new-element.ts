@@ -51,6 +51,8 @@ const ALWAYS_WRITTEN: Readonly<Record<string, string>> = {
   AxQuerySimpleEmbeddedDataSource: `${QUERY_SOURCE_LISTS} Relations`,
   AxQuerySimpleRootDataSource: `${QUERY_SOURCE_LISTS} GroupBy Having OrderBy`,
   AxReport: 'DataMethods DataSets DefaultParameterGroup Designs EmbeddedImages',
+  AxReportDataSet: 'FieldGroups Fields Parameters',
+  AxReportParameter: 'DefaultValue Values',
   AxSecurityDuty: 'Privileges',
   AxSecurityDutyExtension: 'Privileges PropertyModifications',
   AxSecurityEntryPointReference: 'Forms',
@@ -214,6 +216,8 @@ function alwaysWrittenIn({ tag, parent }: Place, element: XmlNode): readonly str
     if (tag === 'SourceCode') return ['Methods', 'DataSources', 'DataControls', 'Members']
     if (tag === 'Design') return ['Controls']
   }
+  // Elsewhere, a property has the same name.
+  if (tag === 'DataSource' && parent?.parent?.tag === 'SourceCode') return ['Methods', 'Fields']
   return alwaysWrittenChildren(tag, ownText(element['@_i:type']))
 }
 
