@@ -52,6 +52,7 @@ export async function buildWithTypes<T>(
   const types: ResolvedTypes = {
     edt: (name) => lookUp(`edt ${name}`, () => findEdtOrEnum(access, name)),
     field: (table, name) => lookUp(`field ${table}.${name}`, () => readFieldType(table, name)),
+    reportDesign: (report) => lookUp(`design of ${report}`, () => findReportDesign(access, report)),
     dataSourceFields: (table) => lookUp(`fields of ${table}`, () => findDataSourceFields(access, table)),
   }
   for (;;) {
@@ -70,6 +71,12 @@ export async function findEdtOrEnum(access: MetadataAccess, name: string): Promi
   if (edt) return edt
   const record = await findElement(access, 'AxEnum', name, 'enum')
   return record && { baseType: 'enum', enumType: record.name, isEnum: true }
+}
+
+async function findReportDesign(access: MetadataAccess, name: string): Promise<string | undefined> {
+  const report = (await findElement(access, 'AxReport', name, 'report'))?.raw?.AxReport
+  const [design] = isNode(report) ? nodesOf(report.Designs, 'AxReportDesign') : []
+  return design && textOf(design.Name)
 }
 
 /** Returns a function that reports whether the table has a field. */

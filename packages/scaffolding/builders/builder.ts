@@ -21,6 +21,8 @@ export interface ResolvedTypes {
   field(table: string, field: string): DataType | undefined
   /** The fields that a form lists for a data source over this table or view, in the platform's order. */
   dataSourceFields(table: string): readonly string[] | undefined
+  /** The name of the report's first design. */
+  reportDesign(report: string): string | undefined
 }
 
 /** A pure function from a wizard's parameters to its files. It throws for parameters that it can't use. */

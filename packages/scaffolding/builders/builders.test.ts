@@ -12,6 +12,7 @@ const types: ResolvedTypes = {
   },
   field: () => undefined,
   dataSourceFields: () => undefined,
+  reportDesign: (report) => (report === 'Sales' ? 'Report' : undefined),
 }
 const build = (wizardId: string, params: Params) =>
   BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
@@ -122,6 +123,7 @@ test.each<[string, Params, ...string[]]>([
     '<TableReferences /><EnumType>NoYes</EnumType>',
   ],
   ['menu', { object: 'O', kind: 'display' }, '<Object>O</Object></AxMenuItemDisplay>'],
+  ['menu', { object: 'Sales', kind: 'output' }, '<ReportDesign>Report</ReportDesign></AxMenuItemOutput>'],
   [
     'menu',
     { object: 'O', kind: 'action', placement: { mode: 'new', menuName: 'M' } },

@@ -17,6 +17,7 @@ const TYPES: ResolvedTypes = {
   edt: (name) => DATA_TYPES[name],
   field: (table, name) => (table === 'SalesTable' ? DATA_TYPES[name] : undefined),
   dataSourceFields: (table) => (table === 'SalesTable' ? ['Due', 'RecId'] : undefined),
+  reportDesign: () => undefined,
 }
 const SALES = { name: 'Sales', table: 'SalesTable' }
 

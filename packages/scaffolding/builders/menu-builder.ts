@@ -5,7 +5,7 @@ import { isNode, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tr
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
 import { writeAxMenu } from '@tarn-forge/xml-metadata/writers'
 import type { GeneratedFile } from '../generators'
-import { elementFile, elementModel } from './builder'
+import { elementFile, elementModel, type ResolvedTypes } from './builder'
 import {
   buildMenuItemModel,
   MENU_ITEM_KINDS,
@@ -33,7 +33,7 @@ const ITEM_ENTRY = 'AxMenuElementMenuItem'
 const SUBMENU_ENTRY = 'AxMenuElementSubMenu'
 
 /** Returns the item, and its menu if that is new. For an existing menu, see `mergeMenuItemIntoMenu`. */
-export function buildMenuItem(params: Params): GeneratedFile[] {
+export function buildMenuItem(params: Params, types: ResolvedTypes): GeneratedFile[] {
   assertKnownParams(BUILDER, 'params', params, MENU_ITEM_PARAM_KEYS)
   assertKnownObjectParams(BUILDER, 'params.placement', params.placement, MENU_PLACEMENT_KEYS)
   const name = requiredText(BUILDER, params, 'name')
@@ -58,6 +58,8 @@ export function buildMenuItem(params: Params): GeneratedFile[] {
     Label: usableText(params.label),
     NormalResource: numberOrText(params.normalResource) ?? '0',
     Object: object,
+    // Without its design, the platform can't open the report.
+    ReportDesign: kind === 'output' ? types.reportDesign(object) : undefined,
   })
   return [elementFile(item), ...menus]
 }

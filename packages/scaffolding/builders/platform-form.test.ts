@@ -40,6 +40,7 @@ const types: ResolvedTypes = {
   edt: typeNamed,
   field: (_table, field) => typeNamed(field),
   dataSourceFields: () => ['A_int', 'RecId'],
+  reportDesign: () => undefined,
 }
 const fieldNames = TABLE_FIELD_TYPES.map((type) => `A_${type}`)
 const edtFields = fieldNames.map((name) => ({ name, edt: name, label }))

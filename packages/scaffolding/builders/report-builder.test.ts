@@ -7,6 +7,7 @@ const TYPES: ResolvedTypes = {
   edt: (name) => (name === 'Qty' ? { baseType: 'real' } : undefined),
   field: () => undefined,
   dataSourceFields: () => undefined,
+  reportDesign: () => undefined,
 }
 
 function build(params: Params): Record<string, string> {
