@@ -35,6 +35,8 @@ export interface StageRunners {
 export interface PackageJob {
   /** The package's entry in the run record, which is updated in place as the stages start and end. */
   entry: BuildPackageOutcome
+  /** False for a package that came compiled: the tools would replace its output by nothing. */
+  hasSources: boolean
   /** The packages that the run has built before this one. */
   builtBefore: BuildPackageOutcome[]
   options: BuildOptions
@@ -95,14 +97,25 @@ export async function buildPackage(job: PackageJob): Promise<void> {
 }
 
 async function runStages(job: PackageJob): Promise<BuildPackageOutcome['status']> {
+  const isPrebuilt = !job.hasSources && !(await isOutdated(job))
+  if (isPrebuilt) {
+    job.entry.upToDate = true
+    job.output.line(`${job.entry.module}: nothing to compile — the package came without sources`)
+  }
   for (const stage of job.entry.stages) {
-    if (stage.stage === 'compile') await compile(job, stage)
+    if (isPrebuilt && stage.stage !== 'sync') finishStage(stage, { status: 'succeeded', exitCode: 0 })
+    else if (stage.stage === 'compile') await compile(job, stage)
     else if (job.signal.aborted) stage.status = 'cancelled'
     else if (stage.stage === 'sync') await syncDatabase(job, stage)
     else await runTool(job, stage, STAGE_TOOLS[stage.stage])
     if (stage.status === 'failed' || stage.status === 'cancelled') return stage.status
   }
   return 'succeeded'
+}
+
+/** A package also has no sources after the developer has deleted the last one. Its output must be replaced. */
+async function isOutdated({ entry, toolchain, runners }: PackageJob): Promise<boolean> {
+  return (await runners.records.findOutdated({ folders: toolchain.folders, module: entry.module })) !== null
 }
 
 async function compile(job: PackageJob, stage: BuildStageOutcome) {

@@ -63,7 +63,10 @@ export interface BuildServiceDeps extends StageRunners, Pick<HostContext, 'log' 
 }
 
 /** What all packages of a run share. */
-type Queue = Omit<PackageJob, 'entry' | 'builtBefore' | 'elementArgs' | 'startedAt' | 'deadline'>
+type Queue = Omit<
+  PackageJob,
+  'entry' | 'builtBefore' | 'hasSources' | 'elementArgs' | 'startedAt' | 'deadline'
+>
 type Ending = { outcome: LroOutcome; summary: string }
 
 /** The time budget of all packages of a run together. */
@@ -249,6 +252,10 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
   ) {
     const startedAt = Date.now()
     const deadline = startedAt + DEFAULT_QUEUE_TIMEOUT_MS
+    const withSources = await deps.omitPrebuilt(
+      queue.toolchain.folders.sources,
+      packages.map(({ module }) => module),
+    )
     const stopHeartbeat = output.startHeartbeat(() => `building ${state.module}`)
     try {
       for (const [index, entry] of packages.entries()) {
@@ -262,6 +269,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
           await buildPackage({
             ...queue,
             entry,
+            hasSources: withSources.includes(entry.module),
             builtBefore: packages.slice(0, index),
             startedAt,
             deadline,

@@ -61,6 +61,9 @@ test('only what is compiled is synchronized, packaged and tested, and nothing is
         elements: { projectName: 'P', refs: [{ axType: 'AxClass', name: 'Run' }] },
       }),
     )
+  expect(
+    await callsDuring(() => page.evaluate(() => window.tarnForge.build.start({ modules: ['Vendor'] }))),
+  ).toEqual([])
   const options = { buildReferencedPackages: true }
   expect(
     await callsDuring(() =>
