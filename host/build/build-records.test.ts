@@ -187,15 +187,16 @@ test.each<[CompiledPart, string, string]>([
   ['reports', 'Fleet/Fleet/AxReport/Cars.xml', 'Fleet/Reports/Cars.rdl'],
 ])('%s have a record of their own', async (part, source, output) => {
   const { write, outdated, begin } = setUp()
+  await (await begin({ part })).end({ exitCode: 1, errors: 0 })
   expect(await outdated({ part })).toBeNull()
   write(source, 2000)
-  expect(await outdated({ part })).toEqual(staleBecauseOf(source.slice('Fleet/'.length)))
+  expect(await outdated({ part })).toContain('FAILED')
   const compile = await begin({ part })
   write(output, 1000)
-  await compile.end({ exitCode: 1, errors: 0 })
-  expect(await outdated({ part })).toContain('FAILED')
-  await (await begin({ part })).end(SUCCESS)
+  await compile.end(SUCCESS)
   expect(await outdated({ part })).toBeNull()
+  write(source, 3000)
+  expect(await outdated({ part })).toEqual(staleBecauseOf(source.slice('Fleet/'.length)))
 })
 
 test('a damaged record is none', async () => {

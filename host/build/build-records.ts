@@ -100,6 +100,7 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
 const COMPILER_OUTPUT = /^Dynamics\.AX\./i
 /** The output time in a record that is written when a compile begins, and which holds if the application is killed. */
 const NO_END = -1
+const PROJECT_ONLY = 'only a project was built since the last build of the whole model, which did not succeed'
 const NO_RECORD: RunningCompile = { allowsIncremental: false, deleted: [], end: async () => {} }
 const MAX_EXAMPLES = 3
 /** A package can have 100,000s of sources. The host does other work after each group of them. */
@@ -135,11 +136,12 @@ export function createBuildRecords(folder: string): BuildRecords {
     }
     if (part === 'code' && outputTime === 0)
       return `model ${module}: bin folder ${outputFolder} is empty — build the model first`
-    // The last compile of these elements succeeded, whatever an earlier one of the package did.
-    if (record?.problem && !elements) return `model ${module}: ${record.problem}; ${remedy}`
-
     const selected = elements ? elementFilter(elements) : filter
     const current = await readSourceTimes(packageFolder, selected)
+    // A package without labels or reports lacks nothing, even if their compiler has failed.
+    const needsOutput = part === 'code' || current.size > 0
+    // The last compile of these elements succeeded, whatever an earlier one of the package did.
+    if (record?.problem && needsOutput && !elements) return `model ${module}: ${record.problem}; ${remedy}`
     const compiled = record?.sources ?? notNewerThan(outputTime, current)
     const outdated: string[] = []
     for (const [path, time] of current)
@@ -148,6 +150,8 @@ export function createBuildRecords(folder: string): BuildRecords {
     const deleted = builtSince === undefined ? listDeleted(compiled, current, selected) : []
     for (const path of deleted) outdated.push(`${path}, deleted`)
     if (outdated.length === 0) return null
+    if (outputTime === 0 && !record)
+      return `model ${module}: its ${part} have never been compiled (${listSome(outdated)}); ${remedy}`
     return (
       `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ` +
       `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)}); ${remedy}`
@@ -168,7 +172,11 @@ export function createBuildRecords(folder: string): BuildRecords {
     const all = elements && !record ? await readSourceTimes(packageFolder, filter) : current
     const compiled = record?.sources ?? notNewerThan(outputTime, all)
     // Without a record, nobody knows what was deleted since the last full compile.
-    const before = { ...(record ?? { needsFullCompile: true }), root, sources: compiled }
+    const before: Omit<BuildRecord, 'outputTime'> = {
+      ...(record ?? { needsFullCompile: true }),
+      root,
+      sources: compiled,
+    }
     // A project's compile that fails or is stopped leaves the rest of the package as it was.
     const unfinished: BuildRecord = elements
       ? {
@@ -185,7 +193,10 @@ export function createBuildRecords(folder: string): BuildRecords {
     function recordAfter({ exitCode, errors, asksForFullCompile }: CompileEnd): Partial<BuildRecord> {
       // The compiler can exit with 1 although it has compiled everything. For the other tools, that is a failure.
       const hasFailed = errors > 0 || exitCode === -1 || (part !== 'code' && exitCode !== 0)
-      if (elements) return hasFailed ? unfinished : { sources: new Map([...compiled, ...current]) }
+      if (elements) {
+        if (hasFailed) return unfinished
+        return { sources: new Map([...compiled, ...current]), problem: before.problem && PROJECT_ONLY }
+      }
       // The compiler itself exits with -1, too, after it has reported errors.
       if (exitCode === -1 && errors === 0) return unfinished
       if (hasFailed) {

@@ -104,7 +104,7 @@ test.each<[string, object, Partial<BuildState>?]>([
   ['nothing shippable', { models: ['Junk'] }],
   ['descriptor not found', { models: ['Bare'] }],
   ['platform version/release unknown', { platformVersion: '' }],
-  ['compiled labels', { models: ['Unlabelled'] }],
+  ['never been compiled', { models: ['Unlabelled'] }],
   [
     'a build is running',
     {},
