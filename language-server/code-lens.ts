@@ -14,8 +14,7 @@ export interface CodeLensData {
   uri: string
   line: number
   character: number
-  /** The class to run; only run-test lenses have it. */
-  className?: string | null
+  className: string | null
 }
 
 const REFERENCES_COMMAND = 'xpp.referencesFor'
@@ -50,7 +49,7 @@ export function computeAxClassCodeLenses(
 export function resolveCodeLensCommand(workspace: WorkspaceIndex | null, data: CodeLensData): Command {
   if (data.kind === 'runTest') return runTestCommand(data)
   if (!workspace?.complete) return referencesCommand(data, '')
-  const { locations, truncated } = findUsesIndexed(workspace, data.name)
+  const { locations, truncated } = findUsesIndexed(workspace, data.name, { declaredIn: data.className })
   const count = truncated ? `${locations.length}+` : locations.length
   return referencesCommand(data, count === 1 ? '1 reference' : `${count} references`)
 }
@@ -97,12 +96,12 @@ function emitLenses(
   const className = ownClass?.field('name')?.text ?? null
   const isTestClass = isSysTestCaseDescendant(ownClass?.field('superclass')?.text ?? null, workspace)
   return methods.flatMap(({ name, range, hasTestAttribute }) => {
-    const references: CodeLensData = { kind: 'references', name, uri, ...range.start }
+    const references: CodeLensData = { kind: 'references', name, uri, ...range.start, className }
     // Leave out the command, so that the editor resolves the lens, and references are counted, only when it is
     // visible.
     const lenses: CodeLens[] = [{ range, data: references }]
     if (hasTestAttribute || (isTestClass && isTestMethodName(name))) {
-      const runTest: CodeLensData = { ...references, kind: 'runTest', className }
+      const runTest: CodeLensData = { ...references, kind: 'runTest' }
       lenses.push({ range, command: runTestCommand(runTest), data: runTest })
     }
     return lenses
@@ -113,7 +112,7 @@ function referencesCommand({ uri, line, character }: CodeLensData, title: string
   return { title, command: REFERENCES_COMMAND, arguments: [uri, { line, character }] }
 }
 
-function runTestCommand({ uri, line, character, className = null, name }: CodeLensData): Command {
+function runTestCommand({ uri, line, character, className, name }: CodeLensData): Command {
   return {
     title: RUN_TEST_TITLE,
     command: RUN_TEST_COMMAND,

@@ -107,8 +107,14 @@ export function fieldAt(code: CodePosition, workspace: WorkspaceIndex | null): T
   return name && found?.owner && found.partType?.endsWith('Field') ? { table: found.owner, name } : null
 }
 
-/** Returns the type that callers of the method at the position name; null if it isn't a method. */
-export function ownerAt(code: CodePosition, workspace: WorkspaceIndex | null): string | null {
+/**
+ * Returns the type that callers of the method at the position name, and the element with its code. Returns null if it
+ * isn't a method.
+ */
+export function ownerAt(
+  code: CodePosition,
+  workspace: WorkspaceIndex | null,
+): { owner: string | null; declaredIn: string } | null {
   const resolver = createNameResolver(code, workspace)
   const [found] = resolver.declarationsAt(code.offset) ?? []
   const isMethod = found?.kind === 'method' || isMethodName(nameTokenAt(code))
@@ -116,7 +122,7 @@ export function ownerAt(code: CodePosition, workspace: WorkspaceIndex | null): s
   const { ownType } = resolver
   // An extension class adds its methods to another type.
   const isInExtension = ownType && isSameName(ownType.name, found.owner) && /_Extension$/i.test(found.owner)
-  return isInExtension ? ownType.base : found.owner
+  return { owner: isInExtension ? ownType.base : found.owner, declaredIn: found.owner }
 }
 
 export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex | null): NameResolver {

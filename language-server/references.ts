@@ -39,6 +39,8 @@ interface ReferenceOptions {
   near?: string
   /** The type that declares the name. Code that mentions it, or one of its base classes, precedes the rest of its model. */
   owner?: string | null
+  /** The element with the code of the method that has the name. For a method of an extension class, that class. */
+  declaredIn?: string | null
   /** Files to search in addition to those whose code has the word. They precede the rest of their model, too. */
   files?: string[]
   /** By default, every whole word is a reference. */
@@ -52,7 +54,8 @@ export function findReferencesIndexed(
   {
     near,
     owner = null,
-    files = [],
+    declaredIn = null,
+    files = declaredIn === null ? [] : filesBindingMethod(workspace.index, word, declaredIn),
     offsetsIn = (text) => wordsIn(text, word, owner === null),
   }: ReferenceOptions = {},
 ): FoundReferences {
@@ -156,11 +159,11 @@ function isLabel(text: string, offset: number): boolean {
 export function findUsesIndexed(
   workspace: WorkspaceIndex,
   name: string,
-  options: Pick<ReferenceOptions, 'near' | 'owner'> = {},
+  options: Pick<ReferenceOptions, 'near' | 'owner' | 'declaredIn'> = {},
 ): FoundReferences {
   return findReferencesIndexed(workspace, name, {
     ...options,
-    files: filesBindingMethod(workspace.index, name),
+    files: filesBindingMethod(workspace.index, name, options.declaredIn ?? null),
     *offsetsIn(text) {
       for (const { offset, code, tag } of occurrencesOf(text, name)) {
         if (isLabel(text, offset)) continue

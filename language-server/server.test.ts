@@ -360,6 +360,22 @@ describe('what shows a field or method', () => {
     ],
     ['a method', 'references', 'class Demo { void pa|rk() { } }', [boundPark]],
     [
+      'a called method',
+      'references',
+      method('_vehicle.pa|rk();'),
+      [
+        'AxClass/Vehicle_Fleet_Extension.xml <Name>[park]</Name>',
+        'AxClass/Vehicle_Fleet_Extension.xml public void [park]()',
+        boundPark,
+      ],
+    ],
+    [
+      'a static method, bound with the name of its class',
+      'references',
+      'class Show { static display str co|lor(Vehicle _vehicle) { } }',
+      [boundPark.replace('[park]', 'Show::[color]')],
+    ],
+    [
       'a bound method of the table',
       'definition',
       form.replace('>park<', '>pa|rk<'),

@@ -207,11 +207,11 @@ export function startServer(connection: Connection): void {
     if (variable) return variable
     const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
     if (field) return findFieldReferences(index, field, near)
-    const owner = code && ownerAt(code, index)
+    const owners = code && ownerAt(code, index)
     // On a method's declaration, the list has to match the count that is shown above it.
     return code && isMethodName(nameTokenAt(code))
-      ? findUsesIndexed(index, word, { near, owner })
-      : findReferencesIndexed(index, word, { near, owner })
+      ? findUsesIndexed(index, word, { near, ...owners })
+      : findReferencesIndexed(index, word, { near, ...owners })
   }
 
   connection.onWorkspaceSymbol(({ query }) =>

@@ -106,6 +106,7 @@ ${control('<DataField>Rate</DataField>', 'Cars')}
 ${control('<DataField>Rate</DataField>', 'Others')}
 ${control('<DataMethod>park</DataMethod>', 'Cars')}
 ${control('<DataMethod>age</DataMethod>', 'Cars')}
+${control('<DataMethod>Show::color</DataMethod>', 'Cars')}
 </Controls></Design>`,
   ),
   'Fleet/Fleet/AxFormExtension/Rates.Fleet.xml': xml(

@@ -49,10 +49,14 @@ export function filesBindingField(index: IndexHandle, tables: string[], field: s
   return [...new Set(found.map(({ file_path }) => file_path))]
 }
 
-/** Returns the relative paths of the files that bind a method with that name. */
-export function filesBindingMethod(index: IndexHandle, method: string): string[] {
+/**
+ * Returns the relative paths of the files that bind a method with that name. A static method of a class is bound with
+ * the name of its class: "Class::method".
+ */
+export function filesBindingMethod(index: IndexHandle, method: string, className: string | null): string[] {
   const types = [...BINDING_TYPES, ...EXTENSION_TYPES]
-  return elementsWith(index, [hasAnyOf([...METHOD_PROPERTIES], [method])], types).map(
+  const names = className === null ? [method] : [method, `${className}::${method}`]
+  return elementsWith(index, [hasAnyOf([...METHOD_PROPERTIES], names)], types).map(
     ({ file_path }) => file_path,
   )
 }
