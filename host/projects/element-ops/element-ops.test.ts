@@ -85,6 +85,7 @@ function setUp(overrides: Partial<ElementOpsDependencies> = {}) {
     activeProjectPath: () => null,
     findElements: async (name) => index.filter((row) => row.name === name),
     mutationUnavailable: () => undefined,
+    areUsedTogether: async () => true,
     trash: async (path) => renameSync(path, join(bin, 'trashed')),
     reindexFiles: () => Promise.reject(new Error('index not ready')),
     reindexAll: async () => {},
@@ -248,6 +249,11 @@ test('of two overlapping renames one wins, and a name that only the index still 
     ['Gone', 'Other'].map((newName) => ops.renameElement({ ...FOO, newName })),
   )
   expect(results).toMatchObject([{ ok: true, refsUpdated: 0 }, { ok: false }])
+})
+
+test('a rename may take a name from a model that is never used together with this one', async () => {
+  const { ops } = setUp({ areUsedTogether: async (model, other) => model !== 'Mine' || other !== 'Core' })
+  expect(await ops.renameElement({ ...FOO, newName: 'Theirs' })).toMatchObject({ ok: true })
 })
 
 test.each([

@@ -27,6 +27,8 @@ import {
 
 export interface ElementOpsDependencies extends GateDependencies, RewriteDependencies {
   changeFiles: ChangeFiles
+  /** Whether some model can use the elements of both, so that two of a type can't have the same name. */
+  areUsedTogether(model: string, other: string): Promise<boolean>
   trash(path: string): Promise<void>
   /** Paths relative to the metadata root. */
   reindexFiles(relPaths: string[]): Promise<unknown>
@@ -80,13 +82,14 @@ export function createElementOps(deps: ElementOpsDependencies): ElementOps {
     )
     if (existsSync(target)) return fileExists
     // The index can still list an element that was renamed or deleted a moment ago.
-    const namesake = (await deps.findElements(newName)).find(
+    const namesakes = (await deps.findElements(newName)).filter(
       ({ type, file_path }) => sameName(type, element.type) && existsSync(resolve(root, file_path)),
     )
-    if (namesake) {
-      return refuse(
-        `a ${element.type} named ${newName} already exists in model "${namesake.model}" — rename refused`,
-      )
+    for (const { model } of namesakes) {
+      if (await deps.areUsedTogether(element.model, model))
+        return refuse(
+          `a ${element.type} named ${newName} already exists in model "${model}" — rename refused`,
+        )
     }
 
     const planRewrites = await prepareRewrites(gated, newName)
