@@ -159,7 +159,10 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     reindexFiles,
     reindexAot,
-    onFilesChanged: (changes) => projects.followFiles(changes),
+    onFilesChanged(changes) {
+      if (changes?.renamed) designers.followRename(changes.renamed)
+      projects.followFiles(changes)
+    },
   })
   // An open tab of the settings file follows the changes that the program makes.
   host.settings.onChanged(() => reportFileChanges({ changed: [host.settings.path] }))
@@ -176,7 +179,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     })
   // Listing all folders would slow the first index down.
   firstIndexRun.finally(startFollowing).catch(() => {})
-  startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
+  const designers = startDesignerService(host, { getAotRoot, aotIndexRequest, reindexFiles, unsavedTexts })
   startTerminalService(host, { getAotRoot })
   startDebugService(host, menu)
   startModelsService(host, {

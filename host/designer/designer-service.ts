@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
@@ -8,8 +9,10 @@ import type { ChangeFiles } from '../disk/change-files'
 import { relativeInside } from '../disk/inside'
 import { readTextIfExists } from '../disk/regular-file'
 import { readTextFile, stripByteOrderMark } from '../disk/text-file'
+import type { ElementRename, FolderChange } from '../explorer/channels'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
+import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
 import type { DesignerHandle, DesignerOpener } from './designer-opener'
 import { resolveElementPath } from './element-paths'
@@ -18,6 +21,7 @@ export interface DesignerServiceIo {
   /** "" while there is no metadata root. */
   getAotRoot(): string
   changeFiles: ChangeFiles
+  runTextTask: RunTextTask
   log(line: string): void
   openDesigner: DesignerOpener
   /** Paths relative to the metadata root. */
@@ -37,6 +41,8 @@ interface HostedDesignerSession {
   revision: number
   /** What the file held at open or after the last save, without its byte-order mark. */
   diskText: string
+  /** Set if the element was renamed since: the designer's own document keeps the old name until it is loaded again. */
+  rename?: Pick<ElementRename, 'oldName' | 'newName'>
 }
 
 /** The saved point after an edit has replaced the part of the history that led to the saved state. */
@@ -69,7 +75,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     const absPath = resolveElementPath(io.getAotRoot(), relPath)
     const live = [...entries.values()].find((entry) => entry.absPath === absPath)
     if (live) {
-      const isCurrent = historyOf(live).dirty || !hasChangedOnDisk(live)
+      const isCurrent = historyOf(live).dirty || !isOutdated(live)
       if (isCurrent && !live.designer.isLost()) return openReply(live)
       remove(live)
     }
@@ -99,17 +105,16 @@ export function createDesignerService(io: DesignerServiceIo) {
     seenRevision: unknown,
   ): Promise<IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>> {
     let conflict: string | undefined
-    if (hasChangedOnDisk(entry)) {
-      if (historyOf(entry).dirty || isGone(entry)) {
-        conflict = conflictMessage(entry, 'undo your edits to load the new version')
-      } else {
-        const diskText = await readTextFile(entry.absPath)
-        const opened = await io.openDesigner(entry.relPath, diskText)
-        if (!opened.ok) return opened
-        entry.designer.close()
-        const revision = entry.revision + 1
-        Object.assign(entry, { designer: opened.value, savedPoint: 0, revision, diskText })
-      }
+    const { dirty } = historyOf(entry)
+    if (isGone(entry) || (dirty && hasChangedOnDisk(entry))) {
+      conflict = conflictMessage(entry, 'undo your edits to load the new version')
+    } else if (!dirty && isOutdated(entry)) {
+      const diskText = await readTextFile(entry.absPath)
+      const opened = await io.openDesigner(entry.relPath, diskText)
+      if (!opened.ok) return opened
+      entry.designer.close()
+      const revision = entry.revision + 1
+      Object.assign(entry, { designer: opened.value, savedPoint: 0, revision, diskText, rename: undefined })
     }
     const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
     return { ok: true, reloaded, conflict }
@@ -118,17 +123,23 @@ export function createDesignerService(io: DesignerServiceIo) {
   async function write(entry: HostedDesignerSession) {
     const saved = await entry.designer.call('serialize')
     if (!saved.ok) return saved
-    const conflict = await io.changeFiles(() => {
+    const conflict = await io.changeFiles(async () => {
+      // A rename may have come first.
+      const text = await withCurrentName(entry, saved.xml)
       if (hasChangedOnDisk(entry)) return conflictMessage(entry, 'close the designer and open it again')
-      saveText(entry.absPath, saved.xml)
+      saveText(entry.absPath, text)
+      entry.diskText = text
       return undefined
     })
     if (conflict) return refuse(conflict)
     io.log(`designer saved ${entry.absPath}`)
-    entry.diskText = saved.xml
     entry.savedPoint = depthOf(entry)
     entry.revision++
     return { ok: true as const, entry, issues: saved.issues }
+  }
+
+  async function withCurrentName({ rename }: HostedDesignerSession, xml: string): Promise<string> {
+    return rename ? io.runTextTask('renameElement', xml, rename.oldName, rename.newName) : xml
   }
 
   async function reindex(absPath: string): Promise<{ reindexed: number; warning?: string }> {
@@ -183,9 +194,23 @@ export function createDesignerService(io: DesignerServiceIo) {
         if (!historyOf(entry).dirty) return null
         const saved = await entry.designer.call('serialize')
         if (!saved.ok) return undefined
+        const text = await withCurrentName(entry, saved.xml)
         const { absPath, diskText } = entry
-        return { uri: fsPathToCanonicalUri(absPath), text: saved.xml, diskHash: textHash(diskText) }
+        return { uri: fsPathToCanonicalUri(absPath), text, diskHash: textHash(diskText) }
       }),
+
+    /** Lets the sessions of a renamed file or folder save under the new name. Call it before anything else is saved. */
+    followRename({ from, to, element }: NonNullable<FolderChange['renamed']>) {
+      for (const entry of entries.values()) {
+        const rest = relativeInside(from, entry.absPath)
+        if (rest === null) continue
+        entry.absPath = join(to, rest)
+        entry.relPath = relativeInside(io.getAotRoot(), entry.absPath)?.replaceAll('\\', '/') ?? entry.relPath
+        if (!element || textHash(entry.diskText) !== element.oldHash) continue
+        entry.diskText = stripByteOrderMark(readTextIfExists(entry.absPath) ?? '')
+        entry.rename = { oldName: entry.rename?.oldName ?? element.oldName, newName: element.newName }
+      }
+    },
 
     raw: (sessionId: string, nodeId: string) =>
       withEntry(sessionId, async ({ designer }) => {
@@ -207,8 +232,9 @@ async function openReply(entry: HostedDesignerSession): Promise<IpcResult<Opened
 }
 
 async function describeSession(entry: HostedDesignerSession): Promise<OpenedDesigner> {
-  const { sessionId, relPath, designer } = entry
-  return { sessionId, relPath, ...(await designer.call('content', historyOf(entry))) }
+  const { sessionId, relPath, designer, rename } = entry
+  const content = await designer.call('content', historyOf(entry))
+  return { sessionId, relPath, ...content, name: rename?.newName ?? content.name }
 }
 
 async function editReply(
@@ -242,6 +268,11 @@ function conflictMessage(entry: HostedDesignerSession, remedy: string): string {
 
 function isGone({ absPath }: HostedDesignerSession): boolean {
   return readTextIfExists(absPath) === null
+}
+
+/** Whether the designer should load the file again. */
+function isOutdated(entry: HostedDesignerSession): boolean {
+  return entry.rename !== undefined || hasChangedOnDisk(entry)
 }
 
 function hasChangedOnDisk({ absPath, diskText }: HostedDesignerSession): boolean {

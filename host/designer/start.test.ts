@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -94,7 +94,7 @@ function start() {
     }
   }
   const threads: WorkerThread[] = []
-  startDesignerService(host, {
+  const { followRename } = startDesignerService(host, {
     getAotRoot: () => index.root,
     aotIndexRequest: aotIndexRequest as AotService['aotIndexRequest'],
     reindexFiles,
@@ -113,7 +113,7 @@ function start() {
     const edit = (intent: DesignerIntent) => call('command', { intent })
     return { opened, call, edit, path, text: () => readFileSync(path, 'utf8') }
   }
-  return { host, root, index, reindexFiles, unsavedTexts, threads, open }
+  return { host, root, index, reindexFiles, unsavedTexts, threads, open, followRename }
 }
 
 test.each([
@@ -262,6 +262,26 @@ test('a clean session follows its file, and edits keep a changed file from being
     ok: true,
     conflict: expect.stringContaining('T.xml was renamed or deleted'),
   })
+})
+
+test('unsaved edits follow their renamed element, also when the save was waiting for the rename', async () => {
+  const { root, open, followRename } = start()
+  const { edit, call, path, text } = await open()
+  await edit(set('f0', 'Label', 'mine'))
+  const [to, moved] = [join(root, 'P/M/AxTable/U.xml'), text().replace('<Name>T<', '<Name>U<')]
+  renameSync(path, to)
+  const saved = call('save')
+  writeFileSync(to, moved)
+  const [oldHash, newHash] = [TABLE, moved].map((xml) => textHash(xml.replace('\uFEFF', ''))) as [
+    string,
+    string,
+  ]
+  followRename({ from: path, to, element: { oldName: 'T', newName: 'U', oldHash, newHash } })
+  expect(await saved).toMatchObject({ ok: true })
+  expect(readFileSync(to, 'utf8')).toMatch(/<Name>U<.*<Label>mine</s)
+  expect(existsSync(path)).toBe(false)
+  const { opened } = await open('P/M/AxTable/U.xml')
+  expect(opened).toMatchObject({ name: 'U', state: { dirty: false } })
 })
 
 test("closing a session doesn't drop the edits that another window has made since", async () => {

@@ -4,6 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../aot/aot-service'
 import { builtFile } from '../app-folder'
+import type { FolderChange } from '../explorer/channels'
 import type { UnsavedTexts } from '../files/unsaved-texts'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -38,8 +39,9 @@ export function startDesignerService(
     unsavedTexts,
     startThread = startDesignerThread,
   }: Dependencies,
-): void {
+) {
   let loading: Promise<DesignerService> | undefined
+  let loaded: DesignerService | undefined
   /** By session id, the window that made the last change, until some window opens the session and sees it. */
   const lastEditors = new Map<string, ShellWindow>()
   /** By session id, the windows whose current page has opened the session. */
@@ -66,7 +68,8 @@ export function startDesignerService(
       (member) => aotIndexRequest('memberUses', member),
       startThread,
     )
-    return createDesignerService({ getAotRoot, changeFiles, reindexFiles, openDesigner, log })
+    loaded = createDesignerService({ getAotRoot, changeFiles, runTextTask, reindexFiles, openDesigner, log })
+    return loaded
   }
 
   /** Every failure reaches the page as a refusal. */
@@ -187,6 +190,14 @@ export function startDesignerService(
     dropUnsaved(sessionId)
     return close(sessionId)
   })
+
+  return {
+    /** Lets the open designers of a renamed file or folder save under the new name. */
+    followRename(renamed: NonNullable<FolderChange['renamed']>) {
+      loaded?.followRename(renamed)
+      for (const [sessionId, { window }] of kept) keepSoon(window, sessionId)
+    },
+  }
 }
 
 const unsavedKey = (sessionId: string) => `designer:${sessionId}`

@@ -184,7 +184,7 @@ test('the keyboard reaches rows that are not rendered yet, and their actions', a
   expect(await page.$('.selected[data-key=E499] [title="Move up"]:focus')).not.toBeNull()
 })
 
-test('a renamed file stays open under its new name, unless it has unsaved edits', async () => {
+test('a renamed file stays open under its new name, with its unsaved edits', async () => {
   const { answer, called, push, texts } = await openPanel()
   const rename = (from: string, to: string) =>
     push('fsops.onChanged', { parent: '/aot/AxEnum', renamed: { from, to } })
@@ -194,11 +194,20 @@ test('a renamed file stays open under its new name, unless it has unsaved edits'
   await rename('/aot/AxEnum/Fuel.xml', '/aot/AxEnum/Gas.xml')
   await expect.poll(() => texts('.designer-name')).toEqual(['Gas'])
 
-  await answer('designer.command', { ok: true, state: stateWith(['A', 'B'], true) })
+  const edited = stateWith(['A', 'B'], true)
+  await answer('designer.command', { ok: true, state: edited })
+  await answer('designer.open', {
+    ok: true,
+    sessionId: 'Gas',
+    kind: 'enum',
+    name: 'Oil',
+    relPath,
+    state: edited,
+  })
   await page.type(LABEL, 'typed')
   await rename('/aot/AxEnum/Gas.xml', '/aot/AxEnum/Oil.xml')
-  await expect.poll(() => called('designer.command')).toHaveLength(1)
-  expect(await called('designer.open')).toEqual([[{ relPath: 'AxEnum/Fuel.xml' }], [{ relPath }]])
+  await expect.poll(() => texts('.designer-name')).toEqual(['Oil'])
+  expect(await called('designer.command')).toHaveLength(1)
 })
 
 test('a file changed by another program is loaded again with the same node selected, or reported', async () => {

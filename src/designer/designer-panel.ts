@@ -131,21 +131,35 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       showToast(conflict, 'error')
   }
 
-  /** Opens the shown element under its new name. With unsaved edits, it stays open under the old one. */
+  /** The host has moved the sessions of a renamed file or folder, with their unsaved edits, to the new name. */
   async function followRename({ from, to }: { from: string; to: string }) {
-    if (!shown) return
-    const { uri, session, view } = shown
-    const oldUri = canonicalFileUriKey(pathToFileUri(from))
-    if (uri !== oldUri && !uri.startsWith(`${oldUri}/`)) return
-    view.commit()
-    if (session.isUnsaved()) return
-    const newUri = canonicalFileUriKey(pathToFileUri(to)) + uri.slice(oldUri.length)
-    const relPath = relativeToRoot(await bridge.aot.root(), fileUriToPath(newUri) ?? '')
+    const [oldUri, newUri] = [from, to].map((path) => canonicalFileUriKey(pathToFileUri(path))) as [
+      string,
+      string,
+    ]
+    for (const [uri, session] of [...sessions]) {
+      if (uri !== oldUri && !uri.startsWith(`${oldUri}/`)) continue
+      const movedUri = newUri + uri.slice(oldUri.length)
+      sessions.delete(uri)
+      sessions.set(movedUri, session)
+      if (shown?.session !== session) continue
+      shown.uri = movedUri
+      shown.view.commit()
+      await showUnderNewName(session, movedUri)
+    }
+  }
+
+  async function showUnderNewName(session: DesignerPanelSession, uri: string) {
+    const relPath = relativeToRoot(await bridge.aot.root(), fileUriToPath(uri) ?? '')
     if (!relPath || !isDesignablePath(relPath)) return
-    const opened = await bridge.designer.open({ relPath })
-    if (!opened.ok || shown?.session !== session || session.isUnsaved()) return
-    sessions.delete(uri)
-    replaceView(view, newUri, opened)
+    for (;;) {
+      await session.whenIdle()
+      const version = session.version()
+      const opened = await bridge.designer.open({ relPath })
+      if (!opened.ok || shown?.session !== session) return
+      // Otherwise an edit made meanwhile would be missing.
+      if (session.version() === version) return replaceView(shown.view, uri, opened)
+    }
   }
 
   /** Keeps the selection and the focus. */
