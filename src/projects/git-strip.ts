@@ -91,5 +91,6 @@ export function createGitStrip(showSourceControl: () => void) {
 
 function describe(status: GitStatusResult): string {
   if (!status.isRepo) return 'No git repository for this project folder.'
+  if (status.error) return status.error
   return `Repository: ${status.branch ?? '(unknown branch)'} — ${changedFileCount(status)} change(s)`
 }

@@ -188,6 +188,14 @@ test("artifacts and Publish use the project's own folder", async () => {
   expect(await toasts()).toEqual(['publish failed: no remotes configured — add one first'])
 })
 
+test('a repository that cannot be read shows why', async () => {
+  const lists = { files: [], staged: [], unstaged: [], conflicts: [] }
+  const error = 'the repository belongs to another user account'
+  await answer('git.status', { isRepo: true, merging: false, root: '', branch: null, ...lists, error })
+  await change(projectsState(elements))
+  await expect.poll(() => page.$eval('.projects-git-line', (line) => line.textContent)).toBe(error)
+})
+
 test('an artifact that another window deletes disappears', async () => {
   await answer('projects.listArtifacts', { ok: true, artifacts: [] })
   await push('fsops.onChanged', { parent: 'Rent/ai', removed: 'a.md' })
