@@ -137,12 +137,16 @@ function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
       const base = /\b(?:class|interface)\s+\w+\s+extends\s+(\w+)/i.exec(headerOf(declaration))?.[1]
       if (base) return base
     } else if (type === 'AxTable') {
-      const text = readIndexedFile(workspace, file_path)
-      const base = text && /^[^\S\r\n]*<Extends>(\w+)<\/Extends>/m.exec(text)?.[1]
+      const base = baseTableIn(readIndexedFile(workspace, file_path) ?? '')
       if (base) return base
     }
   }
   return null
+}
+
+/** Returns the table that a table inherits from. */
+export function baseTableIn(xml: string): string | null {
+  return /^[^\S\r\n]*<Extends>(\w+)<\/Extends>/m.exec(xml)?.[1] ?? null
 }
 
 function headerOf(declaration: string): string {

@@ -7,6 +7,7 @@ import type { Location } from 'vscode-languageserver/node'
 import { extractXppRegions } from './cdata'
 import { type CodePosition, locationInDocument } from './code-position'
 import {
+  baseTableIn,
   declaredFields,
   enumMember,
   type Member,
@@ -113,7 +114,8 @@ function typesOfElement(code: CodePosition): OwnTypes {
     ...enumValues.map((value) => enumMember(value.name, name, locate(value))),
   ]
   const [ownClass] = header.tree.root.descendants('class_declaration', 'interface_declaration')
-  const base = type === 'AxClass' && ownClass ? baseOfClass(ownClass) : null
+  const baseClass = type === 'AxClass' && ownClass ? baseOfClass(ownClass) : null
+  const base = type === 'AxTable' ? baseTableIn(text) : baseClass
   const firstMethod = text.indexOf('<Method>')
   const main: OwnType = {
     name: type === 'AxForm' ? FORM : name,

@@ -196,6 +196,11 @@ describe('definition', () => {
     ],
     ['the overridden method', 'class D extends Pricing { void price() { supe|r(); } }', [price]],
     [
+      'the overridden method of a table',
+      '<AxTable>\n<Extends>Vehicle</Extends>\n<Method><Name>insert</Name><Source><![CDATA[void insert() { supe|r(); }]]></Source></Method>\n</AxTable>',
+      [vehicleInsert],
+    ],
+    [
       'a method that an extension adds',
       method('_vehicle.pa|rk();'),
       ['AxClass/Vehicle_Fleet_Extension.xml <Name>[park]</Name>'],
