@@ -8,6 +8,7 @@ import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { messageNode, type Tree, type TreeNode } from '../widgets/tree'
+import { followState } from '../workbench/follow-state'
 import { showExplorerMenu } from './explorer-menu'
 
 interface WorkspaceTreeHost {
@@ -32,11 +33,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
   /** False until we know whether the folder contains projects. */
   let areProjectsKnown = false
 
-  workspace.onChanged((info) => changeRoot(info.root))
-  workspace
-    .get()
-    .then((info) => changeRoot(info.root))
-    .catch(reportUnexpected)
+  followState(workspace.get, workspace.onChanged, (info) => changeRoot(info.root)).catch(reportUnexpected)
   projects.onChanged(() => root !== null && void checkForProjects())
   fsops.onChanged(({ parent, removed }) => {
     if (!ownsTree()) return

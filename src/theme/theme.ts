@@ -2,6 +2,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { chosenTheme, SHOWN_THEME_KEY, type Theme } from '@tarn-forge/common/theme'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
 import { h } from '../dom/h'
+import { followState } from '../workbench/follow-state'
 
 export interface ThemeHost {
   /** The elements that carry the theme as `data-theme`; the style sheet switches its palette on it. */
@@ -54,8 +55,7 @@ export function startTheme(
   // Dialogs of the page are children of <body>, those of the shell of <html>.
   const dialogs = new MutationObserver(host.updateWindowColor)
   for (const parent of [document.documentElement, document.body]) dialogs.observe(parent, { childList: true })
-  settings.onChanged(onSettings)
-  settings.get().then(onSettings).catch(reportUnexpected)
+  followState(settings.get, settings.onChanged, onSettings).catch(reportUnexpected)
   return withThemeApply(settings.set, host)
 }
 
