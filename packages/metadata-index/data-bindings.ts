@@ -26,6 +26,7 @@ export const METHOD_PROPERTIES = new Set(['DataMethod', 'ViewMethod', 'ComputedF
 /** The elements that can have data sources, apart from their extensions. */
 const BINDING_TYPES = ['AxForm', 'AxView', 'AxDataEntityView', 'AxQuery']
 const EXTENSION_TYPES = [...BINDING_TYPES.map((type) => `${type}Extension`), 'AxQuerySimpleExtension']
+const RELATED_TYPES = ['AxTable', 'AxTableExtension', 'AxEdt']
 /** A query can be based on another. */
 const MAX_QUERY_STEPS = 4
 /** A full-text query visits each of its alternatives. */
@@ -47,6 +48,12 @@ export function filesBindingField(index: IndexHandle, tables: string[], field: s
     found.push(...elementsWith(index, [hasField, hasAnyOf(['Query'], queries)], ['AxView']))
   }
   return [...new Set(found.map(({ file_path }) => file_path))]
+}
+
+/** Returns the relative paths of the tables and EDTs that can refer to the field of one of the tables. */
+export function filesRelatedBy(index: IndexHandle, tables: string[], field: string): string[] {
+  const conditions = [hasAnyOf(['RelatedField'], [field]), hasAnyOf(['RelatedTable', 'Table'], tables)]
+  return elementsWith(index, conditions, RELATED_TYPES).map(({ file_path }) => file_path)
 }
 
 /**

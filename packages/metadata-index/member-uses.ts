@@ -1,6 +1,6 @@
 // Finds the elements that still use the old name of a renamed table field or data source of a form.
 import { join } from 'node:path'
-import { filesBindingField, readDataBindings, tableAndDerived } from './data-bindings'
+import { filesBindingField, filesRelatedBy, readDataBindings, tableAndDerived } from './data-bindings'
 import { readElementFile } from './element-file'
 import { type Element, readElement } from './element-xml'
 import { elementModelOfFile, isMicrosoftModel, listModels } from './models'
@@ -15,11 +15,12 @@ const MAX_USES = 50
 /** The user waits for the result, so a search for common names ends before it is complete. */
 const MAX_MS = 1000
 
-/** Returns the forms, queries and views that bind the field, and the elements whose code reads it. */
+/** Returns the forms, queries and views that bind the field, the tables related by it, and the elements whose code reads it. */
 export function findFieldUses(index: IndexHandle, table: string, field: string): MemberUse[] {
   const tables = tableAndDerived(index, table).filter(isIdentifier)
   if (tables.length === 0 || !isIdentifier(field)) return []
   const bindingFiles = filesBindingField(index, tables, field)
+  const relatedFiles = filesRelatedBy(index, tables, field)
   const codeFiles = [...filesNamed(index, tables), ...filesWithCode(index, [[field], tables])]
   const isBound = (text: string, type: string) =>
     // The data sources of a form list their fields, so a form over the table that has the name uses the field.
@@ -27,9 +28,14 @@ export function findFieldUses(index: IndexHandle, table: string, field: string):
     readDataBindings(index, text, (path) => readFile(index, path), field).some((binding) =>
       binding.tables.some((bound) => tables.some((name) => isSame(name, bound))),
     )
-  return collectUses(index, [...bindingFiles, ...codeFiles], (path, text, element) => {
+  // The table's relations to itself are renamed with the field.
+  const isItself = ({ type, name }: Element) => type === 'AxTable' && isSame(name, table)
+  return collectUses(index, [...bindingFiles, ...relatedFiles, ...codeFiles], (path, text, element) => {
     const methods = methodsWith(element, fieldReader(element, tables, field))
-    const isUse = methods.length > 0 || (bindingFiles.includes(path) && isBound(text, element.type))
+    const isUse =
+      methods.length > 0 ||
+      (bindingFiles.includes(path) && isBound(text, element.type)) ||
+      (relatedFiles.includes(path) && !isItself(element) && hasRelation(text, tables, field))
     return isUse ? methods : null
   })
 }
@@ -40,10 +46,23 @@ export function findDataSourceUses(index: IndexHandle, form: string, dataSource:
   const variables = ['ds', 'q', 'qr'].map((suffix) => `${dataSource}_${suffix}`)
   const use = new RegExp(`\\b(?:${variables.join('|')}|${form}\\s*,\\s*${dataSource})\\b`, 'i')
   const files = [...filesNamed(index, [form]), ...filesWithCode(index, [[dataSource, ...variables], [form]])]
+  // In the form's own code, the record has the name of its data source, unless a variable hides it.
+  const record = new RegExp(`(?<![\\w.])${dataSource}\\s*\\.`, 'i')
+  const variable = new RegExp(`\\w\\s+${dataSource}\\s*[;,=)]`, 'i')
   return collectUses(index, files, (_path, _text, element) => {
-    const methods = methodsWith(element, (code) => use.test(code))
+    const isForm = element.type === 'AxForm' && isSame(element.name, form)
+    const usesRecord = (code: string) => isForm && record.test(code) && !variable.test(code)
+    const methods = methodsWith(element, (code) => use.test(code) || usesRecord(code))
     return methods.length > 0 ? methods : null
   })
+}
+
+/** Whether a relation to one of the tables, or an EDT's reference to it, names the field. */
+function hasRelation(text: string, tables: string[], field: string): boolean {
+  const relations = text.match(/<(AxTableRelation|AxEdtTableReference)\b[\s\S]*?<\/\1>/g) ?? []
+  const table = new RegExp(`<(?:Related)?Table>(?:${tables.join('|')})<`, 'i')
+  const relatedField = new RegExp(`<RelatedField>${field}<`, 'i')
+  return relations.some((relation) => table.test(relation) && relatedField.test(relation))
 }
 
 /** An element's own code may not have its name. */
