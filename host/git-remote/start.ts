@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { shareNextRun } from '@tarn-forge/common/task-queue'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import { isRealPathInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
@@ -32,7 +33,9 @@ export function startGitRemoteService(
     if (result) emit({ type: 'auto-fetched', ok: result.ok, at: new Date().toISOString() })
   })
 
-  router.handle('gitremote:state', async () => createRemoteOps(locateGit()).remoteState(await defaultRoot()))
+  // Every view of every window asks after each change of a file, and reading the state starts several processes.
+  const readState = shareNextRun(async () => createRemoteOps(locateGit()).remoteState(await defaultRoot()))
+  router.handle('gitremote:state', () => readState())
   router.handle('gitremote:fetch', () => withEvents('fetched', async (ops) => ops.fetch(await defaultRoot())))
   router.handle('gitremote:pull', () => withEvents('pulled', async (ops) => ops.pull(await defaultRoot())))
   router.handle('gitremote:push', () => withEvents('pushed', async (ops) => ops.push(await defaultRoot())))
