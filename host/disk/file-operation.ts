@@ -81,11 +81,14 @@ export async function runFileOperation(
     })
     onDecided?.()
     const skipped: SkippedUpdate[] = []
-    await changeFiles(async () => {
-      for (const update of updates) {
-        await updateFile(update).catch((error: unknown) => skipped.push({ path: update.path, error }))
-      }
-    })
+    // Saves wait for this, so the files are written at the same time.
+    await changeFiles(() =>
+      Promise.all(
+        updates.map((update) =>
+          updateFile(update).catch((error: unknown) => skipped.push({ path: update.path, error })),
+        ),
+      ),
+    )
     return skipped
   } finally {
     await removeJournal()

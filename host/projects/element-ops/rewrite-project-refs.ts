@@ -61,9 +61,12 @@ export async function prepareProjectRewrites(
   return async () => {
     const rewrites: ProjectRewrite[] = []
     const unchangedIn: string[] = []
-    for (const path of paths) {
+    const results = await Promise.allSettled(paths.map(readAndRewrite))
+    for (const [index, path] of paths.entries()) {
       try {
-        const { oldText, newText, references, hasContentReference } = await readAndRewrite(path)
+        const result = results[index]!
+        if (result.status === 'rejected') throw result.reason
+        const { oldText, newText, references, hasContentReference } = result.value
         if (hasContentReference) unchangedIn.push(basename(path))
         if (newText === null) throw new Error('the file is not a mergeable project')
         if (newText !== oldText) rewrites.push({ path, oldText, newText, references })
