@@ -168,6 +168,11 @@ test('a sync asks first, and its failure is also announced where the panel is hi
     'sync pull failed (diverged): Merge or rebase with git in the terminal.',
   )
 
+  // Its advice would cover a newer error.
+  expect(await textOf('#git-remote-progress')).toMatch(/^diverged/)
+  await click('#git-commit-button')
+  await expect.poll(() => textOf('#git-remote-progress')).toBe('')
+
   // A merge in the terminal makes the failure obsolete.
   await page.evaluate(() => push('gitRemote.onEvent', { type: 'fetched', ok: true }))
   await page.waitForSelector('#git-remote-error', { hidden: true })

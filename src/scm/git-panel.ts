@@ -194,6 +194,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 
   function showOutcome(text: string, isError = false) {
     operationOfError = isError ? status?.operation : undefined
+    if (isError) remote.clearProgress()
     statusLine.show(text, isError ? 'error' : 'dim')
   }
 

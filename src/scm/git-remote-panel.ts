@@ -15,6 +15,8 @@ export interface GitRemotePanel {
   element: HTMLElement
   /** Reads the state again. */
   refresh(): void
+  /** Makes room for a newer message: both have the same place above the buttons. */
+  clearProgress(): void
 }
 
 const PROGRESS_LENGTH = 140
@@ -90,6 +92,9 @@ export function createGitRemotePanel(): GitRemotePanel {
       ),
     ),
     refresh,
+    clearProgress() {
+      progress.textContent = ''
+    },
   }
 
   function refresh() {
