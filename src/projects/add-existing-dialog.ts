@@ -7,6 +7,7 @@ import { bridge } from '../bridge'
 import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { showToast } from '../toast/toast'
+import { formButton } from '../widgets/buttons'
 import { textInput } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { createOptionList } from '../widgets/option-list'
@@ -43,11 +44,13 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
   list.element.className = 'quick-open-list'
   list.element.tabIndex = -1
   const footer = h('div', { className: 'quick-open-footer', role: 'status' })
+  const addButton = formButton('Add', { primary: true, onclick: addSelected })
   const dialog = openModalDialog({
     id: 'projects-add-existing',
     title: 'Add Existing Elements',
     classes: OVERLAY_CLASSES,
     content: [filter, list.element, footer],
+    buttons: [addButton, formButton('Cancel', { onclick: () => dialog.close() })],
     hasStatusLine: false,
     isBusy: () => isAdding,
     onClose: delayedQuery.cancel,
@@ -113,6 +116,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
   function updateFooter() {
     const target = folder ? `into folder "${folder}" · ` : ''
     footer.textContent = `${target}${selected.size} selected — Enter to add · Esc to close`
+    addButton.disabled = selected.size === 0
   }
 
   function handleKey(event: KeyboardEvent) {

@@ -170,7 +170,7 @@ test('Add Existing adds the form that shares its name with a table, also after t
   await answer('aot.elements', { ready: true, elements: [] })
   await page.keyboard.type('x')
   await expect.poll(() => texts('.quick-open-message')).toEqual(['no elements'])
-  await page.keyboard.type('\n')
+  await click('#projects-add-existing button', 'Add')
   expect(await called('projects.addElements')).toEqual([
     [{ relPath: PROJECT, elements: [{ name: 'Car', axType: 'AxForm', folder: 'Data' }] }],
   ])
