@@ -35,7 +35,7 @@ export function createAotRootChooser(
     } catch (error) {
       const message = `${folder} could not be opened`
       const detail = messageOf(error)
-      const options = { type: 'error' as const, title: 'Open AOT folder', message, detail, buttons: ['OK'] }
+      const options = { type: 'error' as const, title: 'Open AOT Folder', message, detail, buttons: ['OK'] }
       shell.showMessage(options, over).catch(reportUnexpected)
       return false
     }

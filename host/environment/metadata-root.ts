@@ -36,7 +36,7 @@ export function resolveMetadataRoot(
 
   const { name, customMetadataFolder } = metadataConfigs.active(settings)
   if (customMetadataFolder) {
-    const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — create the folder or open another one (File → Open AOT folder…)`
+    const missing = `metadata config ${JSON.stringify(name)} points at ${customMetadataFolder}, which does not exist on disk — create the folder or open another one (File → Open AOT Folder…)`
     return {
       ...found(customMetadataFolder, 'config'),
       configId: name,

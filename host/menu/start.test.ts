@@ -38,7 +38,7 @@ test('rows handled by the host run their action', async () => {
   const host = setUp({}, { showMessage, chooseFolder })
   const { click, window, workspace, settings } = host
   click('New Window')
-  click('Open AOT folder…')
+  click('Open AOT Folder…')
   click('About Tarnforge')
   expect(host.openWindow).toHaveBeenCalled()
   expect(host.chooseAotRoot).toHaveBeenCalledWith(window)

@@ -60,7 +60,7 @@ function handleQueries({ router, status }: Host, { list }: ModelService, getAotR
   }
 
   router.handle('models:list', () =>
-    toResult(async () => ({ models: await requireModels(`${NO_MODELS} (File → Open AOT folder…) first`) }), {
+    toResult(async () => ({ models: await requireModels(`${NO_MODELS} (File → Open AOT Folder…) first`) }), {
       models: [],
     }),
   )

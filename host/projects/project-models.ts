@@ -7,7 +7,7 @@ import type { ProjectData } from './rnrproj'
 
 const NO_MODELS =
   'no D365 models found — the metadata index is not ready and no Descriptor XML was readable under the AOT root; ' +
-  'open an AOT folder (File → Open AOT folder…) first'
+  'open an AOT folder (File → Open AOT Folder…) first'
 
 /** Returns the models that a new project can belong to: from the index, or else from the descriptors. */
 export async function listProjectModels(graph: ModelGraph, aotRoot: string): Promise<ProjectModelList> {

@@ -184,7 +184,7 @@ export function buildFileMenuSpec(state: WorkspaceMenuState): MenuSpecEntry[] {
     deployRow,
     createPackageRow,
     separator,
-    { label: 'Open AOT folder…', channel: 'menu:file-open-aot-folder', command: 'file.openAotFolder' },
+    { label: 'Open AOT Folder…', channel: 'menu:file-open-aot-folder', command: 'file.openAotFolder' },
     ...buildWorkspaceMenuSpec(state),
     separator,
     {

@@ -56,7 +56,7 @@ const arrangedShortcuts: readonly ShortcutRow[] = [
     'Workbench',
     'workbench.commandPalette',
     pageKeys.commandPalette,
-    'Command Palette (Quick Open in `>` mode)',
+    'Command Palette (Quick Open in ">" mode)',
   ),
   menu('Workbench', 'file.newTextFile', 'menu:file-new-text'),
   menu('Workbench', 'file.newWindow', 'menu:file-new-window'),

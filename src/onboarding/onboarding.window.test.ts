@@ -9,7 +9,7 @@ test("a new user sees What's New, then the tour, and opens a class from the welc
   const { page } = await startApplication({ aotRoot, withOnboarding: true })
   const textOf = (selector: string) => page.$eval(selector, ({ textContent }) => textContent)
 
-  await page.waitForSelector('#ux6-whatsnew-overlay ::-p-text(Open AOT folder)')
+  await page.waitForSelector('#ux6-whatsnew-overlay ::-p-text(Open AOT Folder)')
   await page.keyboard.press('Escape')
   await page.waitForSelector('.tour-card')
   for (const step of [1, 2, 3, 4, 5]) {

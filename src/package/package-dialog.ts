@@ -27,7 +27,7 @@ export async function createPackageDialog(drawer: BuildDrawer): Promise<void> {
     return openDialog(packages, drawer)
   }
   refuse(
-    'no indexed models — open an AOT folder (File → Open AOT folder…) and wait for indexing to finish, then build a model.',
+    'no indexed models — open an AOT folder (File → Open AOT Folder…) and wait for indexing to finish, then build a model.',
   )
 }
 
