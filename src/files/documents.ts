@@ -140,6 +140,8 @@ export function createDocuments(): Documents {
     const uri = model.uri.toString()
     // An earlier queued write may already have saved the latest text, or the document may have been closed.
     if (model.isDisposed() || (!dirty.has(uri) && !disk.deleted && !overwrite)) return
+    // Undo must be able to return to the saved text.
+    model.pushStackElement()
     const text = model.getValue()
     const version = model.getVersionId()
     const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash, disk.deleted)

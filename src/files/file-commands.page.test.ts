@@ -115,6 +115,22 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
   expect([(await files()).cid, await tabs()]).toEqual(['21cid', ['ann bob cid']])
 })
 
+test('Undo after a save returns to the saved text first', async () => {
+  const run = (action: string, text?: string) =>
+    page.evaluate(
+      (action, text) => {
+        groups.activeEditor().trigger('keyboard', action, { text })
+        return groups.activeEditor().getValue()
+      },
+      action,
+      text,
+    )
+  await run('type', '12')
+  await choose('file.onMenuSave')
+  await run('type', '34')
+  expect([await run('undo'), await run('undo')]).toEqual(['12cid', 'cid'])
+})
+
 test('the host receives an unsaved text once, then its edits', async () => {
   const keep = async (text: string) => {
     await type(text, 'cid')
