@@ -97,14 +97,22 @@ test('a flood of output is acknowledged, and its last lines are shown', async ()
   expect(await host.called('term.acknowledge')).toEqual([['term-1'], ['term-1']])
 })
 
-test.each<[Omit<Refusal<'no-pty'>, 'ok'>, string]>([
-  [
-    { reason: 'none', code: 'no-pty' },
-    'Terminal unavailable — node-pty native binding not built on this machine.',
-  ],
-  [{ reason: 'no shell profile available' }, 'Terminal failed to start — no shell profile available'],
-])('the refusal %j is shown and disables the view', async (refusal, message) => {
-  const { text, usableControls } = await openTerminal(refusal)
-  await expect.poll(text).toBe(message)
+test('without the native module the view is disabled', async () => {
+  const { text, usableControls } = await openTerminal({ reason: 'none', code: 'no-pty' })
+  await expect.poll(text).toBe('Terminal unavailable — node-pty native binding not built on this machine.')
   expect(await usableControls()).toEqual([])
+})
+
+test('after a failed start another shell can be started', async () => {
+  const { page, text } = await openTerminal({ reason: 'access denied' })
+  await expect.poll(text).toBe('Terminal failed to start — access denied + New Terminal')
+  await page.evaluate(() => {
+    answers['term.create'] = { ok: true, sessionId: 'term-2' }
+  })
+  await page.select('select', 'cmd')
+  await page.keyboard.press('Enter') // "+ New Terminal" has the focus
+  await expect
+    .poll(() => page.$eval('.terminal-view', (view) => view.getAttribute('data-state')))
+    .toBe('running')
+  expect(await page.$eval(':focus', (focused) => focused.closest('.terminal-host') !== null)).toBe(true)
 })

@@ -11,7 +11,7 @@ import { selectInput } from '../widgets/fields'
 import { createToolbar } from '../widgets/toolbar'
 import { createEmulator, type Emulator } from './emulator'
 
-/** "unavailable" is final until the window is reloaded. */
+/** "unavailable" is final: the native module can't be loaded. */
 type ViewState = 'idle' | 'starting' | 'running' | 'exited' | 'unavailable'
 
 const terminalUnavailableText = `Terminal unavailable — ${PTY_MODULE} native binding not built on this machine.`
@@ -127,17 +127,13 @@ export async function createTerminalView(): Promise<View> {
       sessionId = result.sessionId
       setState('running')
       fit()
-      // The user may have gone on working elsewhere meanwhile.
-      const focused = document.activeElement
-      if (focusedBefore && (focused === focusedBefore || focused === document.body)) emulator.focus()
-    } else {
-      const { code, reason = 'unknown error' } = result
-      setState(
-        'unavailable',
-        code === 'no-pty' ? terminalUnavailableText : `Terminal failed to start — ${reason}`,
-      )
-    }
+    } else if (result.code === 'no-pty') setState('unavailable', terminalUnavailableText)
+    else setState('idle', `Terminal failed to start — ${result.reason ?? 'unknown error'}`)
+    // The user may have gone on working elsewhere meanwhile.
+    const focused = document.activeElement
+    const isWaiting = focusedBefore && (focused === focusedBefore || focused === document.body)
     focusedBefore = undefined
+    if (isWaiting) focus()
     for (const handlePush of deferredPushes.splice(0)) handlePush()
   }
 
