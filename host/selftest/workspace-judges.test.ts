@@ -19,6 +19,7 @@ test.each([
   [opened, folder, 'PASS PASS PASS PASS'],
   [opened, null, 'FAIL PASS PASS PASS'],
   [{ ...opened, events: [none], recents: [] }, folder, 'PASS FAIL PASS FAIL'],
+  [{ ...opened, titleAfterSet: '● ws' }, folder, 'PASS PASS PASS PASS'],
   [{ ...opened, titleAfterSet: 'Tarnforge' }, folder, 'PASS PASS FAIL PASS'],
   [{ error: 'refused' }, folder, 'FAIL FAIL FAIL FAIL'],
 ])('opening: %j with the stored root %j gives %s', (record, stored, expected) => {
@@ -28,6 +29,8 @@ test.each([
 test.each([
   [cleared, null, 'PASS PASS PASS'],
   [cleared, folder, 'FAIL PASS PASS'],
+  [{ ...cleared, titleAfterClear: '● sample.xpp' }, null, 'PASS PASS PASS'],
+  [{ ...cleared, titleAfterClear: 'ws' }, null, 'PASS PASS FAIL'],
   [{ ...cleared, events: [info], titleAfterClear: '● ws — Tarnforge' }, null, 'PASS FAIL FAIL'],
   [{}, null, 'FAIL FAIL FAIL'],
 ])('closing: %j with the stored root %j gives %s', (record, stored, expected) => {

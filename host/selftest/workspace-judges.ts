@@ -3,7 +3,7 @@ import type { Observed } from './probe-types'
 import type { WorkspaceClearRecord, WorkspaceSetRecord } from './records/workspace'
 import { check, type Verdict } from './verdict'
 
-const PRODUCT_NAME = 'Tarnforge'
+const NAME_SUFFIX = ' — Tarnforge'
 const json = JSON.stringify
 
 export function judgeWorkspaceSet(
@@ -11,7 +11,7 @@ export function judgeWorkspaceSet(
   { setInfo, getInfo, events, titleAfterSet, recents }: Observed<WorkspaceSetRecord>,
   storedRoot: string | null,
 ): Verdict[] {
-  const title = workspaceTitle(folder)
+  const title = `${basename(folder)}${NAME_SUFFIX}`
   return [
     check(
       setInfo?.root === folder &&
@@ -27,7 +27,7 @@ export function judgeWorkspaceSet(
       `workspace:changed event on set (${json(events)})`,
     ),
     check(
-      withoutDirtyMark(titleAfterSet) === title,
+      workspaceTitles(folder).includes(withoutDirtyMark(titleAfterSet)),
       `window title shows "${title}" with the workspace open (dirty dot preserved)`,
       `workspace title (got ${json(titleAfterSet)}, want "${title}" with optional dirty dot)`,
     ),
@@ -59,12 +59,13 @@ export function judgeWorkspaceClear(
       `workspace:changed event on close (${json(events)})`,
     ),
     check(
-      title !== workspaceTitle(folder) && title?.endsWith(PRODUCT_NAME),
+      title !== '' && !workspaceTitles(folder).includes(title),
       `window title restored to the pre-workspace form after Close Folder (${json(titleAfterClear)})`,
       `title after Close Folder (${json(titleAfterClear)}, before was ${json(titleBefore)})`,
     ),
   ]
 }
 
-const workspaceTitle = (folder: string) => `${basename(folder)} — ${PRODUCT_NAME}`
-const withoutDirtyMark = (title: string | undefined) => title?.replace(/^● /, '')
+/** In a web app's window the title leaves out the application's name, which the browser adds. */
+const workspaceTitles = (folder: string) => [basename(folder) + NAME_SUFFIX, basename(folder)]
+const withoutDirtyMark = (title = '') => title.replace(/^● /, '')
