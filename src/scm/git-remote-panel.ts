@@ -22,7 +22,7 @@ export interface GitRemotePanel {
 const PROGRESS_LENGTH = 140
 const PUBLISH_FIRST = 'Publish the branch first (push -u)'
 const HINTS: Partial<Record<RemoteFailureKind, string>> = {
-  diverged: 'diverged — review Incoming/Outgoing below and resolve by hand (no silent merge)',
+  diverged: 'diverged — review Incoming/Outgoing above and resolve by hand (no silent merge)',
   'no-upstream': 'no upstream — use Publish branch (push -u)',
   rejected: 'rejected — Fetch first, review Incoming, then Pull',
 }
