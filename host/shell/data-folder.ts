@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { cp, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -29,7 +29,7 @@ export function openDataFolders(applicationName: string): DataFolders {
   for (const folder of Object.values(folders)) {
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
-      accessSync(folder, constants.W_OK)
+      checkWritable(folder)
     } catch (error) {
       const isDenied = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
       const reason = isDenied ? 'permission denied' : messageOf(error)
@@ -95,6 +95,13 @@ async function copyFolder(from: string, to: string) {
   await cp(from, incomplete, { recursive: true })
   await retryRename(incomplete, () => rename(incomplete, to))
   removeInBackground(from)
+}
+
+/** Writes a file, because the folder's permissions don't tell: not on Windows, and not for administrators. */
+function checkWritable(folder: string) {
+  const file = join(folder, `write-test.${process.pid}`)
+  writeFileSync(file, '')
+  rmSync(file, { maxRetries: 3 })
 }
 
 function removeInBackground(folder: string) {
