@@ -85,7 +85,7 @@ export function startDeployService(
       router.broadcast('deploy:state', state)
     },
     recordOutcome(record) {
-      operationLog.outcome(record)
+      if (record.pipelineType === 'ude') operationLog.outcome(record)
       if (!ledger.recordDeploy(record))
         output.loggedLine(
           `this deploy is not in the history: ${ledger.resolveLedgerPath()} could not be written`,

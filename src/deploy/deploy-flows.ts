@@ -49,8 +49,13 @@ function ifUnchanged(drawer: BuildDrawer, { description }: DeployTarget, run: ()
     .catch(reportUnexpected)
 }
 
-/** Shows the newest records below the output, in place of the earlier ones. Those stay if none can be read. */
+/**
+ * Shows the newest records below the output, in place of the earlier ones. Those stay if none can be read. A OneBox
+ * environment has no records of its own.
+ */
 export async function appendUdeOperationLog(drawer: BuildDrawer): Promise<void> {
+  const profile = await bridge.env.active().catch(() => null)
+  if (profile?.kind !== 'ude') return
   const entries = await bridge.status
     .channelEntries(UDE_DEPLOY_CHANNEL, OPERATION_LOG_RECORDS)
     .catch(() => [])
