@@ -1,12 +1,14 @@
 import { findModel, includesName, sameName } from '@tarn-forge/common/model-rules'
 import { bridge } from '../bridge'
 
-/** Returns the packages on disk or, if there are none, the indexed models; sorted by character code. */
+const compareNames = new Intl.Collator().compare
+
+/** Returns the packages on disk or, if there are none, the indexed models; sorted as a person would. */
 export async function listBuildModelNames(): Promise<string[]> {
   const folders = await bridge.aot.listModels()
-  if (folders.length > 0) return folders.map(({ name }) => name).sort()
+  if (folders.length > 0) return folders.map(({ name }) => name).sort(compareNames)
   const { modelTypes } = await bridge.aot.summary()
-  return [...new Set(modelTypes.map(({ model }) => model))].sort()
+  return [...new Set(modelTypes.map(({ model }) => model))].sort(compareNames)
 }
 
 /** Returns the package of the active model, which may also be a folder that no descriptor names. */
