@@ -17,18 +17,23 @@ import type { ProjectsViewHost } from './projects-view-host'
 
 const MAX_NAMED_PROJECTS = 3
 
-export function elementMenuRows(
+const UNAVAILABLE_UNDER_UDE = { enabled: false, tooltip: 'Not available in a UDE environment' }
+
+export async function elementMenuRows(
   host: ProjectsViewHost,
   { relPath, model, publisher }: ActiveProjectDetail,
   element: ProjectElementNode,
-): MenuRow[] {
+): Promise<MenuRow[]> {
   const { name, axType, filePath, startupEligible } = element
   const fileRow = (label: string, run: (filePath: string) => void): MenuRow =>
     filePath ? { label, run: () => run(filePath) } : { label, enabled: false }
   const startupRow = { label: 'Set as Startup Object', run: () => setStartupObject(relPath, element) }
-  const editRows = [
-    { label: 'Rename Element…', run: () => renameProjectElement({ relPath, model, name, axType }) },
-    { label: 'Delete Element…', run: () => deleteProjectElement({ relPath, model, name, axType }) },
+  const environment = await bridge.env.active().catch(() => null)
+  const availability = environment?.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : {}
+  const request = { relPath, model, name, axType }
+  const editRows: MenuRow[] = [
+    { label: 'Rename Element…', run: () => renameProjectElement(request), ...availability },
+    { label: 'Delete Element…', run: () => deleteProjectElement(request), ...availability },
   ]
   return [
     fileRow('Open', host.openSource),

@@ -1,4 +1,5 @@
 import { plainType } from '@tarn-forge/common/plain-type'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
 import { classNames } from '../dom/class-names'
 import { showToast } from '../toast/toast'
@@ -138,7 +139,10 @@ export function createProjectTree(
         tooltip: filePath ?? unresolvedTooltip,
         className: classNames('projects-node projects-element', !filePath && 'projects-dimmed'),
         activate: filePath ? () => host.openSource(filePath) : undefined,
-        openMenu: (x, y) => showProjectsMenu(x, y, elementMenuRows(host, project, element)),
+        openMenu: (x, y) =>
+          void elementMenuRows(host, project, element)
+            .then((rows) => showProjectsMenu(x, y, rows))
+            .catch(reportUnexpected),
       }
     })
   }

@@ -1,3 +1,4 @@
+import type { UdeProfile } from '@tarn-forge/environment'
 import { beforeEach, expect, test } from 'vitest'
 import { emptyState } from '../../host/git-remote/remote-ops'
 import { fakeHost } from '../testing/fake-host'
@@ -134,7 +135,7 @@ test('a change of the file on disk is shown, and keeps folders that are still em
   await expect.poll(rows).toEqual(['Car Table', 'Van Table', 'Later (0)'])
 })
 
-test('elements can be renamed, except those of a Microsoft model', async () => {
+test('elements can be renamed, except in a UDE environment and those of a Microsoft model', async () => {
   await answer('projects.renameElement', { ok: false, reason: 'name taken' })
   await openMenu('Car')
   await choose('Rename Element…')
@@ -143,6 +144,10 @@ test('elements can be renamed, except those of a Microsoft model', async () => {
     [{ relPath: PROJECT, model: 'Fleet', name: 'Car', axType: 'AxTable', newName: 'Van' }],
   ])
   expect(await toasts()).toEqual(['name taken'])
+
+  await answer('env.active', { kind: 'ude', name: 'cloud' } as UdeProfile)
+  await openMenu('Car')
+  expect(await texts('.aot-context-item.disabled')).toEqual(['Rename Element…', 'Delete Element…'])
 
   await change(projectsState(elements, { publisher: 'Microsoft Corporation' }))
   await openMenu('Gone')
