@@ -1,6 +1,6 @@
 /**
- * The application's menus as plain data. The native menu, the title bar, the palette, the editor's command list (F1)
- * and the cheat sheet are all built from them, so a row is defined only here.
+ * The application's menus as plain data. The native menu, the title bar, the palette, the editor's actions and the
+ * cheat sheet are all built from them, so a row is defined only here.
  */
 export interface MenuSpec {
   id: string
@@ -21,11 +21,14 @@ export interface MenuSpecRow {
   keyHint?: string
   /** The channel that identifies the row in messages between host and page. */
   channel?: string
-  /** The id of the row's command in the palette. Its first part selects the category, as in "run.startBuild". */
+  /**
+   * The id of the row's command in the palette, by default that of its editor action. Its first part selects the
+   * category, as in "run.startBuild".
+   */
   command?: string
   /** Precedes the label in the palette, for labels that aren't clear without their menu. */
   commandPrefix?: string
-  /** The id of the row's action in the editor's command list (F1). */
+  /** The id of the row's action in every code editor. */
   editorAction?: string
   args?: readonly string[]
   id?: string

@@ -19,7 +19,7 @@ export function registerBuiltinCommands(
   if (registry.get('file.save')) return
 
   for (const row of menuRows) {
-    const { label, command: id, commandPrefix = '' } = row
+    const { label, editorAction, command: id = editorAction, commandPrefix = '' } = row
     if (!id) continue
     // Building a model again is refused while a build runs, which is when Cancel Build is enabled.
     const isBlocked = () => id === 'xpp.buildModel' && menus.isEnabled('menu:run-cancel-build')

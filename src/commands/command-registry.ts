@@ -20,7 +20,7 @@ export interface CommandRegistry {
   /** Returns false for an unknown id. */
   isEnabled(command: string | CommandSpec): boolean
   /** Returns false if the command is unknown, disabled or throws. An exception is logged to the console. */
-  run(id: string): boolean
+  run(command: string | CommandSpec): boolean
 }
 
 export function createCommandRegistry(): CommandRegistry {
@@ -47,14 +47,14 @@ export function createCommandRegistry(): CommandRegistry {
         return false // a command whose state is unknown is treated as disabled
       }
     },
-    run(id) {
-      const spec = commands.get(id)
+    run(command) {
+      const spec = typeof command === 'string' ? commands.get(command) : command
       if (!spec || !registry.isEnabled(spec)) return false
       try {
         spec.run()
         return true
       } catch (error) {
-        console.error(`command registry: run("${id}") failed`, error)
+        console.error(`command registry: run("${spec.id}") failed`, error)
         return false
       }
     },

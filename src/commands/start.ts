@@ -5,7 +5,7 @@ import { installZenModeKeys } from './zen-mode'
 
 const OPEN_FOLDER_CHORD_TIMEOUT_MS = 1000
 
-/** Installs zen mode and the state of the Run menu, and adds menu rows to the editor's command list (F1). */
+/** Installs zen mode and the state of the Run menu, and adds menu rows to the editor's actions. */
 export function startCommands({ menus, keyChords, editorGroups }: Workbench): void {
   installZenModeKeys(keyChords)
   const openFolder = menuRow('menu:workspace-open')

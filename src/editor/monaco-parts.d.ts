@@ -23,6 +23,14 @@ declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
   export const StandaloneServices: { get<T>(id: ServiceId<T>): T }
 }
 
+declare module 'monaco-editor/platform/keybinding/common/keybinding.js' {
+  import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
+
+  export const IKeybindingService: ServiceId<{
+    lookupKeybinding(commandId: string): { getLabel(): string | null } | undefined
+  }>
+}
+
 declare module 'monaco-editor/platform/label/common/label.js' {
   import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
   import type { Uri } from 'monaco-editor/editor.js'

@@ -43,7 +43,7 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
   await page.waitForSelector('#cheat-sheet', { hidden: true })
   await press('F1')
   await page.keyboard.type('next problem')
-  await waitForText('.quick-input-list', 'F8')
+  await waitForText('.quick-open-list', 'F8')
   await press('Escape')
 
   // Hiding the focused view moves the focus to the editor.

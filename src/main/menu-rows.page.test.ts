@@ -48,7 +48,7 @@ test('every menu row has a handler', async () => {
   expect(unhandled).toEqual([])
 })
 
-test('a row runs from the palette and from the command list of the editor', async () => {
+test('a row runs from the palette and as an action of the editor', async () => {
   const calls = await page.evaluate(async () => {
     window.calls = []
     workbench.commands.run('xpp.databaseSync')
@@ -57,4 +57,24 @@ test('a row runs from the palette and from the command list of the editor', asyn
   })
   const relayed = ['menuRelay', 'menu:db-sync']
   expect(calls).toEqual([relayed, relayed])
+})
+
+test('F1 in an editor lists the commands of the application and of the editor, each once', async () => {
+  await page.evaluate(() => {
+    workbench.editorGroups.openInActiveGroup('file:///a.xpp', 'a.xpp', 'one', 'xpp')
+  })
+  const find = async (query: string) => {
+    await page.keyboard.press('F1')
+    await page.keyboard.type(query)
+    return page.$$eval('.quick-open-label', (labels) => labels.map(({ textContent }) => textContent))
+  }
+  expect((await find('toggle line comment')).slice(0, 2)).toEqual(['Toggle Line Comment'])
+  expect(await find('new f&o')).toEqual(['New F&O Project…'])
+  expect((await find('copy line down'))[0]).toBe('Copy Line Down')
+  // The modifiers differ between Linux and Windows.
+  expect(await page.$eval('.quick-open-keybinding', ({ textContent }) => textContent)).toMatch(
+    /Alt\+DownArrow$/,
+  )
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => workbench.editorGroups.activeEditor().getValue())).toBe('one\none')
 })

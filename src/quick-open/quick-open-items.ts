@@ -25,17 +25,18 @@ export function parsePaletteInput(text: string): { mode: 'commands' | 'files'; q
 }
 
 export function commandItems(
-  registry: Pick<CommandRegistry, 'list' | 'isEnabled'>,
+  all: readonly CommandSpec[],
+  isEnabled: CommandRegistry['isEnabled'],
   query: string,
   recentIds: readonly string[],
 ): QuickOpenItem[] {
-  const commands = rankCommands(registry.list(), query, recentIds, QUICK_OPEN_MAX_ROWS)
+  const commands = rankCommands(all, query, recentIds, QUICK_OPEN_MAX_ROWS)
   if (commands.length === 0) return [message('no matching commands')]
   return commands.map((command) => ({
     kind: 'command',
     label: command.title,
     command,
-    enabled: registry.isEnabled(command),
+    enabled: isEnabled(command),
   }))
 }
 

@@ -45,6 +45,7 @@ await page.evaluate(() => {
   window.opened = []
   installQuickOpen({
     commandRegistry,
+    listEditorCommands: () => [],
     recentFiles,
     openUri: async (uri) => opened.push([uri]) > 0 && !uri.includes('gone'),
     openAtLine: async (...place) => void opened.push(place),
@@ -100,21 +101,6 @@ test('the palette finds a command by a few letters and runs it', async () => {
   await openPalette('')
   expect((await rows())[0]).toBe('> Save As… | File | Ctrl+Shift+S')
   expect(await rows()).toHaveLength(20)
-})
-
-test('F1 opens the palette, except in an editor', async () => {
-  await page.evaluate(() => {
-    const editor = document.createElement('div')
-    editor.className = 'monaco-editor'
-    editor.tabIndex = 0
-    document.body.append(editor)
-    editor.focus()
-  })
-  await page.keyboard.press('F1')
-  expect(await isOpen()).toBe(false)
-  await page.evaluate(() => document.querySelector('.monaco-editor')!.remove())
-  await page.keyboard.press('F1')
-  expect(await page.$eval('.quick-open-input', (input) => (input as HTMLInputElement).value)).toBe('>')
 })
 
 test('a disabled command is dimmed and keeps the palette open', async () => {

@@ -3,7 +3,7 @@ import { matchesChord } from '@tarn-forge/common/chord'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { bridge } from '../bridge'
-import type { CommandRegistry } from '../commands/command-registry'
+import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { pageKeys } from '../commands/shortcut-table'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
@@ -23,6 +23,8 @@ import type { RecentFiles } from './recent-files'
 
 interface QuickOpenHost {
   commandRegistry: CommandRegistry
+  /** Called while the focus is still where the user opens the palette. */
+  listEditorCommands(): CommandSpec[]
   recentFiles: RecentFiles
   /** Returns false if the document no longer exists. */
   openUri(uri: string): Promise<boolean>
@@ -49,7 +51,7 @@ const MODES = {
 }
 
 /** Installs Quick Open: Ctrl+P finds elements and files, and a leading ">" makes it the command palette. */
-export function installQuickOpen(host: QuickOpenHost): void {
+export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
   let box: ReturnType<typeof openBox> | undefined
   /** Restored the next time the box opens. */
   let lastInput = ''
@@ -60,7 +62,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     window,
     'keydown',
     (event) => {
-      if (matchesChord(event, pageKeys.commandPalette) || isF1OutsideEditor(event)) show('>')
+      if (matchesChord(event, pageKeys.commandPalette) || matchesChord(event, 'F1')) show('>')
       else if (matchesChord(event, pageKeys.quickOpen)) show()
       else if (event.key === 'Escape' && box) box.close()
       else return
@@ -70,6 +72,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
     },
     true,
   )
+  return { showPalette: () => show('>') }
 
   /** Opens the box. Typing appends to a preset, but replaces the restored previous input. */
   function show(preset?: string) {
@@ -81,6 +84,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
 
   function openBox() {
     const opener = document.activeElement
+    const editorCommands = host.listEditorCommands()
     const latest = createLatest()
     const debounce = createDebounce(search, QUICK_OPEN_DEBOUNCE_MS)
     /** Whether the listed results belong to the current input. */
@@ -156,10 +160,15 @@ export function installQuickOpen(host: QuickOpenHost): void {
       input.placeholder = MODES[mode].placeholder
       footer.textContent = MODES[mode].footer
       areResultsCurrent = mode === 'commands' || query.trim() === ''
-      if (mode === 'commands') list.show(commandItems(host.commandRegistry, query, recentCommands))
+      if (mode === 'commands') list.show(findCommands(query))
       else if (areResultsCurrent) list.show(recentItems(host.recentFiles.list()))
       else if (immediately) void search()
       else debounce.schedule()
+    }
+
+    function findCommands(query: string) {
+      const { list, isEnabled } = host.commandRegistry
+      return commandItems([...list(), ...editorCommands], isEnabled, query, recentCommands)
     }
 
     async function search() {
@@ -190,7 +199,7 @@ export function installQuickOpen(host: QuickOpenHost): void {
 
     function accept(item: Choice) {
       if (item.kind === 'command') {
-        if (item.enabled) runCommand(item.command.id)
+        if (item.enabled) runCommand(item.command)
         return
       }
       if (item.kind === 'search') {
@@ -209,20 +218,17 @@ export function installQuickOpen(host: QuickOpenHost): void {
       throw new Error('it is gone')
     }
 
-    function runCommand(id: string) {
+    function runCommand(command: CommandSpec) {
       // Restore the focus first: commands act on the focused element, and dialogs return the focus to it.
       restoreFocus()
-      if (host.commandRegistry.run(id)) {
+      if (host.commandRegistry.run(command)) {
+        const { id } = command
         recentCommands = [id, ...recentCommands.filter((other) => other !== id)].slice(0, RECENT_COMMANDS_CAP)
         close()
       } else input.focus()
     }
   }
 }
-
-/** In an editor, F1 opens the editor's own command list. */
-const isF1OutsideEditor = (event: KeyboardEvent) =>
-  matchesChord(event, 'F1') && !(event.target instanceof Element && event.target.closest('.monaco-editor'))
 
 async function find(query: string) {
   const hasFieldPrefix = /^[a-z][a-z0-9]*:/i.test(query)
