@@ -1,5 +1,7 @@
 import type { MetadataSearchHit } from '@tarn-forge/metadata-index/rows'
 import { rowText } from '../dom/shown-text'
+import type { Icon } from '../widgets/icon'
+import { typeLabel } from './type-label'
 
 /** Formats a hit as "Element › method — matching line", omitting missing parts. */
 export function searchHitLabel(hit: MetadataSearchHit): string {
@@ -14,4 +16,14 @@ export function searchHitLabelParts({
 }: MetadataSearchHit): [name: string, snippet: string] {
   const name = subelement?.name ? `${element.name} › ${subelement.name}` : element.name
   return [rowText(name), snippet ? ` — ${rowText(snippet).replace(/\s+/g, ' ')}` : '']
+}
+
+/** Returns the icon of what was found and a text such as "method of class · Fleet". */
+export function searchHitType({ element, subelement }: Pick<MetadataSearchHit, 'element' | 'subelement'>): {
+  icon: Icon
+  detail: string
+} {
+  const { icon, word } = typeLabel(subelement?.type ?? element.type)
+  const owner = subelement ? ` of ${typeLabel(element.type).word}` : ''
+  return { icon, detail: rowText(element.model ? `${word}${owner} · ${element.model}` : `${word}${owner}`) }
 }

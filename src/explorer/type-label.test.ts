@@ -9,7 +9,9 @@ test.each([
   ['AxTableIndex', 'index'],
   ['AxTableRelationForeignKey', 'relation'],
   ['AxFormStringControl', 'control'],
+  ['AxQuerySimpleRootDataSource', 'data source'],
   ['AxMenuItemDisplay', 'menu item display'],
   ['AxEdt', 'EDT'],
+  ['AxKPI', 'KPI'],
   ['Method', 'method'],
 ])('%s is a "%s"', (type, word) => expect(typeLabel(type).word).toBe(word))

@@ -6,9 +6,11 @@ import type { ActiveProjectDetail, ElementBatchAddResult } from '../../host/proj
 import { bridge } from '../bridge'
 import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
+import { typeLabel } from '../explorer/type-label'
 import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import { textInput } from '../widgets/fields'
+import { createIcon } from '../widgets/icon'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { createOptionList } from '../widgets/option-list'
 import { OVERLAY_CLASSES } from './overlays'
@@ -91,6 +93,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
     const disabled = inProject.has(key)
     const checked = selected.has(key)
     const checkbox = h('input', { type: 'checkbox', checked, disabled, tabIndex: -1, ariaLabel: name })
+    const { icon, word } = typeLabel(type)
     const element = h(
       'div',
       {
@@ -98,8 +101,9 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
         title: name,
       },
       checkbox,
+      createIcon(icon),
       h('span', { className: 'quick-open-label' }, name),
-      h('span', { className: 'quick-open-detail' }, disabled ? `${type} · in project` : type),
+      h('span', { className: 'quick-open-detail' }, disabled ? `${word} · in project` : word),
     )
     return { indexed, checkbox, element }
   }

@@ -1,6 +1,6 @@
 import { plainType } from '@tarn-forge/common/plain-type'
 import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
-import { type AxIconKind, iconKindForAxType } from './ax-icons'
+import { type AxIconKind, iconKindForAxType } from '../explorer/ax-icons'
 
 /** In button order. */
 export const PROJECT_GROUPING_MODES = [

@@ -1,11 +1,11 @@
-import { plainType } from '@tarn-forge/common/plain-type'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { ActiveProjectDetail, ProjectElementNode } from '../../host/projects/channels'
 import { classNames } from '../dom/class-names'
+import { axIcon } from '../explorer/ax-icons'
+import { typeLabel } from '../explorer/type-label'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
 import { createTree, type TreeNode } from '../widgets/tree'
-import { axIcon, iconKindForAxType } from './ax-icons'
 import { elementMenuRows } from './element-menu'
 import { addElementRows, folderMenuRows } from './folder-menu'
 import { createGroupingBar } from './grouping-bar'
@@ -133,7 +133,7 @@ export function createProjectTree(
       return {
         key: elementKey(axType, name),
         label: name,
-        icon: axIcon(iconKindForAxType(axType)),
+        icon: typeLabel(axType).icon,
         marker: project.startupObjectType && project.startupObject === name ? STARTUP_MARKER : undefined,
         detail: detailOf(element),
         tooltip: filePath ?? unresolvedTooltip,
@@ -148,7 +148,7 @@ export function createProjectTree(
   }
 
   function detailOf({ axType, folder, filePath }: ProjectElementNode) {
-    return grouping.mode() === 'type' ? folder || elementLocation(filePath) : plainType(axType)
+    return grouping.mode() === 'type' ? folder || elementLocation(filePath) : typeLabel(axType).word
   }
 
   async function addPendingFolder() {

@@ -71,10 +71,10 @@ beforeEach(async () => {
 })
 
 test.each([
-  ['Folder', 'Setup Class|Data (2)|Gone Class|Car Table|Data\\Ext (1)|Cust.Rent TableExtension'],
+  ['Folder', 'Setup class|Data (2)|Gone class|Car table|Data\\Ext (1)|Cust.Rent table extension'],
   ['Type', 'Class (2)|Gone Data|Setup Fleet|Table (1)|Car Data|TableExtension (1)|Cust.Rent Data\\Ext'],
-  ['Location', 'Fleet (3)|Setup Class|Car Table|Cust.Rent TableExtension|(unresolved) (1)|Gone Class'],
-  ['Kind', 'Extensions (1)|Cust.Rent TableExtension|New objects (3)|Gone Class|Setup Class|Car Table'],
+  ['Location', 'Fleet (3)|Setup class|Car table|Cust.Rent table extension|(unresolved) (1)|Gone class'],
+  ['Kind', 'Extensions (1)|Cust.Rent table extension|New objects (3)|Gone class|Setup class|Car table'],
 ])('groups by %s', async (label, expected) => {
   await click('.projects-grouping-btn', label)
   expect(await rows()).toEqual(expected.split('|'))
@@ -99,8 +99,8 @@ test('a refresh keeps closed groups, the focus and unsaved properties', async ()
     projectsState(elements, { startupObjectType: 'Class', startupObject: 'Setup', company: 'usmf' }),
   )
 
-  expect(await rows()).toEqual(['Setup ▶ Class', 'Data (2)', 'Data\\Ext (1)', 'Cust.Rent TableExtension'])
-  expect(await texts(':focus')).toEqual(['Setup ▶ Class'])
+  expect(await rows()).toEqual(['Setup ▶ class', 'Data (2)', 'Data\\Ext (1)', 'Cust.Rent table extension'])
+  expect(await texts(':focus')).toEqual(['Setup ▶ class'])
   await answer('projects.setProperties', { ok: true })
   await page.focus('[placeholder="e.g. usmf"]')
   await page.keyboard.press('Enter')
@@ -116,9 +116,9 @@ test('unresolved rows follow the index, which keeps pending folders; a project c
   await push('aot.onIndexed', { background: true })
   await click('.projects-element', 'Gone')
   expect(await page.evaluate(() => openedPaths)).toEqual(['FleetPackage/Fleet/AxClass/Gone.xml'])
-  expect(await rows()).toEqual(['Gone Class', 'Later (0)'])
+  expect(await rows()).toEqual(['Gone class', 'Later (0)'])
   await push('projects.onChanged', { kind: 'properties' })
-  expect(await rows()).toEqual(['Gone Class'])
+  expect(await rows()).toEqual(['Gone class'])
 })
 
 test('a change of the file on disk is shown, and keeps folders that are still empty', async () => {
@@ -128,11 +128,11 @@ test('a change of the file on disk is shown, and keeps folders that are still em
   const car = projectElement('AxTable', 'Car')
   await answer('projects.state', projectsState([car], { model: '', hasContentReferences: true }))
   await push('projects.onChanged', { kind: 'file' })
-  await expect.poll(rows).toEqual(['Car Table', 'Later (0)'])
+  await expect.poll(rows).toEqual(['Car table', 'Later (0)'])
   expect(await texts('.projects-format')).toEqual([expect.stringContaining('in its own format')])
   await answer('projects.state', projectsState([car, projectElement('AxTable', 'Van')]))
   await page.evaluate(() => void dispatchEvent(new Event('focus')))
-  await expect.poll(rows).toEqual(['Car Table', 'Van Table', 'Later (0)'])
+  await expect.poll(rows).toEqual(['Car table', 'Van table', 'Later (0)'])
 })
 
 test('elements can be renamed, except in a UDE environment and those of a Microsoft model', async () => {

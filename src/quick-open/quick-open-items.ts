@@ -1,9 +1,13 @@
 import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import fileIcon from '@vscode/codicons/src/icons/file.svg?raw'
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
+import { fileBaseName } from '../editor/file-uri'
 import { uriLabelParts } from '../editor/uri-label'
 import { codeQueryFor } from '../explorer/code-query'
-import { searchHitLabel } from '../explorer/search-hit-label'
+import { searchHitLabel, searchHitType } from '../explorer/search-hit-label'
+import { typeLabel } from '../explorer/type-label'
+import type { Icon } from '../widgets/icon'
 import { rankCommands } from './rank-commands'
 import type { RecentFile } from './recent-files'
 
@@ -11,10 +15,18 @@ import type { RecentFile } from './recent-files'
 export type QuickOpenItem =
   | { kind: 'section'; label: string }
   | { kind: 'message'; label: string }
-  | { kind: 'recent'; label: string; detail: string; uri: string }
-  | { kind: 'file'; label: string; detail: string; relPath: string; line?: number }
+  | ({ kind: 'recent'; uri: string } & FileRow)
+  | ({ kind: 'file'; relPath: string; line?: number } & FileRow)
   | { kind: 'search'; label: string; query: string }
   | { kind: 'command'; label: string; command: CommandSpec; enabled: boolean }
+
+interface FileRow {
+  icon: Icon
+  label: string
+  detail: string
+  /** The path, shown in the tooltip. */
+  path: string
+}
 
 export const QUICK_OPEN_MAX_ROWS = 20
 
@@ -42,21 +54,22 @@ export function commandItems(
 
 export function recentItems(files: readonly RecentFile[]): QuickOpenItem[] {
   if (files.length === 0) return []
-  const rows = files.map(({ uri, label }) => ({
-    kind: 'recent' as const,
-    label,
-    detail: uriLabelParts(uri).folder,
-    uri,
-  }))
+  const rows = files.map(({ uri, label }) => {
+    const { folder } = uriLabelParts(uri)
+    const type = fileBaseName(folder)
+    const icon = /^Ax[A-Z]/.test(type) ? typeLabel(type).icon : { svg: fileIcon }
+    return { kind: 'recent' as const, icon, label, detail: folder, path: folder, uri }
+  })
   return [{ kind: 'section', label: 'recently opened' }, ...rows]
 }
 
 export function elementItems({ ready, elements }: { ready: boolean; elements: IndexElementRow[] }) {
-  const rows = elements.map(({ name, type, model, file_path }) => ({
+  const rows = elements.map((element) => ({
     kind: 'file' as const,
-    label: name,
-    detail: model ? `${type} · ${model}` : type,
-    relPath: file_path,
+    ...searchHitType({ element }),
+    label: element.name,
+    path: element.file_path,
+    relPath: element.file_path,
   }))
   return withNotices(rows, !ready)
 }
@@ -64,8 +77,9 @@ export function elementItems({ ready, elements }: { ready: boolean; elements: In
 export function searchItems(query: string, { hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
   const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => ({
     kind: 'file' as const,
+    ...searchHitType(hit),
     label: searchHitLabel(hit),
-    detail: hit.aotPath,
+    path: hit.aotPath,
     relPath: hit.filePath,
     // The element itself has no line of its own, so an open document keeps its cursor position.
     line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,

@@ -1,4 +1,5 @@
 import { h } from '../dom/h'
+import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
 import type { QuickOpenItem } from './quick-open-items'
 
@@ -20,6 +21,7 @@ function buildRow(item: QuickOpenItem): { element: HTMLElement; item?: Choice } 
   const element = h(
     'div',
     { className: 'quick-open-item' },
+    ...('icon' in item ? [createIcon(item.icon)] : []),
     h('span', { className: 'quick-open-label' }, item.label),
     ...(item.kind === 'command' ? commandDetails(item.command) : []),
     ...('detail' in item ? [fileDetail(item.detail)] : []),
@@ -29,7 +31,7 @@ function buildRow(item: QuickOpenItem): { element: HTMLElement; item?: Choice } 
     element.classList.add('disabled')
     element.ariaDisabled = 'true'
   }
-  element.title = 'detail' in item ? `${item.label}\n${item.detail}` : item.label
+  element.title = 'path' in item ? `${item.label}\n${item.path}` : item.label
   return { element, item }
 }
 

@@ -78,7 +78,7 @@ const rows = () =>
     rows.map(
       (row) =>
         (row.matches('.active') ? '> ' : '') +
-        [...row.childNodes].map((part) => part.textContent).join(' | '),
+        [...row.childNodes].flatMap((part) => part.textContent || []).join(' | '),
     ),
   )
 const isOpen = async () => (await page.$('.quick-open')) !== null
@@ -158,7 +158,7 @@ test('only the results of the latest query are shown', async () => {
   await advanceClock(page, 600)
   expect(await rows()).toEqual([
     'index still building — results may be partial',
-    '> CustTable | AOT/CustTable',
+    '> CustTable | enum · Fleet',
   ])
   expect(await page.evaluate(() => calls)).toEqual([
     ['aot.searchQuery', 'cust', 20],
@@ -186,7 +186,7 @@ test('code that is no name is offered as a search of the code', async () => {
   expect(await rows()).toEqual(['no results', '> Search the code: code:"select firstonly"'])
   await page.keyboard.press('Enter')
   await settle(page)
-  expect(await rows()).toEqual(['> CustTable | AOT/CustTable'])
+  expect(await rows()).toEqual(['> CustTable | enum · Fleet'])
   expect(await page.evaluate(() => calls.at(-1))).toEqual(['aot.searchQuery', 'code:"select firstonly"', 20])
 })
 

@@ -5,13 +5,11 @@ import type { IndexElementRow, MetadataSearchHit } from '@tarn-forge/metadata-in
 import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
-import { rowText } from '../dom/shown-text'
 import { fileBaseName } from '../editor/file-uri'
 import { codeQueryFor } from '../explorer/code-query'
 import { eventsNode, isEventCapableType } from '../explorer/element-events'
 import { createElementMenus } from '../explorer/element-menu'
-import { searchHitLabelParts } from '../explorer/search-hit-label'
-import { typeLabel } from '../explorer/type-label'
+import { searchHitLabelParts, searchHitType } from '../explorer/search-hit-label'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
@@ -165,14 +163,13 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
   function hitRow(hit: MetadataSearchHit) {
     const { element, subelement, filePath, line } = hit
     const [name, snippet] = searchHitLabelParts(hit)
-    const { icon, word } = typeLabel(subelement?.type ?? element.type)
-    const owner = subelement ? ` of ${typeLabel(element.type).word}` : ''
+    const { icon, detail } = searchHitType(hit)
     const row = h(
       'div',
       { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
       createIcon(icon),
       h('span', { className: 'row-text' }, name, h('span', { className: 'search-view-snippet' }, snippet)),
-      h('span', { className: 'search-view-detail' }, rowText(`${word}${owner} · ${element.model}`)),
+      h('span', { className: 'search-view-detail' }, detail),
     )
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })
     return { element: row, item: () => open(filePath, line) }

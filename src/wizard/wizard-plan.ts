@@ -1,8 +1,8 @@
-import shieldIcon from '@vscode/codicons/src/icons/shield.svg?raw'
 import type { GeneratedFilePreview } from '../../host/wizard/channels'
 import { h } from '../dom/h'
+import { typeLabel } from '../explorer/type-label'
 import { createCheckboxField } from '../widgets/fields'
-import { createIcon, type Icon } from '../widgets/icon'
+import { createIcon } from '../widgets/icon'
 
 export type OpenAfter = 'editor' | 'designer' | 'nothing'
 
@@ -10,26 +10,6 @@ const OPEN_AFTER_LABELS: Record<OpenAfter, string> = {
   editor: 'Editor',
   designer: 'Form designer',
   nothing: 'Nothing',
-}
-
-const FILE_GLYPHS: Record<string, string> = {
-  AxForm: '▦',
-  AxTable: '▤',
-  AxClass: 'ƒ',
-  AxEnum: '≡',
-  AxEdt: '𝐓',
-  AxMenu: '☰',
-  AxMenuItemDisplay: '➤',
-  AxMenuItemAction: '➤',
-  AxMenuItemOutput: '➤',
-  AxQuery: '⌕',
-  AxView: '◫',
-}
-
-// Not a glyph, because common fonts lack the shield.
-const FILE_DRAWINGS: Record<string, Icon> = {
-  AxSecurityPrivilege: { svg: shieldIcon },
-  AxSecurityDuty: { svg: shieldIcon },
 }
 
 /** Returns the list of destinations and the text of each file. */
@@ -95,7 +75,7 @@ function destinationRow({ relPath, fileName, axFolder }: GeneratedFilePreview, e
   const row = h(
     'div',
     { className: 'wizard-dest-row', title: relPath },
-    createIcon(FILE_DRAWINGS[axFolder] ?? { glyph: FILE_GLYPHS[axFolder] ?? '◈' }),
+    createIcon(typeLabel(axFolder).icon),
     h(
       'span',
       { className: 'row-text' },

@@ -75,7 +75,7 @@ const FIELD_TYPES = [
 
 export const AX_FORM_WIDGETS: FormWidget[] = [
   widget('String', 'String', 'input', [160, 22], input(EDT)),
-  widget('Int', 'Int', 'input', [100, 22], input(EDT)),
+  widget('Int', 'Integer', 'input', [100, 22], input(EDT)),
   widget('Int64', 'Int64', 'input', [140, 22], input(EDT)),
   widget('Real', 'Real', 'input', [100, 22], input(EDT)),
   widget('Date', 'Date', 'input', [110, 22], input(EDT)),

@@ -1,8 +1,11 @@
 import type { Icon } from '../widgets/icon'
 
+const STROKE =
+  'fill="none" stroke="currentColor" stroke-width="1.1" stroke-linecap="round" stroke-linejoin="round"'
+const SOLID = 'fill="currentColor" stroke="none"'
 const path = (d: string) => `<path d="${d}"/>`
 const ring = (x: number, y: number, r: number) => `<circle cx="${x}" cy="${y}" r="${r}"/>`
-const dot = (x: number, y: number, r: number) => `<circle class="solid" cx="${x}" cy="${y}" r="${r}"/>`
+const dot = (x: number, y: number, r: number) => `<circle ${SOLID} cx="${x}" cy="${y}" r="${r}"/>`
 
 // Letters are drawn as paths: SVG text would become part of the row's text.
 const AX_ICON_SVG = {
@@ -23,7 +26,7 @@ const AX_ICON_SVG = {
   service: ring(8, 8, 3.2) + path('M8 1.5v3M8 11.5v3M1.5 8h3M11.5 8h3'),
   entity: `<ellipse cx="8" cy="4" rx="5" ry="2"/>${path('M3 4v8a5 2 0 0 0 10 0V4M3 8a5 2 0 0 0 10 0')}`,
   folder: path('M1.5 3.5H6l1.5 2h7v7h-13z'),
-  sparkles: `<path class="solid" d="m7 2.5 1.6 4.4L13 8.5l-4.4 1.6L7 14.5l-1.6-4.4L1 8.5l4.4-1.6z"/>${dot(13, 3, 1.2)}`,
+  sparkles: `<path ${SOLID} d="m7 2.5 1.6 4.4L13 8.5l-4.4 1.6L7 14.5l-1.6-4.4L1 8.5l4.4-1.6z"/>${dot(13, 3, 1.2)}`,
   unknown: path('m8 3 5 5-5 5-5-5z'),
 }
 
@@ -50,5 +53,7 @@ export function iconKindForAxType(axType: string): AxIconKind {
 }
 
 export function axIcon(kind: AxIconKind): Icon {
-  return { svg: `<svg class="ax-icon" data-ax-icon="${kind}" viewBox="0 0 16 16">${AX_ICON_SVG[kind]}</svg>` }
+  return {
+    svg: `<svg class="ax-icon" data-ax-icon="${kind}" viewBox="0 0 16 16" ${STROKE}>${AX_ICON_SVG[kind]}</svg>`,
+  }
 }
