@@ -101,8 +101,8 @@ export type OpenedDesigner = { sessionId: string; relPath: string } & DesignerCo
 export type DesignerSaveResult =
   /** `warning` means that the file was written but could not be re-indexed. */
   | ({ ok: true; reindexed: number; issues: DesignerIssue[]; warning?: string } & DesignerSnapshot)
-  /** `issues` is present when the engine refused the save. */
-  | (Refusal & { issues?: DesignerIssue[] })
+  /** `issues` is present when the engine refused the save. A "conflict" is also what "designer:refresh" reports. */
+  | (Refusal<'conflict'> & { issues?: DesignerIssue[] })
 
 interface SessionRequest {
   sessionId: string

@@ -107,7 +107,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     let conflict: string | undefined
     const { dirty } = historyOf(entry)
     if (isGone(entry) || (dirty && hasChangedOnDisk(entry))) {
-      conflict = conflictMessage(entry, 'undo your edits to load the new version')
+      conflict = conflictMessage(entry)
     } else if (!dirty && isOutdated(entry)) {
       const diskText = await readTextFile(entry.absPath)
       const opened = await io.openDesigner(entry.relPath, diskText)
@@ -126,12 +126,12 @@ export function createDesignerService(io: DesignerServiceIo) {
     const conflict = await io.changeFiles(async () => {
       // A rename may have come first.
       const text = await withCurrentName(entry, saved.xml)
-      if (hasChangedOnDisk(entry)) return conflictMessage(entry, 'close the designer and open it again')
+      if (hasChangedOnDisk(entry)) return conflictMessage(entry)
       saveText(entry.absPath, text)
       entry.diskText = text
       return undefined
     })
-    if (conflict) return refuse(conflict)
+    if (conflict) return refuse(conflict, 'conflict')
     io.log(`designer saved ${entry.absPath}`)
     entry.savedPoint = depthOf(entry)
     entry.revision++
@@ -260,10 +260,10 @@ function depthOf({ designer }: HostedDesignerSession): number {
   return designer.depths().undo
 }
 
-function conflictMessage(entry: HostedDesignerSession, remedy: string): string {
+function conflictMessage(entry: HostedDesignerSession): string {
   return isGone(entry)
     ? `${entry.relPath} was renamed or deleted — restore it under this name to save your edits`
-    : `${entry.relPath} changed on disk — ${remedy}`
+    : `${entry.relPath} changed on disk — undo your edits to load the new version`
 }
 
 function isGone({ absPath }: HostedDesignerSession): boolean {

@@ -192,7 +192,7 @@ test.each<[string, (path: string) => void, RegExp]>([
   const { edit, call, path, text } = await open()
   await edit(set('f0', 'Label', 'mine'))
   disturb(path)
-  expect(await call('save')).toEqual({ ok: false, reason: expect.stringMatching(reason) })
+  expect(await call('save')).toMatchObject({ ok: false, reason: expect.stringMatching(reason) })
   expect(existsSync(path) && text().includes('mine')).toBe(false)
   expect((await open()).opened).toMatchObject({ sessionId: 'd1', state: { dirty: true } })
 })

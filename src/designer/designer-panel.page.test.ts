@@ -69,7 +69,7 @@ async function openPanel(state = stateWith(['A', 'B'])) {
 }
 
 const LABEL = '[data-key=Label] input'
-const SAVE = '.designer-session .primary'
+const SAVE = '[title^="Validate and write"]'
 const CLOSE = '[title="Close the designer session"]'
 const ISSUES = '.designer-issues .row'
 
@@ -129,6 +129,9 @@ test('closing a dirty session asks first, and a save that fails or would overwri
   })
   await page.click(CLOSE)
   await expect.poll(() => texts(ISSUES)).toEqual([expect.stringContaining('has unsaved editor changes')])
+  await answer('designer.refresh', { ok: true })
+  await page.evaluate(() => workbench.documents.dirtyModels()[0]!.dispose())
+  await expect.poll(() => texts(ISSUES)).toEqual([])
   expect(await called('designer.save')).toHaveLength(1)
   expect(await called('designer.close')).toEqual([])
 
@@ -226,4 +229,12 @@ test('a file changed by another program is loaded again with the same node selec
   await answer('designer.save', { ok: false, reason: 'not saved' })
   await page.click(SAVE)
   await expect.poll(() => texts(ISSUES)).toEqual(['× not saved', '⚠ changed on disk'])
+
+  // The refusal and the earlier warning are the same message.
+  await answer('designer.save', { ok: false, reason: 'changed again', code: 'conflict' })
+  await page.click(SAVE)
+  await expect.poll(() => texts(ISSUES)).toEqual(['× changed again'])
+  await answer('designer.refresh', { ok: true })
+  await push('fsops.onChanged', { parent: 'AxEnum' })
+  await expect.poll(() => texts(ISSUES)).toEqual([])
 })

@@ -26,6 +26,8 @@ export interface DesignerPanel extends View {
   openDocument(uri: string): Promise<void>
 }
 
+const HINT = 'Open a table, enum, EDT or form and choose “Open Designer”.'
+
 /** Several changes are often reported at once. */
 const DISK_CHECK_DELAY_MS = 100
 
@@ -36,6 +38,8 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
   /** By file URI: the shown session, and earlier ones that were left with unsaved edits. */
   const sessions = new Map<string, DesignerPanelSession>()
   let shown: { uri: string; session: DesignerPanelSession; view: SessionView } | undefined
+  /** Set while the panel says that an editor's unsaved text keeps this file from being opened. */
+  let refusedOpen: { uri: string; relPath: string } | undefined
 
   const diskCheck = createDebounce(() => void followDisk().catch(reportUnexpected), DISK_CHECK_DELAY_MS)
   bridge.fsops.onChanged(({ renamed }) => {
@@ -43,8 +47,12 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     diskCheck.schedule()
   })
   listen(window, 'focus', diskCheck.schedule)
+  documents.onDidChangeDirty(() => {
+    if (shown?.session.conflict) diskCheck.schedule()
+    if (refusedOpen && !editorConflict(refusedOpen.uri, refusedOpen.relPath)) showDesignerMessage(HINT)
+  })
 
-  showDesignerMessage('Open a table, enum, EDT or form and choose “Open Designer”.')
+  showDesignerMessage(HINT)
   saving.addUnsavedWork(() => {
     shown?.view.commit()
     return [...sessions]
@@ -77,6 +85,7 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       if (!shown.session.isUnsaved()) sessions.delete(shown.uri)
     }
     shown = undefined
+    refusedOpen = undefined
     const message = h('p', { className: 'empty-message designer-message', role: 'status' }, text)
     keepFocusIn(element, () => element.replaceChildren(message))
   }
@@ -93,7 +102,12 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
       // The URI is kept, because the session stays with this file when the root is switched.
       const uri = canonicalFileUriKey(pathToFileUri(`${root.replace(/[/\\]$/, '')}/${relPath}`))
       const conflict = editorConflict(uri, relPath)
-      if (conflict) throw new Error(conflict)
+      if (conflict) {
+        if (!isCurrent()) return
+        showDesignerMessage(conflict)
+        refusedOpen = { uri, relPath }
+        return
+      }
       await sessions.get(uri)?.whenIdle()
       const opened = await bridge.designer.open({ relPath })
       if (!opened.ok) throw new Error(opened.reason || 'The designer could not open this file.')
@@ -117,7 +131,10 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     })
     // An edit made meanwhile ends with a check of its own.
     if (!result.ok || shown?.session !== session || session.version() !== version) return
-    const { reloaded, conflict } = result
+    const { reloaded } = result
+    const editorText = editorConflict(uri, session.relPath)
+    const isStillRefused = editorText !== undefined && session.conflict === editorText
+    const conflict = result.conflict ?? (isStillRefused ? editorText : undefined)
     if (reloaded) {
       view.commit()
       // The response to what was still being typed has the same changes.

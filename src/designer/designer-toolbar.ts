@@ -17,7 +17,6 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
   const readOnly = session.snapshot().formState?.readOnly === true
   const dirtyMark = h('span', { className: 'designer-dirty', title: 'Unsaved designer changes' }, '●')
   const save = toolButton('Save', {
-    primary: true,
     disabled: readOnly,
     title: readOnly
       ? 'Extension documents are read-only'
@@ -41,6 +40,7 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     const { dirty, canUndo, canRedo } = stateOf(session.snapshot())
     const focused = document.activeElement
     dirtyMark.hidden = !dirty
+    save.classList.toggle('primary', dirty)
     undo.disabled = !canUndo
     redo.disabled = !canRedo
     // A disabled button loses the focus.

@@ -22,7 +22,7 @@ export interface DesignerPanelSession {
   isBusy(): boolean
   /** Whether the session has unsaved edits, or may have once its requests have finished. */
   isUnsaved(): boolean
-  /** Set while the file has changes on disk that the session's unsaved edits keep from being loaded. */
+  /** Why the file can't be written: another program has changed it, or an editor has unsaved text of it. */
   conflict: string | undefined
   /** Increases with every request. */
   version(): number
@@ -60,7 +60,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
   let pending = 0
   let version = 0
 
-  return {
+  const session: DesignerPanelSession = {
     sessionId,
     relPath,
     kind,
@@ -84,6 +84,7 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
       ),
     save: async () => !(await enqueue(save)).failure,
   }
+  return session
 
   function enqueue(request: () => Promise<Outcome>): Promise<Outcome> {
     pending++
@@ -122,10 +123,14 @@ export function createPanelSession(opened: OpenedDesigner, host: SessionHost): D
 
   async function save(): Promise<Outcome> {
     const obstacle = host.saveObstacle()
-    if (obstacle) return failed('save', obstacle)
+    if (obstacle) return failed('save', (session.conflict = obstacle))
     const result: DesignerSaveResult = await bridge.designer.save({ sessionId }).catch(asRefusal)
-    if (!result.ok) return failed('save', result.reason || 'save failed', result.issues)
+    if (!result.ok) {
+      if (result.code === 'conflict') session.conflict = result.reason
+      return failed('save', result.reason || 'save failed', result.issues)
+    }
     snapshot = result
+    session.conflict = undefined
     host.onSaved()
     if (!result.warning) return {}
     return { issues: [{ severity: 'warning', code: 'save', message: result.warning }, ...result.issues] }

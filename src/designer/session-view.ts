@@ -145,9 +145,10 @@ export function createSessionView(
     inspector.show(selectedNodeId)
     toolbar.draw()
     const { conflict } = session
-    const conflicts: DesignerIssue[] = conflict
-      ? [{ severity: 'warning', code: 'conflict', message: conflict }]
-      : []
+    const conflicts: DesignerIssue[] =
+      conflict && failure?.reason !== conflict
+        ? [{ severity: 'warning', code: 'conflict', message: conflict }]
+        : []
     // Few lines are visible, and a failure is what the user waits for.
     const messages = issues.map(withControlName).toSpliced(failure ? 1 : 0, 0, ...conflicts)
     issueList.show(messages.slice(0, MAX_ISSUES))

@@ -79,7 +79,7 @@ function labelParts({ label, nodeName }: FormPreviewNode): HTMLElement[] {
   const name = `(${nodeName})`
   const type = label.endsWith(name) ? label.slice(0, -name.length) : ''
   return [
-    h('span', { className: 'row-text wireframe-type' }, type),
+    h('span', { className: 'row-text' }, type),
     h('span', { className: 'row-text' }, label.slice(type.length)),
   ]
 }
