@@ -25,7 +25,7 @@ export function createWelcomeTab(): HTMLElement {
     welcomeActionItem(newFileIcon, 'New F&O Project…', () => dispatch('xpp:project-new')),
     welcomeActionItem(folderIcon, 'Open Project…', () => dispatch('xpp:project-open')),
     welcomeActionItem(newFileIcon, 'New X++ Object…', newObject),
-    welcomeActionItem(packageIcon, 'New Model…', newModel),
+    welcomeActionItem(packageIcon, 'Create Model…', newModel),
     welcomeActionItem(folderIcon, 'Open AOT Folder…', chooseRoot),
     welcomeActionItem(puzzleIcon, 'Build Model…', buildModel),
     welcomeActionItem(sparkleIcon, 'Open AI Chat', openChat),
