@@ -4,11 +4,11 @@ import pauseIcon from '@vscode/codicons/src/icons/debug-pause.svg?raw'
 import stopIcon from '@vscode/codicons/src/icons/debug-stop.svg?raw'
 import type { DebugPhase } from '../../host/debug/channels'
 import { h } from '../dom/h'
-import { rowText } from '../dom/shown-text'
 import { fileBaseName } from '../editor/file-uri'
 import type { View } from '../layout/view'
 import { toolButton } from '../widgets/buttons'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { rowLabel } from '../widgets/row-label'
 import { createToolbar } from '../widgets/toolbar'
 import type { CallFrame } from './dap-messages'
 import { createDebugConsole } from './debug-console'
@@ -103,7 +103,7 @@ export function createDebugPanel(
 
   function frameRow({ name, path, line, column }: CallFrame) {
     const content = [
-      h('span', { className: 'row-text' }, rowText(name)),
+      rowLabel(name),
       h('span', { className: 'row-detail' }, path ? `${fileBaseName(path)}:${line}` : `line ${line}`),
     ]
     if (!path) return h('div', { className: 'row text-dim', title: name }, ...content)

@@ -10,6 +10,7 @@ import { showToast } from '../toast/toast'
 import { formButton } from '../widgets/buttons'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { rowLabel } from '../widgets/row-label'
 import { openAcquireMetadataDialog } from './acquire-metadata-dialog'
 import { openNewProfileDialog } from './new-profile-dialog'
 
@@ -108,7 +109,7 @@ function profileRow(profile: EnvironmentProfile, isActive: boolean, onclick: () 
       onclick,
     },
     h('span', { className: 'badge' }, profile.kind === 'ude' ? 'UDE' : 'OneBox'),
-    h('span', { className: 'row-text' }, isActive ? `${profile.name}  ✓` : profile.name),
+    rowLabel(isActive ? `${profile.name}  ✓` : profile.name),
     h('span', { className: 'row-detail' }, url),
   )
 }

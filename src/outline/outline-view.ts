@@ -2,13 +2,13 @@ import './outline-view.css'
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { createLatest } from '@tarn-forge/common/latest'
 import { h } from '../dom/h'
-import { rowText } from '../dom/shown-text'
 import type { CodeEditor } from '../editor/editor-types'
 import { createSubscriptions } from '../editor/subscriptions'
 import type { LanguageDocuments } from '../language/language-documents'
 import { collapsibleSection } from '../widgets/collapsible-section'
 import { rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
+import { rowLabel } from '../widgets/row-label'
 import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { flattenSymbols } from './symbols'
 
@@ -90,7 +90,7 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
         title: name,
         onclick: () => editor && revealSymbol(editor, shown[index]!.symbol),
       },
-      h('span', { className: 'row-text' }, rowText(name)),
+      rowLabel(name),
       h('span', { className: 'outline-kind' }, KIND_LABELS[symbol.kind] ?? ''),
     )
     row.style.setProperty('--depth', String(depth))

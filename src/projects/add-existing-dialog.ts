@@ -13,6 +13,7 @@ import { textInput } from '../widgets/fields'
 import { createIcon } from '../widgets/icon'
 import { openModalDialog } from '../widgets/modal-dialog'
 import { createOptionList } from '../widgets/option-list'
+import { rowLabel } from '../widgets/row-label'
 import { OVERLAY_CLASSES } from './overlays'
 import { elementKey, elementsOf } from './project-groups'
 
@@ -102,7 +103,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
       },
       checkbox,
       createIcon(icon),
-      h('span', { className: 'quick-open-label' }, name),
+      rowLabel(name, 'quick-open-label'),
       h('span', { className: 'quick-open-detail' }, disabled ? `${word} · in project` : word),
     )
     return { indexed, checkbox, element }

@@ -1,6 +1,7 @@
 import { h } from '../dom/h'
 import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
+import { rowLabel } from '../widgets/row-label'
 import type { QuickOpenItem } from './quick-open-items'
 
 export type Choice = Exclude<QuickOpenItem, { kind: 'section' | 'message' }>
@@ -22,7 +23,7 @@ function buildRow(item: QuickOpenItem): { element: HTMLElement; item?: Choice } 
     'div',
     { className: 'quick-open-item' },
     ...('icon' in item ? [createIcon(item.icon)] : []),
-    h('span', { className: 'quick-open-label' }, item.label),
+    rowLabel(item.label, 'quick-open-label'),
     ...(item.kind === 'command' ? commandDetails(item.command) : []),
     ...('detail' in item ? [fileDetail(item.detail)] : []),
   )

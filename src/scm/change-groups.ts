@@ -11,6 +11,7 @@ import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { rowGroups } from '../widgets/row-groups'
+import { rowLabel } from '../widgets/row-label'
 import { changeCount } from './change-count'
 
 interface Handlers {
@@ -98,8 +99,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
 
   function fileRow({ path, status, deletedBy }: GitFileChange, actions: Action[]) {
     const open = () => void openFile(`${root}/${path}`).catch(reportUnexpected)
-    const nameStart = Math.max(0, path.lastIndexOf('/', path.length - 2))
-    const folder = h('span', { className: 'text-dim' }, path.slice(0, nameStart))
+    const nameStart = path.lastIndexOf('/', path.length - 2) + 1
     return h(
       'div',
       {
@@ -112,7 +112,12 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
         },
       },
       h('span', { className: `git-badge git-${status}` }, GIT_STATUS_GLYPHS[status]),
-      h('span', { className: 'row-text git-path' }, h('bdi', { dir: 'ltr' }, folder, path.slice(nameStart))),
+      h(
+        'span',
+        { className: 'git-path' },
+        h('span', { className: 'row-text git-folder' }, h('bdi', { dir: 'ltr' }, path.slice(0, nameStart))),
+        rowLabel(path.slice(nameStart)),
+      ),
       ...(deletedBy ? [h('span', { className: 'git-deleted-by text-dim' }, deletionText(deletedBy))] : []),
       h('span', { className: 'row-actions' }, ...actions.map(actionButton)),
     )

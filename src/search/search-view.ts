@@ -13,6 +13,7 @@ import { searchHitLabelParts, searchHitType } from '../explorer/search-hit-label
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
+import { rowLabel } from '../widgets/row-label'
 import { createTree, type Tree } from '../widgets/tree'
 
 const SEARCH_VIEW_LIMIT = 30
@@ -168,7 +169,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
       'div',
       { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
       createIcon(icon),
-      h('span', { className: 'row-text' }, name, h('span', { className: 'search-view-snippet' }, snippet)),
+      rowLabel(name),
+      ...(snippet ? [h('span', { className: 'search-view-snippet' }, snippet)] : []),
       h('span', { className: 'search-view-detail' }, detail),
     )
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })

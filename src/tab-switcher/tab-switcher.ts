@@ -6,6 +6,7 @@ import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import type { EditorGroup, EditorGroups } from '../editor/editor-groups'
 import { uriLabelParts } from '../editor/uri-label'
+import { rowLabel } from '../widgets/row-label'
 import { createRecentTabs } from './recent-tabs'
 
 /**
@@ -100,8 +101,8 @@ function buildRow(uri: string, label: string) {
   const { folder } = uriLabelParts(uri)
   return h(
     'div',
-    { className: 'tab-switcher-row', role: 'option' },
-    h('span', {}, label),
+    { className: 'tab-switcher-row', role: 'option', title: folder ? `${label}\n${folder}` : label },
+    rowLabel(label),
     // The style sheet truncates a long folder at its start; <bdi> keeps the text left-to-right.
     h('small', {}, h('bdi', {}, folder)),
   )

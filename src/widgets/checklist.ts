@@ -3,6 +3,7 @@ import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { createCheckboxField, createTextField, type InputProps } from './fields'
 import { addRowKeys, keepRowFocus } from './row-keys'
+import { rowLabel } from './row-label'
 
 export interface ChecklistItem {
   /** The checkbox's value. */
@@ -80,7 +81,13 @@ export function createChecklist({
   }
 
   function createRow({ value, label = value, checked, disabled, badge, className }: ChecklistItem) {
-    const field = createCheckboxField(label, { value, checked, disabled, tabIndex: -1, title: label })
+    const field = createCheckboxField(rowLabel(label), {
+      value,
+      checked,
+      disabled,
+      tabIndex: -1,
+      title: label,
+    })
     field.control.onchange = () => onChange?.(value, field.control.checked)
     field.label.className = classNames(field.label.className, 'row', className)
     if (badge) field.label.append(h('span', { className: 'badge' }, badge))

@@ -32,7 +32,7 @@ export function createSelectField(
 
 /** A checkbox, or with `type: 'radio'` a radio button, left of its label. The tooltip covers the whole row. */
 export function createCheckboxField(
-  text: string,
+  text: string | HTMLElement,
   { title, ...props }: InputProps = {},
 ): Field<HTMLInputElement> {
   const control = h('input', { type: 'checkbox', ...props })
@@ -40,7 +40,7 @@ export function createCheckboxField(
     'label',
     { className: 'checkbox-label' },
     control,
-    h('span', { className: 'row-text' }, text),
+    typeof text === 'string' ? h('span', { className: 'row-text' }, text) : text,
   )
   const element = h('div', { className: 'checkbox-field' }, label)
   if (title) element.title = title

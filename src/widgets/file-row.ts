@@ -1,6 +1,6 @@
 import './file-row.css'
 import { h } from '../dom/h'
-import { rowText } from '../dom/shown-text'
+import { rowLabel } from './row-label'
 
 /** The header row for one file's entries in a list: file name, dimmed folder, and `end` at the right edge. */
 export function fileRow(
@@ -11,7 +11,7 @@ export function fileRow(
   return h(
     'div',
     { className: 'row file-row', title: uri },
-    h('span', { className: 'row-text' }, rowText(label)),
+    rowLabel(label),
     h('span', { className: 'row-text file-row-folder' }, h('bdi', {}, folder)),
     end,
   )

@@ -1,11 +1,11 @@
 import './property-grid.css'
 import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
-import { rowText } from '../dom/shown-text'
 import { iconButton } from './buttons'
 import { ensureId, type Field } from './fields'
 import { createIcon, type Icon } from './icon'
 import { createPropertyEditor, type PropertyValue } from './property-editors'
+import { rowLabel } from './row-label'
 
 export type PropertyRow = PropertyValue & {
   /** Identifies the row within its section. Set as `data-key`. */
@@ -148,7 +148,7 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
 
   function update(next: PropertyRow) {
     row = next
-    label.replaceChildren(h('span', { className: 'row-text' }, rowText(row.label)))
+    label.replaceChildren(rowLabel(row.label))
     if (row.badge) label.append(createIcon(row.badge))
     label.title = row.tooltip ?? row.label
     label.classList.toggle('text-dim', row.dimmed === true)

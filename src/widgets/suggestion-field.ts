@@ -2,10 +2,10 @@ import './suggestion-field.css'
 import { createCleanup } from '@tarn-forge/common/cleanup'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
-import { rowText } from '../dom/shown-text'
 import { watchMenu } from './context-menu'
 import type { Field } from './fields'
 import { createOptionList } from './option-list'
+import { rowLabel } from './row-label'
 
 export interface Suggestion {
   value: string
@@ -182,7 +182,7 @@ function suggestionRow({ value, detail = '' }: Suggestion): HTMLElement {
   return h(
     'div',
     { className: 'row', title: `${value} ${detail}`.trim() },
-    h('span', { className: 'row-text' }, rowText(value)),
+    rowLabel(value),
     h('span', { className: 'row-detail' }, detail),
   )
 }

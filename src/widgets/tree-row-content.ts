@@ -2,6 +2,7 @@ import { h } from '../dom/h'
 import { rowText } from '../dom/shown-text'
 import { iconButton } from './buttons'
 import { createIcon, type Icon, setGlyph } from './icon'
+import { fitsAnyRow, rowLabel } from './row-label'
 
 /** What a tree row shows after its chevron, from left to right. */
 export interface RowContent {
@@ -9,8 +10,6 @@ export interface RowContent {
   /** A button before the label that is always shown. Tab reaches it only from its own row. */
   leadingAction?: RowAction
   label: string
-  /** If the row is too narrow, the label loses its middle: long names often differ only at their end. */
-  keepsLabelEnd?: boolean
   /** A symbol right after the label; compared by identity. */
   marker?: Icon
   /** Dim text after the label; truncated before the label is. */
@@ -27,16 +26,13 @@ export interface RowAction {
   run(): void
 }
 
-const LABEL_END_LENGTH = 10
-
-/** False for a row with only a label, which is rendered as a bare text node for speed. */
-export const isDecorated = ({ icon, leadingAction, marker, detail, actions }: RowContent) =>
-  Boolean(icon || leadingAction || marker || detail || actions?.length)
+/** False for a row with only a short label, which is rendered as a bare text node for speed. */
+export const isDecorated = ({ label, icon, leadingAction, marker, detail, actions }: RowContent) =>
+  Boolean(icon || leadingAction || marker || detail || actions?.length || !fitsAnyRow(label))
 
 /** Appends the content to a row that has none yet. */
 export function renderRowContent(row: HTMLElement, content: RowContent): void {
   const { icon, leadingAction, marker, detail, actions } = content
-  const label = rowText(content.label)
   if (icon) row.append(createIcon(icon))
   if (leadingAction) {
     const button = actionButton(leadingAction)
@@ -44,19 +40,12 @@ export function renderRowContent(row: HTMLElement, content: RowContent): void {
     button.tabIndex = row.tabIndex
     row.append(button)
   }
-  if (content.keepsLabelEnd && label.length > 2 * LABEL_END_LENGTH) row.append(labelWithEnd(label))
-  else row.append(isDecorated(content) ? h('span', { className: 'row-text' }, label) : label)
+  row.append(isDecorated(content) ? rowLabel(content.label) : content.label)
   if (marker) row.append(createIcon(marker))
   // The space separates label and detail in the row's text; it is not rendered.
   if (detail) row.append(h('span', { className: 'row-detail' }, ` ${rowText(detail)}`))
   if (!actions?.length) return
   row.append(h('span', { className: 'row-actions' }, ...actions.map(actionButton)))
-}
-
-function labelWithEnd(label: string) {
-  const start = h('span', { className: 'row-text-start' }, label.slice(0, -LABEL_END_LENGTH))
-  const end = h('span', {}, label.slice(-LABEL_END_LENGTH))
-  return h('span', { className: 'row-text row-text-parts' }, start, end)
 }
 
 /** Replaces the icon of a row that has one. */

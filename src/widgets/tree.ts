@@ -6,6 +6,7 @@ import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
 import type { Icon } from './icon'
 import { rowIndexForKey } from './row-keys'
+import { fitsAnyRow } from './row-label'
 import {
   actionAt,
   hasSameContent,
@@ -252,7 +253,7 @@ export function createTree(label: string): Tree {
       isDecorated(node) && 'tree-decorated',
       row.ariaSelected && 'selected',
     )
-    row.title = node.tooltip ?? ''
+    row.title = tooltipOf(node)
   }
 
   function update(item: Item, node: TreeNode) {
@@ -462,6 +463,13 @@ function emptyRow(tag: 'summary' | 'li', depth: number, { children, chevronToolt
     rowTemplates.set(kind, template)
   }
   return template.cloneNode(true) as HTMLElement
+}
+
+/** The tooltip has the whole name, if the row may truncate it. */
+function tooltipOf({ label, tooltip = '', rowClass, className }: TreeNode) {
+  const isMessage = `${rowClass} ${className}`.includes('tree-message')
+  if (isMessage || fitsAnyRow(label) || tooltip.includes(label)) return tooltip
+  return tooltip ? `${label}\n${tooltip}` : label
 }
 
 /** A dim row that shows a message. */

@@ -121,7 +121,6 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
       const createRow = withGlyph(key, [model, filePath], {
         key: method,
         label: method,
-        keepsLabelEnd: true,
         tooltip: `${method}\n${line ? `${filePath}:${line}` : filePath}`,
         leadingAction: runAction(`Run ${className} (results focused on ${method})`, [testClass], method),
         activate,
@@ -131,7 +130,6 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
     return withGlyph(className, [model], {
       key: filePath,
       label: className,
-      keepsLabelEnd: true,
       tooltip: `${className}\n${filePath}`,
       leadingAction: runAction(`Run ${className}`, [testClass]),
       startsOpen: true,

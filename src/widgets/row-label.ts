@@ -1,0 +1,30 @@
+import { h } from '../dom/h'
+import { rowText } from '../dom/shown-text'
+
+const SHORT_LENGTH = 16
+const END_LENGTH = 14
+
+export const fitsAnyRow = (name: string): boolean => name.length <= SHORT_LENGTH
+
+/**
+ * The name in a row. In a narrow row it loses its middle, because long names often differ only at their end;
+ * the row's tooltip shows the whole name.
+ */
+export function rowLabel(name: string, className = ''): HTMLElement {
+  const text = rowText(name)
+  const label = h('span', { className: `row-text ${className}`.trim() }, text)
+  if (!fitsAnyRow(text)) keepEnd(label, text)
+  return label
+}
+
+/**
+ * The style sheet draws a copy of the text that can be hyphenated after each character, and shows only its first line.
+ * The "hyphen" is an ellipsis with the end of the name. So the browser finds the place that fits, without a measurement.
+ */
+function keepEnd(label: HTMLElement, text: string) {
+  const end = text.slice(-Math.min(END_LENGTH, text.length >> 1)).trimStart()
+  label.classList.add('row-text-middle')
+  // Lines also break at spaces, where no hyphen would be shown.
+  label.dataset.breakable = text.replace(/\s/g, '\u00A0').replace(/.(?=.)/gu, '$&\u00AD')
+  label.style.hyphenateCharacter = `"…${end.replace(/["\\]/g, '\\$&')}"`
+}
