@@ -136,21 +136,37 @@ test('the cursor position and the language come only from the editor that was tr
   ])
 })
 
-test('a narrow bar truncates the channels, not the environment', async () => {
-  await page.setViewport({ width: 800, height: 600 })
-  const truncated = await page.evaluate(() => {
+test('a narrow bar omits the least important segments and truncates at most one', async () => {
+  const visible = () =>
+    page.$$eval('.status-segment', (all) =>
+      all.filter((segment) => segment.clientWidth > 0).map(({ id }) => id.replace('status-', '')),
+    )
+  const truncated = () =>
+    page.$$eval('#statusbar, .status-segment', (all) =>
+      all.filter((element) => element.scrollWidth > element.clientWidth).map(({ id }) => id),
+    )
+  await page.evaluate(() => {
     const environment = Object.assign(document.createElement('button'), {
       id: 'status-environment',
       className: 'status-segment',
       textContent: 'Contoso sandbox',
     })
     statusBar.addSegment('environment', environment)
-    document.getElementById('status-aot')!.textContent = 'AOT: indexing '.repeat(10)
-    return [...document.querySelectorAll('#statusbar, .status-segment')]
-      .filter((element) => element.scrollWidth > element.clientWidth)
-      .map(({ id }) => id)
   })
-  expect(truncated).toContain('status-aot')
-  expect(truncated).not.toContain('status-environment')
-  expect(truncated).not.toContain('statusbar')
+  const all = await visible()
+  expect(all).toEqual(expect.arrayContaining(['aot', 'lsp', 'compile', 'aos', 'indent', 'encoding']))
+
+  await page.setViewport({ width: 560, height: 600 })
+  // A service that is down matters more than one that isn't configured.
+  const remaining = all.filter((id) => !['compile', 'aos', 'indent', 'encoding'].includes(id))
+  await expect.poll(visible).toEqual(remaining)
+  expect(await truncated()).toEqual([])
+
+  await page.evaluate(
+    () => void (document.getElementById('status-lsp')!.textContent = 'LSP: down '.repeat(20)),
+  )
+  await expect.poll(truncated).toEqual(['status-lsp'])
+
+  await page.setViewport({ width: 2500, height: 600 })
+  await expect.poll(visible).toEqual(all)
 })

@@ -8,6 +8,7 @@ import type { CodeEditor } from '../editor/editor-types'
 import { followState } from '../workbench/follow-state'
 import { createBranchSegment } from './branch-segment'
 import { createChannelDetails } from './channel-details'
+import { fitSegments } from './fit-segments'
 import { createLanguageSegment } from './language-segment'
 import { createPositionSegment } from './position-segment'
 import { createStatusSegment, showStatus } from './status-segment'
@@ -47,7 +48,6 @@ export function createStatusBar(monaco: typeof Monaco): StatusBar {
     ['status-encoding', 'Encoding', 'UTF-8'],
   ].map(([id, title, text]) => {
     const segment = createStatusSegment(id!, title!)
-    segment.classList.add('status-fixed-label')
     segment.textContent = text!
     return segment
   })
@@ -60,7 +60,17 @@ export function createStatusBar(monaco: typeof Monaco): StatusBar {
   addLeft('problems', problems)
   for (const [, segment] of channelSegments) addRight('channels', segment)
   for (const segment of [position.element, ...fixedLabels, language.element]) addRight('editor', segment)
-  document.getElementById('app')!.append(details.element, h('footer', { id: 'statusbar' }, left, right))
+  const bar = h('footer', { id: 'statusbar' }, left, right)
+  document.getElementById('app')!.append(details.element, bar)
+  fitSegments(bar, () => {
+    const importance = (segment: HTMLElement) =>
+      ['dim', 'ok'].findIndex((tone) => segment.classList.contains(tone)) + 1 || 3
+    const byImportance = channelSegments
+      .map(([, segment]) => segment)
+      .reverse()
+      .sort((a, b) => importance(a) - importance(b))
+    return [...fixedLabels.toReversed(), ...byImportance]
+  })
 
   const statusBar: StatusBar = {
     addSegment: (slot, segment) => (LEFT_SLOTS.includes(slot) ? addLeft : addRight)(slot, segment),
