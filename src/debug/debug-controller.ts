@@ -62,7 +62,8 @@ export function createDebugController(
   }
 
   function onState(state: DebugStateSnapshot) {
-    if (state.reason) panel?.writeLine(state.reason)
+    // The start that failed here reports the same reason itself.
+    if (state.reason && !isStarting) panel?.writeLine(state.reason)
     setPhase(state.phase)
     if (state.phase === 'initializing') isFollowing = isStarting
     if (isSessionOpen()) ensurePanel().catch(reportUnexpected)
