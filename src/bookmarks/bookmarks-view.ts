@@ -1,8 +1,10 @@
 import './bookmarks-view.css'
 import { h } from '../dom/h'
 import { uriLabelParts } from '../editor/uri-label'
+import { iconButton } from '../widgets/buttons'
 import { collapsibleSection } from '../widgets/collapsible-section'
 import { fileRow } from '../widgets/file-row'
+import { closeIcon } from '../widgets/icon'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { type Bookmark, groupByDocument } from './bookmark'
 import type { Bookmarks } from './bookmarks'
@@ -26,12 +28,8 @@ export function createBookmarksView(
 
   function buildGroup(uri: string, marked: Bookmark[]) {
     const parts = uriLabelParts(uri)
-    const clearButton = h('button', {
-      type: 'button',
-      className: 'icon-button',
+    const clearButton = iconButton(closeIcon, `Clear bookmarks in ${parts.label}`, {
       tabIndex: -1,
-      textContent: '×',
-      title: `Clear bookmarks in ${parts.label}`,
       onclick: () => bookmarks.clearFile(uri),
     })
     return h(

@@ -1,6 +1,7 @@
 import './composer.css'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
+import { closeIcon } from '../widgets/icon'
 import { attachmentLabel, type ChatAttachment, composeAttachedPrompt, type EditorContext } from './attachment'
 import { PromptHistory } from './prompt-history'
 import {
@@ -161,7 +162,7 @@ export function createComposer(options: ComposerOptions) {
     chip.title = `Snapshot taken at ${new Date(value.takenAt).toLocaleTimeString()} — re-attach to refresh`
     chip.append(
       h('span', { className: 'chat-attach-chip-label row-text' }, attachmentLabel(value)),
-      iconButton({ glyph: '✕' }, 'Remove the attachment', {
+      iconButton(closeIcon, 'Remove the attachment', {
         className: 'chat-attach-chip-dismiss',
         onclick() {
           setAttachment(undefined)

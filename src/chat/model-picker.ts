@@ -2,6 +2,7 @@ import type { ChatState } from '../../host/chat/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
+import { refreshIcon } from '../widgets/icon'
 import { orRefusal } from './chat-request'
 
 export function createModelPicker(setModel: (model: string) => void) {
@@ -13,7 +14,7 @@ export function createModelPicker(setModel: (model: string) => void) {
     disabled: true,
     onchange: () => setModel(select.value),
   })
-  const refreshButton = iconButton({ glyph: '↻' }, 'Refresh the model list', {
+  const refreshButton = iconButton(refreshIcon, 'Refresh the model list', {
     id: 'chat-model-refresh',
     disabled: true,
     onclick: refreshModelList,

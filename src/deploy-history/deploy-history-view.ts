@@ -8,6 +8,7 @@ import { h } from '../dom/h'
 import type { View } from '../layout/view'
 import { toolButton } from '../widgets/buttons'
 import { ensureId, selectInput, setOptions } from '../widgets/fields'
+import { refreshIcon } from '../widgets/icon'
 import { createToolbar } from '../widgets/toolbar'
 import { type DeployRunRowModel, deployHistoryPageModel, distinctDeployModels } from './history-rows'
 
@@ -28,7 +29,11 @@ export function createDeployHistoryView(): View {
     h('label', { className: 'deploy-history-filter-label note', htmlFor: ensureId(filter) }, 'Model:'),
     filter,
     'spacer',
-    toolButton('↻ Refresh', { className: 'deploy-history-refresh', onclick: () => void refresh() }),
+    toolButton('Refresh', {
+      icon: refreshIcon,
+      className: 'deploy-history-refresh',
+      onclick: () => void refresh(),
+    }),
   ])
   toolbar.classList.add('deploy-history-toolbar')
 

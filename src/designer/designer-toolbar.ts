@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
+import { closeIcon } from '../widgets/icon'
 import { createToolbar } from '../widgets/toolbar'
 import { type DesignerPanelSession, stateOf } from './panel-session'
 
@@ -33,7 +34,7 @@ export function createDesignerToolbar(session: DesignerPanelSession, { beforeAct
     save,
     undo,
     redo,
-    iconButton({ glyph: '✕' }, 'Close the designer session', { onclick: action(close) }),
+    iconButton(closeIcon, 'Close the designer session', { onclick: action(close) }),
   ])
 
   function draw() {

@@ -1,4 +1,5 @@
 import type { DesignerIntent } from '../../host/designer/channels'
+import { closeIcon } from '../widgets/icon'
 import {
   actionAt,
   hasSameContent,
@@ -80,6 +81,6 @@ export function nodeActions(
   return [
     move('↑', 'Move up', position - 1),
     move('↓', 'Move down', position + 1),
-    { icon: { glyph: '✕' }, tooltip: deleteTooltip, run: () => send({ kind: 'remove-node', nodeId }) },
+    { icon: closeIcon, tooltip: deleteTooltip, run: () => send({ kind: 'remove-node', nodeId }) },
   ]
 }

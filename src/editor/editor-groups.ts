@@ -2,6 +2,8 @@ import './editor-groups.css'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import type * as Monaco from 'monaco-editor/editor.js'
 import { h } from '../dom/h'
+import { iconButton } from '../widgets/buttons'
+import { closeIcon } from '../widgets/icon'
 import { bindSash } from '../widgets/sash'
 import { baseEditorOptions } from './editor-appearance'
 import type { CodeEditor, TextModel } from './editor-types'
@@ -367,11 +369,8 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
   }
 
   function buildCloseButton({ id }: EditorGroup) {
-    return h('button', {
-      type: 'button',
-      className: 'editor-group-close icon-button',
-      textContent: '×',
-      title: 'Close Editor Group',
+    return iconButton(closeIcon, 'Close Editor Group', {
+      className: 'editor-group-close',
       onclick: () => editorGroups.closeGroup(id),
     })
   }

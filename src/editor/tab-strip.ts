@@ -4,6 +4,7 @@ import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { h } from '../dom/h'
 import { copyText } from '../toast/copy-text'
 import { openContextMenu } from '../widgets/context-menu'
+import { closeIcon, createIcon } from '../widgets/icon'
 import { fileUriToPath, withNativeSeparators } from './file-uri'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
@@ -161,16 +162,19 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
   function buildTab(uri: string, text: TabLabel): Tab {
     const label = h('span', { className: 'editor-tab-label' }, ...labelContent(text))
     // A tab can't contain a button. The keyboard closes it with Delete.
-    const closeButton = h('span', {
-      className: 'editor-tab-close',
-      textContent: '×',
-      title: 'Close',
-      ariaHidden: 'true',
-      onclick(event) {
-        event.stopPropagation()
-        closeAsUser([tab.uri])
+    const closeButton = h(
+      'span',
+      {
+        className: 'editor-tab-close',
+        title: 'Close',
+        ariaHidden: 'true',
+        onclick(event) {
+          event.stopPropagation()
+          closeAsUser([tab.uri])
+        },
       },
-    })
+      createIcon(closeIcon),
+    )
     const element = h(
       'div',
       { className: 'editor-tab', role: 'tab', title: uri, draggable: true, tabIndex: -1 },

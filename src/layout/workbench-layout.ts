@@ -1,9 +1,13 @@
 import './workbench-layout.css'
 import { createEmitter } from '@tarn-forge/common/emitter'
+import chevronDownSvg from '@vscode/codicons/src/icons/chevron-down.svg?raw'
+import chevronUpSvg from '@vscode/codicons/src/icons/chevron-up.svg?raw'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { listen } from '../dom/listen'
 import { orderedChildren } from '../dom/ordered-children'
+import { iconButton } from '../widgets/buttons'
+import { closeIcon, createIcon } from '../widgets/icon'
 import { bindSash } from '../widgets/sash'
 import { clampSize, type DockSize, defaultLayout, type LayoutState, parseLayout } from './layout-state'
 import type { View } from './view'
@@ -82,11 +86,8 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       apply()
     },
   })
-  const hideButton = h('button', {
-    type: 'button',
-    className: 'panel-toolbar-btn icon-button',
-    textContent: '×',
-    title: 'Hide Panel',
+  const hideButton = iconButton(closeIcon, 'Hide Panel', {
+    className: 'panel-toolbar-btn',
     onclick: () => update({ panelHidden: true }),
   })
   const tabList = h('div', { className: 'panel-tab-list', role: 'tablist', ariaLabel: 'Panel' })
@@ -316,7 +317,7 @@ export function createWorkbenchLayout(): WorkbenchLayout {
       body.classList.toggle('active', active)
       body.hidden = !active
     }
-    maximizeButton.textContent = isMaximized ? '⌄' : '⌃'
+    maximizeButton.replaceChildren(createIcon({ svg: isMaximized ? chevronDownSvg : chevronUpSvg }))
     maximizeButton.title = isMaximized ? 'Restore Panel Size' : 'Maximize Panel Size'
     // Deferred, so that a tab that is active only while start-up registers the others doesn't load its view.
     queueMicrotask(notifyVisibleTab)

@@ -1,5 +1,6 @@
 import { h } from '../dom/h'
 import { type ButtonProps, toolButton } from '../widgets/buttons'
+import type { Icon } from '../widgets/icon'
 
 /** A section at the bottom of the view; it starts collapsed, and hidden until a project is active. */
 export function projectSection(
@@ -15,6 +16,6 @@ export function projectSection(
   )
 }
 
-export function projectButton(label: string, props: ButtonProps): HTMLButtonElement {
+export function projectButton(label: string, props: ButtonProps & { icon?: Icon }): HTMLButtonElement {
   return toolButton(label, { className: 'projects-tool-btn', ...props })
 }

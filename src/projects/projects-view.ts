@@ -7,6 +7,7 @@ import { listen } from '../dom/listen'
 import { dispatch } from '../dom/page-events'
 import type { View } from '../layout/view'
 import { openOnChoosingKey, selectInput, setOptions } from '../widgets/fields'
+import { refreshIcon } from '../widgets/icon'
 import { createArtifactsNode } from './artifacts-node'
 import { createGitStrip } from './git-strip'
 import { SEPARATOR } from './overlays'
@@ -59,7 +60,12 @@ export function createProjectsView(host: ProjectsViewHost): View {
       onclick: () => dispatch('xpp:project-open'),
     }),
     ...activeProjectButtons,
-    projectButton('⟳', { title: 'Re-scan the workspace for projects', onclick: refreshProjects }),
+    projectButton('', {
+      icon: refreshIcon,
+      title: 'Re-scan the workspace for projects',
+      ariaLabel: 'Re-scan the workspace for projects',
+      onclick: refreshProjects,
+    }),
   )
   const statusLine = h('p', { className: 'projects-statusline note', role: 'status' })
   const formatNote = h('p', { className: 'projects-format note' })

@@ -6,6 +6,7 @@ import { h } from '../dom/h'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widgets/fields'
+import { refreshIcon } from '../widgets/icon'
 import { askBranchToDelete, commitList } from './delete-branch-dialog'
 
 interface Handlers {
@@ -36,7 +37,7 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
     disabled: true,
     onclick: () => deleteBranch().catch(reportUnexpected),
   })
-  const refreshButton = iconButton({ glyph: '⟳' }, 'Refresh', { id: 'git-refresh', onclick: refresh })
+  const refreshButton = iconButton(refreshIcon, 'Refresh', { id: 'git-refresh', onclick: refresh })
   const nameInput = textInput({
     placeholder: 'new branch name',
     onkeydown(event) {

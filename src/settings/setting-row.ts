@@ -3,6 +3,7 @@ import type { SettingsSchemaEntry } from '../../host/settings/channels'
 import { h } from '../dom/h'
 import { formButton, iconButton } from '../widgets/buttons'
 import { createField } from '../widgets/fields'
+import { resetIcon } from '../widgets/icon'
 import { createSettingControl, type SubmitSetting } from './setting-controls'
 import { type SettingsRow, wrongTypeWarning } from './settings-model'
 
@@ -13,7 +14,7 @@ export function createSettingRow(entry: SettingsSchemaEntry, submit: SubmitSetti
   const { input, button, show } = createSettingControl(entry, submit)
   const reset = entry.writeOnly
     ? formButton('Clear', { title: 'Remove the stored key' })
-    : iconButton({ glyph: '↺' }, 'Reset to default (removes the key from settings.json)')
+    : iconButton(resetIcon, 'Reset to default (removes the key from settings.json)')
   reset.onclick = () => {
     // The button is about to be hidden, which would drop the focus out of the dialog.
     input.focus()

@@ -6,7 +6,7 @@ import { updateChildren } from '../dom/put-in-order'
 import { createStatusSegment } from '../status-bar/status-segment'
 import { iconButton, toolButton } from '../widgets/buttons'
 import { watchPopup } from '../widgets/context-menu'
-import { createIcon } from '../widgets/icon'
+import { closeIcon, createIcon } from '../widgets/icon'
 import type { TaskHistoryEntry, TaskLiveRow, TaskSeverity, TaskStore } from './task-store'
 
 const SEVERITY_GLYPHS: Record<TaskSeverity, { glyph: string; className: string }> = {
@@ -109,7 +109,7 @@ function createSection(title: string) {
 function createLiveRow(opId: string, cancel: (opId: string) => void) {
   const label = h('span', { className: 'row-text', title: opId })
   const progress = h('span', { className: 'row-detail' })
-  const cancelButton = iconButton({ glyph: '✕' }, 'Cancel', { onclick: () => cancel(opId) })
+  const cancelButton = iconButton(closeIcon, 'Cancel', { onclick: () => cancel(opId) })
   const element = h(
     'div',
     { className: 'row task-live' },

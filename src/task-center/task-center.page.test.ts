@@ -46,11 +46,11 @@ const rows = () =>
   )
 
 test('an operation is cancelled while its progress changes, and moves to the history once', async () => {
-  await expect.poll(rows).toEqual(['◌Fleet✕', '✗newer', '✓older — built'])
+  await expect.poll(rows).toEqual(['◌Fleet', '✗newer', '✓older — built'])
   await page.hover('.task-live button')
   await page.mouse.down()
   await change('updated', operation('Fleet', { progress: 0.5 }))
-  await expect.poll(rows).toContain('◌Fleet50%✕')
+  await expect.poll(rows).toContain('◌Fleet50%')
   await page.mouse.up()
   expect(await page.evaluate(() => calls.at(-1))).toEqual(['lro.cancel', 'Fleet'])
 

@@ -2,6 +2,7 @@ import './terminal-view.css'
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { PTY_MODULE } from '@tarn-forge/common/pty-module'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import restartSvg from '@vscode/codicons/src/icons/debug-restart.svg?raw'
 import trashSvg from '@vscode/codicons/src/icons/trash.svg?raw'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
@@ -43,7 +44,7 @@ export async function createTerminalView(): Promise<View> {
       onchange: () => hasOutput() && startForUser(),
     },
   )
-  const restartButton = iconButton({ glyph: '↻' }, 'Restart Terminal', { onclick: startForUser })
+  const restartButton = iconButton({ svg: restartSvg }, 'Restart Terminal', { onclick: startForUser })
   const killButton = iconButton({ svg: trashSvg }, 'Kill Terminal', { onclick: kill })
   const newButton = toolButton('+ New Terminal', { onclick: startForUser })
   const label = h('p', { className: 'note', role: 'status' })

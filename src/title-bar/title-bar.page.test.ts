@@ -136,5 +136,5 @@ test('a double click toggles maximize on the bar, not on its buttons; the title 
     push('win.onMaximizedChange', true)
   })
   expect(await page.$eval('.titlebar-title', (title) => title.textContent)).toBe('● Fleet.xml — Tarnforge')
-  expect(await page.$eval('.titlebar-btn[title="Restore"]', (button) => button.textContent)).toBe('❐')
+  expect(await page.$('.titlebar-btn[title="Restore"]')).not.toBeNull()
 })

@@ -1,8 +1,12 @@
 import './title-bar.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import maximizeSvg from '@vscode/codicons/src/icons/chrome-maximize.svg?raw'
+import minimizeSvg from '@vscode/codicons/src/icons/chrome-minimize.svg?raw'
+import restoreSvg from '@vscode/codicons/src/icons/chrome-restore.svg?raw'
 import { bridge } from '../bridge'
 import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
+import { closeIcon, createIcon, type Icon } from '../widgets/icon'
 import { followState } from '../workbench/follow-state'
 import { createMenuBar } from './menu-bar'
 
@@ -47,15 +51,18 @@ function createTitle() {
   return title
 }
 
+const maximizeIcon: Icon = { svg: maximizeSvg }
+const restoreIcon: Icon = { svg: restoreSvg }
+
 function createWindowControls() {
-  const button = (symbol: string, title: string, onclick: () => void) =>
-    h('button', { type: 'button', className: 'titlebar-btn', textContent: symbol, title, onclick })
-  const maximize = button('', '', () => bridge.win.toggleMaximize())
-  const close = button('×', 'Close', () => bridge.win.close())
+  const button = (icon: Icon, title: string, onclick: () => void) =>
+    h('button', { type: 'button', className: 'titlebar-btn', title, onclick }, createIcon(icon))
+  const maximize = button(maximizeIcon, '', () => bridge.win.toggleMaximize())
+  const close = button(closeIcon, 'Close', () => bridge.win.close())
   close.classList.add('close')
 
   const showMaximized = (maximized: boolean) => {
-    maximize.textContent = maximized ? '❐' : '▢'
+    maximize.replaceChildren(createIcon(maximized ? restoreIcon : maximizeIcon))
     maximize.title = maximized ? 'Restore' : 'Maximize'
   }
   showMaximized(false)
@@ -65,7 +72,7 @@ function createWindowControls() {
     'div',
     // A click must not take the focus: after a cancelled close, typing continues where it was.
     { className: 'titlebar-controls', onmousedown: (event) => event.preventDefault() },
-    button('–', 'Minimize', () => bridge.win.minimize()),
+    button({ svg: minimizeSvg }, 'Minimize', () => bridge.win.minimize()),
     maximize,
     close,
   )

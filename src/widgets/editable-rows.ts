@@ -3,6 +3,7 @@ import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 import { iconButton, toolButton } from './buttons'
 import { tabStops } from './fields'
+import { closeIcon } from './icon'
 
 /** The caller owns the data; the list only draws it. */
 interface EditableRowsOptions {
@@ -26,7 +27,7 @@ export function createEditableRows(options: EditableRowsOptions): HTMLElement {
 
   function render() {
     removeButtons = Array.from({ length: options.rowCount() }, (_, index) =>
-      iconButton({ glyph: '✕' }, `Remove row ${index + 1}`, {
+      iconButton(closeIcon, `Remove row ${index + 1}`, {
         className: classes.remove,
         onclick: () => remove(index),
       }),

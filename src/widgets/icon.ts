@@ -1,3 +1,6 @@
+import closeSvg from '@vscode/codicons/src/icons/close.svg?raw'
+import resetSvg from '@vscode/codicons/src/icons/discard.svg?raw'
+import refreshSvg from '@vscode/codicons/src/icons/refresh.svg?raw'
 import { classNames } from '../dom/class-names'
 import { h } from '../dom/h'
 
@@ -9,6 +12,12 @@ import { h } from '../dom/h'
 export type Icon = { svg: string } | GlyphIcon
 
 type GlyphIcon = { glyph: string; className?: string; tooltip?: string }
+
+/** Closes, dismisses, or removes a row. */
+export const closeIcon: Icon = { svg: closeSvg }
+export const refreshIcon: Icon = { svg: refreshSvg }
+/** Restores the default value. */
+export const resetIcon: Icon = { svg: resetSvg }
 
 const parsedIcons = new Map<string, Element>()
 

@@ -6,6 +6,7 @@ import { showToast } from '../toast/toast'
 import { iconButton } from './buttons'
 import { isMenuOpen } from './context-menu'
 import { tabStops } from './fields'
+import { closeIcon } from './icon'
 import { createStatusLine, type StatusLine } from './status-line'
 
 type DialogPart = 'overlay' | 'box' | 'header' | 'title' | 'closeButton' | 'body' | 'status' | 'footer'
@@ -190,7 +191,7 @@ function topmostDialog(): Dialog | undefined {
 
 function buildParts(options: DialogOptions, status: HTMLElement): Record<DialogPart, HTMLElement> {
   const title = h('h2', { className: 'dialog-title' })
-  const closeButton = iconButton({ glyph: '×' }, 'Close (Escape)', { className: 'dialog-close' })
+  const closeButton = iconButton(closeIcon, 'Close (Escape)', { className: 'dialog-close' })
   const header = h('div', { className: 'dialog-head' }, title)
   const body = h('div', { className: 'dialog-body' })
   const footer = h('div', { className: 'dialog-buttons' })

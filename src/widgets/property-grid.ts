@@ -3,7 +3,7 @@ import { h } from '../dom/h'
 import { putInOrder } from '../dom/put-in-order'
 import { iconButton } from './buttons'
 import { ensureId, type Field } from './fields'
-import { createIcon, type Icon } from './icon'
+import { createIcon, type Icon, resetIcon } from './icon'
 import { createPropertyEditor, type PropertyValue } from './property-editors'
 import { rowLabel } from './row-label'
 
@@ -133,7 +133,7 @@ function createRowView(initial: PropertyRow): View<PropertyRow> {
   let row = initial
   const editor = createPropertyEditor(() => row)
   const label = h('label', { htmlFor: ensureId(editor.control) })
-  const resetButton = iconButton({ glyph: '⟲' }, '', { onclick: () => row.reset?.run() })
+  const resetButton = iconButton(resetIcon, '', { onclick: () => row.reset?.run() })
   const element = h('div', { className: 'property-row' }, label, editor.control)
   element.dataset.key = row.key
   const { control } = editor

@@ -10,6 +10,7 @@ import type { View } from '../layout/view'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { toolButton } from '../widgets/buttons'
 import { collapsibleSection } from '../widgets/collapsible-section'
+import { refreshIcon } from '../widgets/icon'
 import type { LogView } from '../widgets/log-view'
 import { createStatusLine } from '../widgets/status-line'
 import { createToolbar } from '../widgets/toolbar'
@@ -25,7 +26,8 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   let running = false
   const latestDiscovery = createLatest()
 
-  const refreshButton = toolButton('⟳ Refresh', {
+  const refreshButton = toolButton('Refresh', {
+    icon: refreshIcon,
     title: 'Re-discover tests from the metadata index',
     onclick: () => void rediscoverTests(),
   })
