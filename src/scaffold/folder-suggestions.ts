@@ -30,6 +30,47 @@ export function findDestination(
   )
 }
 
+/** Returns the model that has these folders or, without a model folder, the model that the package field names. */
+export function findNamedDestination(
+  destinations: readonly ModelDestination[],
+  packageName: string,
+  folder: string,
+): ModelDestination | undefined {
+  return folder
+    ? findDestination(destinations, packageName, folder)
+    : destinations.find(({ record }) => sameName(record.name, packageName))
+}
+
+/**
+ * Fills in the folders of the only model that isn't Microsoft's, also in place of a Microsoft model's. If there are
+ * several such models, the fields are left empty for the user to choose. What the user has typed is kept.
+ */
+export function proposeOwnModel(
+  packageField: Field<HTMLInputElement>,
+  modelField: Field<HTMLInputElement>,
+  destinations: Promise<readonly ModelDestination[]>,
+): void {
+  const [packageInput, modelInput] = [packageField.control, modelField.control]
+  let isTyped = false
+  for (const input of [packageInput, modelInput])
+    input.addEventListener('input', () => (isTyped = true), { once: true })
+  destinations.then(
+    (known) => {
+      const packageName = packageInput.value.trim()
+      const current = findNamedDestination(known, packageName, modelInput.value.trim())
+      const isAcceptable = packageName !== '' && !current?.record.microsoft
+      if (isTyped || packageInput.disabled || isAcceptable) return
+      const own = known.filter(({ record }) => !record.microsoft)
+      const proposed = own.length === 1 ? own[0] : undefined
+      fill(packageInput, proposed?.packageFolder ?? '')
+      fill(modelInput, proposed?.modelFolder ?? '')
+    },
+    () => {
+      // The folders can still be typed.
+    },
+  )
+}
+
 /**
  * Suggests the package folders in one field, and in the other the model folders of the package that it names. If that
  * package has a single model, its folder is filled in. The name of a model in another package is replaced by its

@@ -1,6 +1,5 @@
-import { sameName } from '@tarn-forge/common/model-rules'
 import { h } from '../dom/h'
-import { findDestination, type ModelDestination } from './folder-suggestions'
+import { findNamedDestination, type ModelDestination } from './folder-suggestions'
 
 /** Warns while the two folders belong to a Microsoft model, or the first field names one. */
 export function createMicrosoftNote(
@@ -24,9 +23,7 @@ export function createMicrosoftNote(
 
   function update() {
     const [packageName, folder] = [model.value.trim(), module.value.trim()]
-    const found = folder
-      ? findDestination(known, packageName, folder)
-      : known.find(({ record }) => sameName(record.name, packageName))
+    const found = findNamedDestination(known, packageName, folder)
     const owner = found?.record.microsoft ? found.record.publisher || 'Microsoft' : ''
     element.hidden = owner === ''
     element.textContent =

@@ -19,7 +19,7 @@ import { suggestIndexedNames } from '../widgets/name-suggestions'
 import { addSuggestions } from '../widgets/suggestion-field'
 import { activeModelNote } from './active-model-note'
 import { proposeExtensionName } from './extension-name'
-import { listDestinations, suggestFolders } from './folder-suggestions'
+import { listDestinations, proposeOwnModel, suggestFolders } from './folder-suggestions'
 import { showGeneratedElement } from './generated-element'
 import { createMicrosoftNote } from './microsoft-note'
 import { offerModelReferenceAfterFailure } from './model-reference-offer'
@@ -87,7 +87,9 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
 
   function submit() {
     if (isSubmitted) return
-    if (!form.read().targetName) return dialog.showFailure('Enter a name', form.target.control)
+    const { model, targetName } = form.read()
+    if (!model) return dialog.showFailure('Enter a model folder', form.model.control)
+    if (!targetName) return dialog.showFailure('Enter a name', form.target.control)
     isSubmitted = true
     generate().catch(reportUnexpected)
   }
@@ -113,8 +115,8 @@ export function openScaffoldDialog(kind: ScaffoldKind, prefill: WizardPrefill = 
 }
 
 function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
-  const model = textField('Model folder', 'scaffold-model', prefill.model ?? 'ApplicationSuite')
-  const module = textField('Module folder', 'scaffold-module', prefill.module ?? 'Foundation')
+  const model = textField('Model folder', 'scaffold-model', prefill.model)
+  const module = textField('Module folder', 'scaffold-module', prefill.module)
   const target = textField(TARGET_LABELS[kind], 'scaffold-target', prefill.targetName, 'SalesTable')
   const defaultNames: Record<ScaffoldKind, string> = {
     tableExtension: `${prefill.targetName || '<Table>'}.Extension`,
@@ -129,6 +131,7 @@ function createForm(kind: ScaffoldKind, prefill: WizardPrefill) {
   const microsoftNote = createMicrosoftNote(model.control, module.control, destinations)
   const elements = [model, module, target, name, detail].flatMap((field) => (field ? [field.element] : []))
   elements.push(microsoftNote.element)
+  proposeOwnModel(model, module, destinations)
   suggestFolders(model, module, destinations)
   suggestIndexedNames(target, () => ({ types: extendedTypes(kind) }))
   const proposal = proposeExtensionName(kind, target.control, name.control)

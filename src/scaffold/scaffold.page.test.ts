@@ -73,14 +73,40 @@ test('Escape closes only the card, and the dialog keeps its entries for another 
   expect(await called('projects.addElement')).toEqual(Array(2).fill([{ name: 'New', axType: 'AxClass' }]))
 })
 
-test("without an active model, the folders are marked as Microsoft's, and a free name is proposed", async () => {
+const FOUNDATION = {
+  ...{ name: 'Foundation', module: 'ApplicationSuite', packageFolder: 'ApplicationSuite' },
+  ...{ microsoft: true, publisher: 'Contoso' },
+} as ModelRecord
+const ownModel = (name: string) =>
+  ({ name, module: name, packageFolder: name, microsoft: false }) as ModelRecord
+
+test.each([
+  [{}, ['Car'], ['Car', 'Car']],
+  [{ model: 'ApplicationSuite', module: 'Foundation' }, ['Car'], ['Car', 'Car']],
+  [{ model: 'ApplicationSuite', module: 'Foundation' }, ['Car', 'Bus'], ['', '']],
+  [{ model: 'Bus', module: 'Bus' }, ['Car', 'Bus'], ['Bus', 'Bus']],
+])('without an active model, %o and the own models %j propose %j', async (prefill, own, folders) => {
   await answer('activeModel.get', { activeModel: null, source: null })
-  const folders = { name: 'Foundation', module: 'ApplicationSuite', packageFolder: 'ApplicationSuite' }
-  const model = { ...folders, microsoft: true, publisher: 'Contoso' } as ModelRecord
-  await answer('models.list', { ok: true, models: [model] })
+  await answer('models.list', { ok: true, models: [FOUNDATION, ...own.map(ownModel)] })
+  await page.evaluate((prefill) => {
+    const detail = { kind: 'classExtension', prefill }
+    window.dispatchEvent(new CustomEvent('xpp:new-object', { detail }))
+  }, prefill)
+  await settle(page)
+  const values = await page.$$eval('#scaffold-model, #scaffold-module', (inputs) =>
+    inputs.map((input) => (input as HTMLInputElement).value),
+  )
+  expect(values).toEqual(folders)
+  await click('#scaffold-cancel')
+})
+
+test("folders of Microsoft's are marked, and a free name is proposed", async () => {
+  await answer('activeModel.get', { activeModel: null, source: null })
+  await answer('models.list', { ok: true, models: [FOUNDATION] })
   await push('scaffold.onMenuNewObject', 'eventHandler')
-  await page.waitForSelector('#scaffold-microsoft-note', { visible: true })
+  await page.type('#scaffold-model', 'ApplicationSuite')
   await page.type('#scaffold-target', 'Cust')
+  await page.waitForSelector('#scaffold-microsoft-note', { visible: true })
   // The proposal arrives when the user is already in its field.
   await page.click('#scaffold-ext-name')
   await advanceClock(page, 200)
