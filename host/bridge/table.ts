@@ -259,6 +259,7 @@ export const bridgeTable = {
     listModels: request('projects:listModels'),
     create: request('projects:create'),
     createAt: request('projects:createAt'),
+    proposeLocation: request('projects:proposeLocation'),
     chooseLocation: request('projects:chooseLocation'),
     setActive: request('projects:setActive'),
     openFile: request('projects:openFile'),

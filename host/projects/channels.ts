@@ -190,6 +190,8 @@ export interface ProjectsRequests {
   'projects:listModels': () => ProjectModelList
   'projects:create': (request: ProjectCreateRequest) => IpcResult
   'projects:createAt': (request: ProjectCreateAtRequest) => ProjectCreateAtResult
+  /** Returns a folder outside the metadata root, which may not exist yet. */
+  'projects:proposeLocation': () => string
   'projects:chooseLocation': () => IpcResult<{ path: string }>
   /** Null closes the active project. */
   'projects:setActive': (relPath: string | null) => IpcResult

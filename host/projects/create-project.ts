@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type IpcResult, messageOf, type Refusal, refuse, refuseOnError } from '@tarn-forge/common/ipc-result'
 import { sameName } from '@tarn-forge/common/model-rules'
@@ -26,6 +27,14 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
     await deps.changeFiles(() => createFiles([{ path, content: serializeProject(data) }]))
     return activateNew(deps, root, path) ?? { ok: true }
   })
+}
+
+/** Returns the workspace folder if `createProjectAt` accepts it, else a folder in the user's documents. */
+export async function proposeLocation({ workspaceRoot, aotRoot }: ProjectServiceDeps): Promise<string> {
+  const root = workspaceRoot()
+  const isAccepted =
+    root !== null && (await relativeToMetadataRoot(aotRoot(), projectPathIn(root, 'New'))) === null
+  return isAccepted ? root : join(homedir(), 'Documents', 'TarnForgeProjects')
 }
 
 /** Creates and activates a seeded project. If its folder is outside the workspace, it becomes the workspace. */

@@ -1,5 +1,3 @@
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { HostContext } from '../host-context'
 import type { MessageOptions, ShellWindow } from '../shell/desktop-shell'
 
@@ -25,8 +23,7 @@ export function createProjectDialogs(
       const defaultPath = workspaceRoot() ?? undefined
       return selfTest ? null : shell.chooseFile({ title, defaultPath, filters }, over)
     },
-    async chooseLocation(over: ShellWindow): Promise<string | null> {
-      const defaultPath = workspaceRoot() ?? join(homedir(), 'Documents', 'TarnForgeProjects')
+    async chooseLocation(defaultPath: string, over: ShellWindow): Promise<string | null> {
       return selfTest ? null : shell.chooseFolder({ title: 'Choose the project location', defaultPath }, over)
     },
   }

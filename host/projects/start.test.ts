@@ -1,4 +1,5 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
@@ -59,6 +60,7 @@ async function setUp({ files = {}, indexed = true, shell = {} as Partial<Desktop
     root,
     file,
     settings: host.settings,
+    openFolder: workspace.setWorkspaceFolder,
     call: (name: string, ...args: unknown[]) => host.request(`projects:${name}`, ...args),
     state: () => host.request('projects:state') as Promise<ProjectsState>,
     stored: () => parseProject(readFileSync(file, 'utf8')),
@@ -137,6 +139,15 @@ test('creating refuses bad input, and adopts a folder outside the workspace', as
   })
   expect(readdirSync(folder).sort()).toEqual(['.gitignore', 'Far.rnrproj', 'README.md'])
   expect(await state()).toMatchObject({ workspaceRoot: folder, active: { relPath: 'Far.rnrproj' } })
+})
+
+test('a location in the documents is proposed where the workspace is in the metadata folder', async () => {
+  const { call, root, aotRoot, openFolder } = await setUp()
+  expect(await call('proposeLocation')).toBe(root)
+  for (const folder of [aotRoot, join(aotRoot, 'Fleet')]) {
+    openFolder(folder)
+    expect(await call('proposeLocation')).toBe(join(homedir(), 'Documents', 'TarnForgeProjects'))
+  }
 })
 
 test('opening a project outside the workspace asks before it switches', async () => {

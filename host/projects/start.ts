@@ -17,7 +17,7 @@ import type {
   ElementToAdd,
   ProjectProperties,
 } from './channels'
-import { createProject, createProjectAt } from './create-project'
+import { createProject, createProjectAt, proposeLocation } from './create-project'
 import { createProjectAiHandlers } from './project-ai'
 import { addElement, addElements, removeElement, renameFolder } from './project-contents'
 import type { ProjectServiceDeps } from './project-deps'
@@ -97,8 +97,9 @@ export function startProjectService(
     const path = await dialogs.chooseProjectFile(from)
     return path ? openProjectFile(deps, path) : { ok: false, canceled: true }
   })
+  router.handle('projects:proposeLocation', () => proposeLocation(deps))
   router.handle('projects:chooseLocation', async (from) => {
-    const path = await dialogs.chooseLocation(from)
+    const path = await dialogs.chooseLocation(await proposeLocation(deps), from)
     return path ? { ok: true, path } : { ok: false, canceled: true }
   })
   router.handle('projects:revealElement', (_from, filePath) =>

@@ -75,8 +75,8 @@ export function openNewProjectDialog(): void {
   }
 
   async function loadDefaultLocation() {
-    const { root } = await bridge.workspace.get()
-    location.control.value ||= root ?? ''
+    const proposed = await bridge.projects.proposeLocation()
+    location.control.value ||= proposed
   }
 
   async function browse() {

@@ -228,7 +228,7 @@ test('the New Project dialog proposes the first own model and stays open after a
     const models = [{ name: 'Fleet', microsoft: false }]
     Object.assign(answers, { 'models.list': { ok: true, models } })
   })
-  await answer('workspace.get', { root: 'C:\\ws', name: 'ws' })
+  await answer('projects.proposeLocation', 'C:\\ws')
   await answer('projects.createAt', { ok: false, reason: 'name taken' })
   await page.evaluate(() => openNewProjectDialog())
   await page.waitForFunction(
