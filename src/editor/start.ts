@@ -4,13 +4,14 @@ import type { Workbench } from '../workbench/workbench'
 import { indentLikeSurroundingCode } from './code-indentation'
 import { installEditMenu } from './edit-menu'
 import { applyEditorAppearance } from './editor-appearance'
-import { tokenizeEditsAtOnce } from './tokenize-edits'
+import { tokenizeEditsAtOnce, tokenizeVisibleLinesAtOnce } from './tokenize-at-once'
 
 export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   editorGroups.forEachEditor((editor) => {
     applyEditorAppearance(monaco, editor)
     indentLikeSurroundingCode(editor)
     tokenizeEditsAtOnce(editor)
+    tokenizeVisibleLinesAtOnce(editor)
   })
   // In the code, Alt+R opens the Run menu instead of changing how the search works.
   const altR = monaco.KeyMod.Alt | monaco.KeyCode.KeyR

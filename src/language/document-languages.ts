@@ -1,17 +1,16 @@
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import 'monaco-editor/languages/definitions/markdown/register.js'
 import type * as Monaco from 'monaco-editor/editor.js'
+import { conf, language } from 'monaco-editor/languages/definitions/xml/xml.js'
 import { xppPairs } from './xpp-language'
 
-/** Registers XML, JSON and Markdown. Each grammar is loaded on first use. */
-export function registerDocumentLanguages({ languages }: typeof Monaco): void {
+/** Registers XML, JSON and Markdown. The grammar of XML is ready at once, so that an element file opens colored. */
+export function registerDocumentLanguages({ editor, languages }: typeof Monaco): void {
   languages.register({ id: 'xml', aliases: ['XML'], extensions: ['.xml'] })
-  languages.registerTokensProviderFactory('xml', { create: xmlWithXpp })
-  languages.onLanguage('xml', async () => {
-    const { conf } = await import('monaco-editor/languages/definitions/xml/xml.js')
-    // Monaco takes these pairs from the document's language, also inside the X++ code of an element file. Of the
-    // brackets it needs only "}", which reduces the indentation. The others would also match in "<![CDATA[".
-    languages.setLanguageConfiguration('xml', { ...conf, ...xppPairs, brackets: [['{', '}']] })
-  })
+  languages.setMonarchTokensProvider('xml', xmlWithXpp())
+  // Monaco takes these pairs from the document's language, also inside the X++ code of an element file. Of the
+  // brackets it needs only "}", which reduces the indentation. The others would also match in "<![CDATA[".
+  languages.setLanguageConfiguration('xml', { ...conf, ...xppPairs, brackets: [['{', '}']] })
 
   languages.register({ id: 'json', aliases: ['JSON'], extensions: ['.json'] })
   languages.registerTokensProviderFactory('json', {
@@ -34,11 +33,15 @@ export function registerDocumentLanguages({ languages }: typeof Monaco): void {
       { open: '"', close: '"', notIn: ['string'] },
     ],
   })
+
+  // Load the other grammars before the first file that needs them.
+  requestIdleCallback(() => {
+    for (const language of ['json', 'markdown']) editor.colorize('', language, {}).catch(reportUnexpected)
+  })
 }
 
 /** Returns the XML grammar with X++ embedded in CDATA sections, where element files keep their code. */
-async function xmlWithXpp(): Promise<Monaco.languages.IMonarchLanguage> {
-  const { language } = await import('monaco-editor/languages/definitions/xml/xml.js')
+function xmlWithXpp(): Monaco.languages.IMonarchLanguage {
   const start = { token: 'delimiter.cdata', next: '@cdata', nextEmbedded: 'xpp' }
   const end = { token: 'delimiter.cdata', next: '@pop', nextEmbedded: '@pop' }
   return {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type * as codeEditor from '../editor/code-editor'
 import type * as indentationModule from '../editor/code-indentation'
-import type * as tokenizeModule from '../editor/tokenize-edits'
+import type * as tokenizeModule from '../editor/tokenize-at-once'
 import { openPageWith } from '../testing/open-page-with'
 import type * as closingTagsModule from './closing-tags'
 import type * as codeSectionsModule from './code-sections'
@@ -24,7 +24,7 @@ declare global {
 
 const page = await openPageWith(
   'editor/code-indentation',
-  'editor/tokenize-edits',
+  'editor/tokenize-at-once',
   'language/closing-tags',
   'language/code-sections',
   'language/document-languages',

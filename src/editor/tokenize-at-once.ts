@@ -5,7 +5,26 @@ interface ModelWithTokens extends Monaco.editor.ITextModel {
   tokenization: {
     /** Does nothing if the lines above have to be tokenized first. */
     tokenizeIfCheap(line: number): void
+    /** Also tokenizes the lines above that have no tokens yet. */
+    forceTokenization(line: number): void
   }
+}
+
+/** Tokenizing this many lines takes a few dozen milliseconds. */
+const MAX_LINES_AT_ONCE = 2000
+
+/** Colors the visible lines before they are painted. Monaco does that when the page is idle, which flickers. */
+export function tokenizeVisibleLinesAtOnce(editor: CodeEditor): void {
+  const tokenize = () => {
+    const line = editor.getVisibleRanges().at(-1)?.endLineNumber
+    if (!line) return
+    if (line <= MAX_LINES_AT_ONCE) (editor.getModel() as ModelWithTokens).tokenization.forceTokenization(line)
+    // Further down, Monaco guesses from the lines around, and corrects the colors later.
+    else editor.handleInitialized?.()
+  }
+  editor.onDidChangeModel(tokenize)
+  editor.onDidScrollChange(tokenize)
+  editor.onDidLayoutChange(tokenize)
 }
 
 /**
