@@ -78,6 +78,21 @@ declare module 'monaco-editor/editor/common/model/indentationGuesser.js' {
   ): { insertSpaces: boolean; tabSize: number }
 }
 
+declare module 'monaco-editor/editor/contrib/codelens/browser/codeLensCache.js' {
+  import type { ServiceId } from 'monaco-editor/editor/common/services/resolverService.js'
+  import type { editor, languages } from 'monaco-editor/editor.js'
+
+  interface CodeLensModel {
+    lenses: { symbol: languages.CodeLens }[]
+  }
+
+  /** The last known lenses of documents. An editor shows them until the provider has returned the current ones. */
+  export const ICodeLensCache: ServiceId<{
+    get(model: editor.ITextModel): CodeLensModel | undefined
+    put(model: editor.ITextModel, lenses: CodeLensModel): void
+  }>
+}
+
 declare module 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js' {
   import type { editor } from 'monaco-editor/editor.js'
 

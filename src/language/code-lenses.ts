@@ -1,12 +1,16 @@
+import { ICodeLensCache } from 'monaco-editor/editor/contrib/codelens/browser/codeLensCache.js'
 import {
   CodeLensWidget,
   type ViewZoneLayout,
 } from 'monaco-editor/editor/contrib/codelens/browser/codelensWidget.js'
+import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/standaloneServices.js'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeLens, Command, Position } from 'vscode-languageserver'
 import { bridge } from '../bridge'
+import type { TextModel } from '../editor/editor-types'
 import type { LanguageDocuments } from './language-documents'
 import { XPP_LANGUAGES } from './language-features'
+import { methodLines } from './method-lines'
 import { toEditorRange } from './protocol-types'
 
 interface CodeLensHost {
@@ -15,10 +19,28 @@ interface CodeLensHost {
   runTest(request: { classes: string[]; method: string }): void
 }
 
-/** Keeps the server's original lens, which the resolve request needs. */
 interface EditorLens extends Monaco.languages.CodeLens {
+  /** The server's original lens, which the resolve request needs. An empty lens has none. */
   fromServer?: CodeLens
 }
+
+/** More of them would delay the first display of a large class noticeably. */
+const MAX_EMPTY_LENSES = 150
+
+/**
+ * Leaves room for the lenses of a document that is about to be shown, so that the code doesn't move when the server
+ * has returned them.
+ */
+export function reserveLensRoom(model: TextModel): void {
+  const cache = StandaloneServices.get(ICodeLensCache)
+  // The lenses of a document that was open before also have their titles.
+  if (!cache.get(model)) cache.put(model, { lenses: emptyLenses(model).map((symbol) => ({ symbol })) })
+}
+
+const emptyLenses = (model: TextModel): EditorLens[] =>
+  methodLines(model.getValue(), MAX_EMPTY_LENSES).map((line) => ({
+    range: { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: 2 },
+  }))
 
 /**
  * Makes an edit check and lay out only the lenses that it can have changed or moved. Monaco does so for all of them,
@@ -80,11 +102,13 @@ export function registerCodeLens(
     onDidChange: changed.event,
     async provideCodeLenses(model) {
       const reply = await documents.request('textDocument/codeLens', model).catch(() => null)
-      return { lenses: (reply ?? []).map(toEditorLens) }
+      // Keep the room while the server is down.
+      return { lenses: reply?.map(toEditorLens) ?? emptyLenses(model) }
     },
     async resolveCodeLens(_model, lens: EditorLens) {
+      if (!lens.fromServer) return lens
       const reply = (await bridge.lsp
-        .request('codeLens/resolve', lens.fromServer!)
+        .request('codeLens/resolve', lens.fromServer)
         .catch(() => null)) as CodeLens | null
       // There is no title while the index isn't ready. Monaco retries when the lens next scrolls into view.
       if (!reply?.command?.title) return lens

@@ -4,7 +4,7 @@ import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { describeTestEnd } from '../xpp-tests/describe-test-end'
 import { alignClosingTags } from './closing-tags'
-import { registerCodeLens, updateOnlyChangedLenses } from './code-lenses'
+import { registerCodeLens, reserveLensRoom, updateOnlyChangedLenses } from './code-lenses'
 import { formatCodeSections } from './code-sections'
 import { provideFilePreviews } from './file-previews'
 import { installGoToDefinitionAction, setGoToDefinitionOpener } from './go-to-definition'
@@ -15,6 +15,7 @@ import { limitSuggestionsOnEnter } from './suggestion-on-enter'
 /** Connects the editors to the language server. */
 export function startLanguage({ monaco, editorGroups, languageDocuments, opener }: Workbench): void {
   editorGroups.onDidOpenDocument(languageDocuments.attachDocument)
+  editorGroups.onDidOpenDocument(reserveLensRoom)
   bridge.lsp.onRestarted(languageDocuments.replayOpenDocuments)
   registerXppLanguageFeatures(monaco, languageDocuments)
 
