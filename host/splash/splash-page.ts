@@ -89,6 +89,8 @@ export const SPLASH_SCRIPT = `
   const fitWindow = () => { document.body.style.zoom = Math.min(1, innerHeight / ${SPLASH_WINDOW.height}) }
   fitWindow()
   addEventListener('resize', fitWindow)
+  // The browser's own shortcuts, such as Ctrl+P for printing, are those of the workbench a moment later.
+  addEventListener('keydown', (event) => { if (event.ctrlKey) event.preventDefault() })
 
   function showStatus(text) { document.getElementById('status').textContent = text }
   function showReady(text) { return settle('ready', text) }
