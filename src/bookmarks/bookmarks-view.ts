@@ -5,13 +5,14 @@ import { iconButton } from '../widgets/buttons'
 import { collapsibleSection } from '../widgets/collapsible-section'
 import { fileRow } from '../widgets/file-row'
 import { closeIcon } from '../widgets/icon'
+import { opensDocument } from '../widgets/open-row'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { type Bookmark, groupByDocument } from './bookmark'
 import type { Bookmarks } from './bookmarks'
 
 export function createBookmarksView(
   bookmarks: Bookmarks,
-  reveal: (uri: string, line: number) => void,
+  reveal: (uri: string, line: number, takesFocus: boolean) => void,
 ): HTMLElement {
   const list = h('div')
   addRowKeys(list)
@@ -41,18 +42,13 @@ export function createBookmarksView(
   }
 
   function buildRow({ uri, line, number, preview }: Bookmark) {
-    return h(
+    const row = h(
       'button',
-      {
-        type: 'button',
-        className: 'row bookmark',
-        tabIndex: -1,
-        title: preview,
-        onclick: () => reveal(uri, line),
-      },
+      { type: 'button', className: 'row bookmark', tabIndex: -1, title: preview },
       h('span', { className: 'bookmark-chip' }, String(number ?? '●')),
       h('span', { className: 'bookmark-line' }, `Ln ${line}`),
       h('span', { className: 'row-text' }, preview || '(empty line)'),
     )
+    return opensDocument(row, (takesFocus) => reveal(uri, line, takesFocus))
   }
 }

@@ -18,7 +18,8 @@ export function startBookmarks({
 }: Workbench): void {
   const bookmarks = createBookmarks(localStorage)
   const tracker = trackBookmarks(monaco, documents, bookmarks)
-  const reveal = (uri: string, line: number) => opener.openLocation(uri, line, 1)
+  const reveal = (uri: string, line: number, takesFocus: boolean) =>
+    opener.openLocation(uri, line, 1, undefined, () => takesFocus)
   const toggleAtCursor = (number: number | null) => {
     const editor = editorGroups.activeEditor()
     const [model, position] = [editor.getModel(), editor.getPosition()]

@@ -102,8 +102,8 @@ export function createBuildDrawer({ layout, opener }: Pick<Workbench, 'layout' |
     for (const element of [output.element, problems]) element.hidden = element !== area
   }
 
-  function jumpToBuildLocation({ file = '', line, column }: BuildLocation) {
-    opener.openLocation(file, line, column).catch(reportUnexpected)
+  function jumpToBuildLocation({ file = '', line, column }: BuildLocation, takesFocus: boolean) {
+    opener.openLocation(file, line, column, undefined, () => takesFocus).catch(reportUnexpected)
   }
 
   function showState(state: BuildState) {

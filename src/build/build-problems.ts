@@ -1,10 +1,11 @@
 import type { BuildDiagnostic, BuildRun, BuildState, BuildTask } from '../../host/build/channels'
 import { h } from '../dom/h'
 import { uriLabelParts } from '../editor/uri-label'
+import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 
 export type BuildLocation = Pick<BuildTask, 'file' | 'line' | 'column'>
-type Jump = (location: BuildLocation) => void
+type Jump = (location: BuildLocation, takesFocus: boolean) => void
 
 /** Rows beyond this count are created only when they are scrolled into view. */
 const EAGER_ROWS = 100
@@ -53,7 +54,7 @@ function renderBuildDiagnostic(diagnostic: BuildDiagnostic, jump: Jump): HTMLEle
     scope === 'environment' ? `${severity} env` : severity,
     `[${severity}] ${locationLabel(diagnostic)} — ${message}`,
     source ? ` (${code ? `${source}: ${code}` : source})` : '',
-    file ? () => jump(diagnostic) : undefined,
+    file ? (takesFocus) => jump(diagnostic, takesFocus) : undefined,
   )
 }
 
@@ -75,7 +76,12 @@ function renderEnvironmentGroup(diagnostics: BuildDiagnostic[], jump: Jump): HTM
 function renderBuildTasks(tasks: BuildTask[], jump: Jump): HTMLElement[] {
   if (tasks.length === 0) return []
   const taskRow = (task: BuildTask) =>
-    row('info', `☐ ${locationLabel(task)} — ${task.message}`, '', task.file ? () => jump(task) : undefined)
+    row(
+      'info',
+      `☐ ${locationLabel(task)} — ${task.message}`,
+      '',
+      task.file ? (takesFocus) => jump(task, takesFocus) : undefined,
+    )
   return [row('info build-tasks', `Tasks (TODO) — ${tasks.length}`), ...rowGroups(tasks, taskRow, EAGER_ROWS)]
 }
 
@@ -86,8 +92,8 @@ function locationLabel({ file, line }: BuildLocation): string {
 }
 
 /** `detail` follows the text, dimmed. */
-function row(classes: string, text: string, detail = '', onclick?: () => void): HTMLElement {
+function row(classes: string, text: string, detail = '', open?: (takesFocus: boolean) => void): HTMLElement {
   const props = { className: `row diag-row ${classes}`, title: text + detail, tabIndex: -1 }
   const label = h('span', { className: 'row-text' }, text, h('span', { className: 'text-dim' }, detail))
-  return onclick ? h('button', { ...props, type: 'button', onclick }, label) : h('div', props, label)
+  return open ? opensDocument(h('button', { ...props, type: 'button' }, label), open) : h('div', props, label)
 }

@@ -134,8 +134,10 @@ export function createDebugController(
 
   async function addPanel() {
     const { createDebugPanel } = await import('./debug-panel')
-    const created = createDebugPanel(actions, (path, line, column) => {
-      opener.openLocation(pathToFileUri(path), line, column).catch(reportUnexpected)
+    const created = createDebugPanel(actions, (path, line, column, takesFocus) => {
+      opener
+        .openLocation(pathToFileUri(path), line, column, undefined, () => takesFocus)
+        .catch(reportUnexpected)
     })
     created.showPhase(phase)
     panel = created

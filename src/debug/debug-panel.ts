@@ -7,6 +7,7 @@ import { h } from '../dom/h'
 import { fileBaseName } from '../editor/file-uri'
 import type { View } from '../layout/view'
 import { toolButton } from '../widgets/buttons'
+import { opensDocument } from '../widgets/open-row'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { rowLabel } from '../widgets/row-label'
 import { createToolbar } from '../widgets/toolbar'
@@ -39,7 +40,7 @@ const STATUS_TEXTS: Partial<Record<DebugPhase, string>> = { idle: 'no session', 
 
 export function createDebugPanel(
   actions: DebugActions,
-  openFrame: (path: string, line: number, column: number) => void,
+  openFrame: (path: string, line: number, column: number, takesFocus: boolean) => void,
 ): DebugPanel {
   const enabledPhases = new Map<HTMLButtonElement, DebugPhase[]>()
   const status = h('span', { className: 'debug-status', role: 'status' })
@@ -107,8 +108,8 @@ export function createDebugPanel(
       h('span', { className: 'row-detail' }, path ? `${fileBaseName(path)}:${line}` : `line ${line}`),
     ]
     if (!path) return h('div', { className: 'row text-dim', title: name }, ...content)
-    const onclick = () => openFrame(path, line, column)
     const title = `${name}\n${path}:${line}`
-    return h('button', { type: 'button', className: 'row', tabIndex: -1, title, onclick }, ...content)
+    const row = h('button', { type: 'button', className: 'row', tabIndex: -1, title }, ...content)
+    return opensDocument(row, (takesFocus) => openFrame(path, line, column, takesFocus))
   }
 }

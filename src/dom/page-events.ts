@@ -23,7 +23,7 @@ export interface WizardPrefill {
 export interface PageEvents {
   'xpp:aot-reload': undefined
   'xpp:aot-reveal-element': { name: string; axType?: string; model?: string }
-  'xpp:open-file': { relPath: string }
+  'xpp:open-file': { relPath: string; takesFocus?: boolean }
   'xpp:open-designer': { relPath: string }
   'xpp:build-model': undefined
   'xpp:build-project': undefined

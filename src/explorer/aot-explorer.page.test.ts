@@ -108,7 +108,7 @@ test('models hold types, and a type lists its elements when it opens', async () 
   ])
   expect(await called('aot.elements')).toEqual([[{ model: 'Fleet', type: 'AxEnum', limit: 1000 }]])
   await click('Gear')
-  expect(await page.evaluate(() => opened)).toEqual([['Fleet/FleetModel/AxEnum/Gear.xml', null]])
+  expect(await page.evaluate(() => opened)).toEqual([['Fleet/FleetModel/AxEnum/Gear.xml', null, false]])
 })
 
 test('a reload keeps expanded nodes; a new root starts collapsed', async () => {
@@ -181,7 +181,7 @@ test('typing searches once, and the field decides what the tree shows', async ()
   for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
   expect(await page.$eval(':focus', ({ textContent }) => textContent)).toContain('Fuel › Gas')
   await click('Fuel › Gas — return null; value')
-  expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7]])
+  expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7, false]])
 
   await answer('aot.searchQuery', { hits: Array.from({ length: 500 }, () => hit('Gear')), partial: false })
   await search('gear')

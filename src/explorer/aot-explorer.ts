@@ -21,9 +21,9 @@ import { createWorkspaceTree } from './workspace-tree'
 
 interface ExplorerHost {
   /** Opens a file by its path relative to the metadata root. */
-  openAtLine(relPath: string, line?: number): Promise<unknown>
+  openAtLine(relPath: string, line?: number, takesFocus?: boolean): Promise<unknown>
   /** Opens a file by its path relative to the workspace folder. */
-  openWorkspaceFile(relPath: string): Promise<unknown>
+  openWorkspaceFile(relPath: string, takesFocus?: boolean): Promise<unknown>
 }
 
 const EXPLORER_ELEMENT_LIMIT = 1000
@@ -82,7 +82,8 @@ export function createAotExplorer(host: ExplorerHost) {
   })
   const workspaceTree = createWorkspaceTree({
     tree,
-    openFile: (relPath) => reportOpenFailure(fileBaseName(relPath), host.openWorkspaceFile(relPath)),
+    openFile: (relPath, takesFocus) =>
+      reportOpenFailure(fileBaseName(relPath), host.openWorkspaceFile(relPath, takesFocus)),
     onOwnerChanged: () => {
       searchInput.value = ''
       void render()
@@ -91,7 +92,7 @@ export function createAotExplorer(host: ExplorerHost) {
 
   bridge.aot.onIndexed(handleIndexChange)
   onPageEvent('xpp:aot-reload', handleIndexChange)
-  onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath))
+  onPageEvent('xpp:open-file', (file) => file?.relPath && open(file.relPath, undefined, file.takesFocus))
   onPageEvent('xpp:aot-reveal-element', (element) => element?.name && void reveal(element))
   listen(window, 'focus', refreshOnFocus)
   void render()
@@ -113,8 +114,8 @@ export function createAotExplorer(host: ExplorerHost) {
     },
   }
 
-  function open(relPath: string, line?: number) {
-    reportOpenFailure(fileBaseName(relPath), host.openAtLine(relPath, line))
+  function open(relPath: string, line?: number, takesFocus?: boolean) {
+    reportOpenFailure(fileBaseName(relPath), host.openAtLine(relPath, line, takesFocus))
   }
 
   function handleIndexChange() {
@@ -223,7 +224,7 @@ export function createAotExplorer(host: ExplorerHost) {
       key: file_path,
       label: name,
       tooltip: file_path,
-      activate: () => open(file_path),
+      open: (takesFocus) => open(file_path, undefined, takesFocus),
       openMenu: (x, y) => void menus.showElementMenu(element, x, y),
       ...(isEventCapableType(type) && {
         isListItem: true,
@@ -298,7 +299,7 @@ export function createAotExplorer(host: ExplorerHost) {
       detail: subelement && word,
       tooltip: hit.aotPath,
       rowClass: 'aot-hit',
-      activate: () => open(hit.filePath, hit.line),
+      open: (takesFocus) => open(hit.filePath, hit.line, takesFocus),
     }
   }
 

@@ -8,7 +8,7 @@ import type { MenuRow } from '../widgets/context-menu'
 import { messageNode, type TreeNode } from '../widgets/tree'
 import { showExplorerMenu } from './explorer-menu'
 
-type Open = (relPath: string, line?: number) => void
+type Open = (relPath: string, line?: number, takesFocus?: boolean) => void
 
 const NOTICE_MS = 1800
 const EVENT_TYPES = ['AxClass', 'AxClassExtension', 'AxTable', 'AxTableExtension']
@@ -52,7 +52,7 @@ async function loadEvents(element: IndexElementRow, open: Open): Promise<TreeNod
     key: event.label,
     label: event.label,
     tooltip: event.tooltip,
-    activate: () => open(file_path),
+    open: (takesFocus) => open(file_path, undefined, takesFocus),
     openMenu: (x, y) => showEventMenu(name, event, x, y, open),
   }))
 }

@@ -13,7 +13,7 @@ import { showExplorerMenu } from './explorer-menu'
 
 interface WorkspaceTreeHost {
   tree: Tree
-  openFile(relPath: string): void
+  openFile(relPath: string, takesFocus: boolean): void
   /** Called when the result of `ownsTree` may have changed. */
   onOwnerChanged(): void
 }
@@ -113,7 +113,7 @@ export function createWorkspaceTree({ tree, openFile, onOwnerChanged }: Workspac
       tooltip: relPath,
       ...(kind === 'dir'
         ? { isListItem: true, data: { rel: relPath }, children: () => listFolder(relPath) }
-        : { activate: () => openFile(relPath) }),
+        : { open: (takesFocus) => openFile(relPath, takesFocus) }),
       keys: { F2: rename, Delete: remove },
       openMenu: (x, y) =>
         showExplorerMenu(x, y, [

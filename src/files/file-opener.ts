@@ -27,8 +27,8 @@ export function createFileOpener(
     },
 
     /** Opens a file by its path relative to the metadata root. */
-    async openSource(relPath: string): Promise<void> {
-      opener.openInTab(...(await readSource(relPath)))
+    async openSource(relPath: string, takesFocus = true): Promise<void> {
+      opener.openInTab(...(await readSource(relPath)), takesFocus)
     },
 
     /** Activates the URI's tab, or opens the file. Returns false if it can't be read. */
@@ -68,11 +68,12 @@ export function createFileOpener(
       if (!(await opener.openUri(uri, groups, mayTakeFocus)))
         showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
       else if (line) reveal(line, column, mayTakeFocus())
+      else if (mayTakeFocus()) editorGroups.activeEditor().focus()
     },
 
-    async openAtLine(relPath: string, line = 0): Promise<void> {
-      await opener.openSource(relPath)
-      if (line > 0) reveal(line, 1)
+    async openAtLine(relPath: string, line = 0, takesFocus = true): Promise<void> {
+      await opener.openSource(relPath, takesFocus)
+      if (line > 0) reveal(line, 1, takesFocus)
     },
 
     /** Moves the active editor's cursor, scrolls to it and focuses the editor. */
@@ -87,12 +88,12 @@ export function createFileOpener(
     },
 
     /** Does nothing without an open workspace folder. */
-    async openWorkspaceFile(relPath: string): Promise<void> {
+    async openWorkspaceFile(relPath: string, takesFocus = true): Promise<void> {
       const { root } = await workspace.get()
       if (root === null) return
       const result = await fsops.readFile(relPath)
       if (!result.ok) throw new Error(result.error)
-      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, result.content))
+      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, result.content), takesFocus)
     },
   }
   return opener

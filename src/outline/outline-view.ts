@@ -6,6 +6,7 @@ import type { CodeEditor } from '../editor/editor-types'
 import { createSubscriptions } from '../editor/subscriptions'
 import type { LanguageDocuments } from '../language/language-documents'
 import { collapsibleSection } from '../widgets/collapsible-section'
+import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import { rowLabel } from '../widgets/row-label'
@@ -83,17 +84,13 @@ export function createOutlineView(documents: Pick<LanguageDocuments, 'request'>)
     const name = symbol.name || '(anonymous)'
     const row = h(
       'button',
-      {
-        type: 'button',
-        className: 'row',
-        tabIndex: -1,
-        title: name,
-        onclick: () => editor && revealSymbol(editor, shown[index]!.symbol),
-      },
+      { type: 'button', className: 'row', tabIndex: -1, title: name },
       rowLabel(name),
       h('span', { className: 'outline-kind' }, KIND_LABELS[symbol.kind] ?? ''),
     )
     row.style.setProperty('--depth', String(depth))
-    return row
+    return opensDocument(row, (takesFocus) => {
+      if (editor) revealSymbol(editor, shown[index]!.symbol, takesFocus)
+    })
   }
 }

@@ -54,8 +54,10 @@ test('the outline lists symbols only for X++ code, and a click moves the cursor'
   await page.click('.outline-list .row:nth-child(3)')
   expect(await page.evaluate(() => [editor.getPosition(), editor.hasTextFocus()])).toEqual([
     { lineNumber: 3, column: 3 },
-    true,
+    false,
   ])
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => editor.hasTextFocus())).toBe(true)
   await expect.poll(crumbs).toEqual(['Pkg', 'Model', 'AxClass', 'First', 'Kind'])
 
   await page.evaluate(() => void (calls.length = 0))

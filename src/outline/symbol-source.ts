@@ -30,9 +30,13 @@ export async function requestSymbols(
   return readSymbols(await documents.request('textDocument/documentSymbol', model))
 }
 
-export function revealSymbol(editor: CodeEditor, { line, character }: DocumentSymbol): void {
+export function revealSymbol(
+  editor: CodeEditor,
+  { line, character }: DocumentSymbol,
+  takesFocus = true,
+): void {
   const lineNumber = line + 1
   editor.revealLineInCenter(lineNumber)
   editor.setPosition({ lineNumber, column: character + 1 })
-  editor.focus()
+  if (takesFocus) editor.focus()
 }

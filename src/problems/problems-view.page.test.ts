@@ -131,8 +131,8 @@ test('build problems, tasks and problems of referenced modules are listed separa
   ])
   await page.$$eval('.problem', (rows) => rows.forEach((row) => void (row as HTMLElement).click()))
   expect(await page.evaluate(() => opened)).toEqual([
-    ['build', 'Z.xml', null, null],
-    ['build', 'Z.xml', 7, null],
+    ['build', 'Z.xml', null, null, false],
+    ['build', 'Z.xml', 7, null, false],
   ])
 })
 
@@ -151,7 +151,7 @@ test('arrow keys keep the focused row below the sticky file row, and Enter opens
   })
   expect(isBelowFileRow).toBe(true)
   await page.keyboard.press('Enter')
-  expect(await page.evaluate(() => opened)).toEqual([['file:///c%3A/aot/a/One.xpp', 30, 5]])
+  expect(await page.evaluate(() => opened)).toEqual([['file:///c%3A/aot/a/One.xpp', 30, 5, true]])
 })
 
 test('a long list creates its rows when they are scrolled into view or reached by keyboard', async () => {
@@ -172,5 +172,5 @@ test('a long list creates its rows when they are scrolled into view or reached b
   await page.focus('.problems-list')
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
-  expect(await page.evaluate(() => opened)).toEqual([['build', 'Z.xml', 2000, null]])
+  expect(await page.evaluate(() => opened)).toEqual([['build', 'Z.xml', 2000, null, true]])
 })

@@ -8,6 +8,7 @@ import { onPageEvent } from '../dom/page-events'
 import { rowText } from '../dom/shown-text'
 import { uriLabelParts } from '../editor/uri-label'
 import { fileRow } from '../widgets/file-row'
+import { opensDocument } from '../widgets/open-row'
 import { rowGroup, rowGroups } from '../widgets/row-groups'
 import { addRowKeys, keepRowFocus } from '../widgets/row-keys'
 import {
@@ -26,9 +27,14 @@ import {
 interface ProblemsHost {
   /** Whether the document is open in this window. Diagnostics for other documents are ignored. */
   isOpen(uri: string): boolean
-  openLocation(uri: string, line: number, column: number): void
+  openLocation(uri: string, line: number, column: number, takesFocus: boolean): void
   /** Line and column as the build gave them. */
-  openBuildLocation(file: string, line?: number, column?: number): void
+  openBuildLocation(
+    file: string,
+    line: number | undefined,
+    column: number | undefined,
+    takesFocus: boolean,
+  ): void
   /** Called after every change. */
   onCounts(counts: ProblemCounts): void
 }
@@ -49,6 +55,7 @@ interface DocumentGroup {
   element: HTMLElement
 }
 
+type OpenProblem = (problem: Problem, takesFocus: boolean) => void
 type Icon = [glyph: string, tone: string]
 
 const ICONS: Record<number, Icon> = { 1: ['×', 'error'], 2: ['⚠', 'warning'], 3: ['ⓘ', 'information'] }
@@ -105,7 +112,8 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     const problems = sortProblems(diagnostics.map((diagnostic) => problemOfDiagnostic(uri, diagnostic)))
     // Rows that replace existing ones may be on screen, where deferring them would flicker.
     const eagerRows = old ? EAGER_ROWS : EAGER_ROWS - documents.reduce((sum, { size }) => sum + size, 0)
-    const open = ({ line = 1, column = 1 }: Problem) => host.openLocation(uri, line, column)
+    const open: OpenProblem = ({ line = 1, column = 1 }, takesFocus) =>
+      host.openLocation(uri, line, column, takesFocus)
     const element = fileGroup(uri, problems, open, eagerRows)
     const { label, folder } = uriLabelParts(uri)
     const order = [label, folder]
@@ -141,7 +149,7 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
   }
 
   function taskRow(task: BuildTask) {
-    const open = task.file ? () => openBuildLocation(task) : undefined
+    const open = task.file ? (takesFocus: boolean) => openBuildLocation(task, takesFocus) : undefined
     return row(
       ['☐', 'hint'],
       `${task.message} (todo: ${task.source})`,
@@ -151,8 +159,11 @@ export function createProblemsView(host: ProblemsHost): ProblemsView {
     )
   }
 
-  function openBuildLocation({ file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>) {
-    if (file) host.openBuildLocation(file, line, column)
+  function openBuildLocation(
+    { file, line, column }: Pick<Problem, 'file' | 'line' | 'column'>,
+    takesFocus: boolean,
+  ) {
+    if (file) host.openBuildLocation(file, line, column, takesFocus)
   }
 }
 
@@ -163,14 +174,10 @@ const compareOrder = ([name, folder]: string[], [otherName, otherFolder]: string
 
 const sectionRow = (title: string) => h('div', { className: 'problems-section' }, title)
 
-function fileGroup(
-  file: string,
-  problems: Problem[],
-  open: (problem: Problem) => void,
-  eagerRows: number,
-): HTMLElement {
+function fileGroup(file: string, problems: Problem[], open: OpenProblem, eagerRows: number): HTMLElement {
   const count = h('span', { className: 'problem-count' }, String(problems.length))
-  const buildRow = (problem: Problem) => problemRow(problem, problem.file ? () => open(problem) : undefined)
+  const buildRow = (problem: Problem) =>
+    problemRow(problem, problem.file ? (takesFocus) => open(problem, takesFocus) : undefined)
   return rowGroup(
     problems.length + 1,
     fileRow(file, uriLabelParts(file), count),
@@ -193,7 +200,7 @@ function environmentGroup(problems: Problem[]): HTMLElement {
   )
 }
 
-function problemRow(problem: Problem, open?: () => void): HTMLElement {
+function problemRow(problem: Problem, open?: (takesFocus: boolean) => void): HTMLElement {
   const text = problemText(problem)
   return row(ICONS[problem.severity] ?? HINT, text, text, locationText(problem), open)
 }
@@ -207,7 +214,13 @@ const rowTemplate = h(
   h('span', { className: 'problem-location' }),
 )
 
-function row([glyph, tone]: Icon, text: string, title: string, location: string, open?: () => void) {
+function row(
+  [glyph, tone]: Icon,
+  text: string,
+  title: string,
+  location: string,
+  open?: (takesFocus: boolean) => void,
+) {
   const element = rowTemplate.cloneNode(true) as HTMLButtonElement
   const iconPart = element.firstElementChild!
   const textPart = iconPart.nextElementSibling!
@@ -217,7 +230,7 @@ function row([glyph, tone]: Icon, text: string, title: string, location: string,
   iconPart.className = `problem-icon ${tone}`
   textPart.textContent = rowText(text)
   locationPart.textContent = location
-  if (open) element.onclick = open
+  if (open) opensDocument(element, open)
   else element.ariaDisabled = 'true'
   return element
 }

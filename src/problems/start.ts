@@ -3,10 +3,12 @@ import type { Workbench } from '../workbench/workbench'
 import { createProblemsView } from './problems-view'
 
 export function startProblems({ monaco, layout, statusBar, opener }: Workbench): void {
+  const open = (uri: string, line: number | undefined, column: number | undefined, takesFocus: boolean) =>
+    void opener.openLocation(uri, line, column, undefined, () => takesFocus).catch(reportUnexpected)
   const problems = createProblemsView({
     isOpen: (uri) => monaco.editor.getModel(monaco.Uri.parse(uri)) !== null,
-    openLocation: opener.openLocation,
-    openBuildLocation: (...location) => void opener.openLocation(...location).catch(reportUnexpected),
+    openLocation: open,
+    openBuildLocation: open,
     onCounts({ errors, warnings, others }) {
       statusBar.setProblemCounts(errors, warnings)
       layout.setPanelTabCount('problems', errors + warnings + others)

@@ -75,17 +75,17 @@ export function createArtifactsNode(host: ProjectsViewHost) {
 
   function artifactNode(project: ActiveProjectDetail, { name, relPath }: ProjectArtifact): TreeNode {
     const path = inProjectFolder(project.relPath, relPath)
-    const open = () => host.openWorkspaceFile(path)
+    const open = (takesFocus = true) => host.openWorkspaceFile(path, takesFocus)
     return {
       key: relPath,
       label: name,
       icon: axIcon('unknown'),
       tooltip: relPath,
       className: 'projects-node projects-artifact',
-      activate: open,
+      open,
       openMenu: (x, y) =>
         showProjectsMenu(x, y, [
-          { label: 'Open', run: open },
+          { label: 'Open', run: () => open() },
           { label: 'Reveal in Explorer', run: () => revealInWorkspace(path) },
           { label: 'Delete', run: () => deleteArtifact(name, path) },
         ]),

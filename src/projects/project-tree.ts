@@ -138,7 +138,7 @@ export function createProjectTree(
         detail: detailOf(element),
         tooltip: filePath ?? unresolvedTooltip,
         className: classNames('projects-node projects-element', !filePath && 'projects-dimmed'),
-        activate: filePath ? () => host.openSource(filePath) : undefined,
+        open: filePath ? (takesFocus) => host.openSource(filePath, takesFocus) : undefined,
         openMenu: (x, y) =>
           void elementMenuRows(host, project, element)
             .then((rows) => showProjectsMenu(x, y, rows))

@@ -10,9 +10,10 @@ import { createProjectsView } from './projects-view'
 
 export function startProjects({ sideBar, layout, menus, opener }: Workbench): void {
   const view = createProjectsView({
-    openSource: (path) => reportOpenFailure(path, opener.openSource(path)),
+    openSource: (path, takesFocus) => reportOpenFailure(path, opener.openSource(path, takesFocus)),
     openToSide: (path) => reportOpenFailure(path, opener.openToSide(path)),
-    openWorkspaceFile: (path) => reportOpenFailure(path, opener.openWorkspaceFile(path)),
+    openWorkspaceFile: (path, takesFocus) =>
+      reportOpenFailure(path, opener.openWorkspaceFile(path, takesFocus)),
     revealInAotExplorer(element) {
       sideBar.showView(activities.explorer.id)
       dispatch('xpp:aot-reveal-element', element)

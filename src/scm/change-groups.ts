@@ -10,6 +10,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
+import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 import { rowLabel } from '../widgets/row-label'
 import { changeCount } from './change-count'
@@ -17,7 +18,7 @@ import { changeCount } from './change-count'
 interface Handlers {
   /** Shows the outcome of a request and refreshes the panel. */
   report(request: Promise<GitUnstageResult>): Promise<void>
-  openFile(fullPath: string): Promise<void>
+  openFile(fullPath: string, takesFocus: boolean): Promise<void>
 }
 
 interface Action {
@@ -98,18 +99,13 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   }
 
   function fileRow({ path, status, deletedBy }: GitFileChange, actions: Action[]) {
-    const open = () => void openFile(`${root}/${path}`).catch(reportUnexpected)
     const nameStart = path.lastIndexOf('/', path.length - 2) + 1
-    return h(
+    const row = h(
       'div',
       {
         className: 'row git-file',
         tabIndex: -1,
         title: status === 'conflict' ? `${path} — resolve in the editor, then stage` : path,
-        onclick: open,
-        onkeydown(event) {
-          if (event.key === 'Enter' && event.target === event.currentTarget) open()
-        },
       },
       h('span', { className: `git-badge git-${status}` }, GIT_STATUS_GLYPHS[status]),
       h(
@@ -120,6 +116,10 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
       ),
       ...(deletedBy ? [h('span', { className: 'git-deleted-by text-dim' }, deletionText(deletedBy))] : []),
       h('span', { className: 'row-actions' }, ...actions.map(actionButton)),
+    )
+    return opensDocument(
+      row,
+      (takesFocus) => void openFile(`${root}/${path}`, takesFocus).catch(reportUnexpected),
     )
   }
 

@@ -282,9 +282,9 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     showOutcome(result.already ? 'already a git repository' : `repository initialized${commit}`)
   }
 
-  async function openFile(fullPath: string) {
+  async function openFile(fullPath: string, takesFocus: boolean) {
     const relPath = await bridge.git.metadataPath(fullPath)
-    if (relPath) dispatch('xpp:open-file', { relPath })
+    if (relPath) dispatch('xpp:open-file', { relPath, takesFocus })
     else showOutcome('file is outside the AOT root', true)
   }
 }

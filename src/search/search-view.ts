@@ -32,7 +32,7 @@ const FILTER_SYNTAX = [
 
 interface SearchViewHost {
   /** Opens a file by its path relative to the metadata root. */
-  openAtLine(relPath: string, line?: number): Promise<unknown>
+  openAtLine(relPath: string, line?: number, takesFocus?: boolean): Promise<unknown>
 }
 
 /** The side bar's search over all metadata: by name, type, model, property and code. */
@@ -54,7 +54,15 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     oninput: update,
     onkeydown: handleKey,
   })
-  const results = createOptionList<() => void>(input, 'search-view-results', (choose) => choose())
+  const results = createOptionList<(takesFocus: boolean) => void>(
+    input,
+    'search-view-results',
+    (choose, byClick) => {
+      // The rows can't have the focus, and the field handles their keys.
+      if (byClick) input.focus()
+      choose(!byClick)
+    },
+  )
   // A list that scrolls is a Tab stop. Its rows can contain trees, which have keys of their own.
   results.element.addEventListener('keydown', (event) => {
     if (event.target === results.element) handleKey(event)
@@ -108,8 +116,8 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     else debounce.schedule()
   }
 
-  function open(relPath: string, line?: number) {
-    reportOpenFailure(fileBaseName(relPath), openAtLine(relPath, line))
+  function open(relPath: string, line?: number, takesFocus?: boolean) {
+    reportOpenFailure(fileBaseName(relPath), openAtLine(relPath, line, takesFocus))
   }
 
   async function search() {
@@ -174,7 +182,9 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
       h('span', { className: 'search-view-detail' }, detail),
     )
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })
-    return { element: row, item: () => open(filePath, line) }
+    const openHit = (takesFocus: boolean) => open(filePath, line, takesFocus)
+    row.ondblclick = () => openHit(true)
+    return { element: row, item: openHit }
   }
 
   /** The menu and the events that the element has in the explorer's tree. */
@@ -186,6 +196,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     if (!isEventCapableType(element.type)) return
     let events: Tree | undefined
     const toggle = h('span', { className: 'search-view-events-toggle', title: 'Show events' }, '›')
+    toggle.ondblclick = (event) => event.stopPropagation()
     toggle.onclick = (event) => {
       event.stopPropagation()
       if (!events) {

@@ -99,6 +99,18 @@ test('click and Enter activate a node; the chevron only expands it', async () =>
   expect(await rows()).toBe('Cars -Audi -Fiat -Ford [Bikes] -Bell Boat')
 })
 
+test('only Enter and a double click let a document take the focus', async () => {
+  await page.evaluate(() => {
+    const open = (takesFocus: boolean) => ran.push(takesFocus ? 'text' : 'tree')
+    tree.show('files', [{ key: 'file', label: 'File', open }])
+    tree.focus()
+  })
+  await press('Enter', 'Space')
+  await page.click('li')
+  await page.click('li', { count: 2 })
+  expect(await page.evaluate(() => ran)).toEqual(['text', 'tree', 'tree', 'tree', 'tree', 'text'])
+})
+
 test('a branch opened by other code loads its children', async () => {
   await page.evaluate(() => {
     tree.element.querySelector<HTMLDetailsElement>('details[data-kind=car]')!.open = true

@@ -38,8 +38,13 @@ export interface TreeNode extends RowContent {
    */
   isListItem?: boolean
   chevronTooltip?: string
-  /** Run by a click or Enter. A branch without it opens and closes. */
+  /** Run by a click, Enter or Space. A branch without it opens and closes. */
   activate?: () => void
+  /**
+   * Opens the node's document, in place of `activate`. A click or Space leaves the focus in the tree; Enter and a double
+   * click move it to the document.
+   */
+  open?: (takesFocus: boolean) => void
   onDoubleClick?: () => void
   /** Takes window coordinates. */
   openMenu?: (x: number, y: number) => void
@@ -121,12 +126,15 @@ export function createTree(label: string): Tree {
     else activate(item)
   })
   element.addEventListener('dblclick', (event) => {
-    if (!(event.target as Element).closest('button, .tree-chevron')) itemAt(event)?.node.onDoubleClick?.()
+    if ((event.target as Element).closest('button, .tree-chevron')) return
+    const node = itemAt(event)?.node
+    if (node?.onDoubleClick) node.onDoubleClick()
+    else node?.open?.(true)
   })
   // A click takes about 100 ms from press to release, which is enough to load a large branch before it expands.
   element.addEventListener('pointerdown', (event) => {
     const item = itemAt(event)
-    if (event.button === 0 && item?.details && !item.node.activate) void load(item)
+    if (event.button === 0 && item?.details && !item.node.activate && !item.node.open) void load(item)
   })
   element.addEventListener('contextmenu', (event) => {
     const openMenu = itemAt(event)?.node.openMenu
@@ -348,8 +356,9 @@ export function createTree(label: string): Tree {
     item.row.classList.add('selected')
   }
 
-  function activate(item: Item) {
-    if (item.node.activate) item.node.activate()
+  function activate(item: Item, takesFocus = false) {
+    if (item.node.open) item.node.open(takesFocus)
+    else if (item.node.activate) item.node.activate()
     else if (item.node.children) setOpen(item, !isOpen(item))
   }
 
@@ -417,7 +426,7 @@ export function createTree(label: string): Tree {
 
     if (keyHandler) keyHandler()
     else if (targetIndex !== undefined) focusRow(items[targetIndex])
-    else if (event.key === 'Enter' || event.key === ' ') activate(item)
+    else if (event.key === 'Enter' || event.key === ' ') activate(item, event.key === 'Enter')
     else if (event.key === 'ArrowRight' && item.node.children) {
       if (isOpen(item)) focusRow(item.children[0])
       else setOpen(item, true)

@@ -42,7 +42,8 @@ export function createTestExplorer(opener: Pick<FileOpener, 'openAtLine'>, outpu
   const status = createStatusLine()
   const treeView = createTestTreeView({
     run,
-    open: (filePath, line) => reportOpenFailure(filePath, opener.openAtLine(filePath, line)),
+    open: (filePath, line, takesFocus) =>
+      reportOpenFailure(filePath, opener.openAtLine(filePath, line, takesFocus)),
   })
   const outputSection = collapsibleSection('test-run-output', 'Run output', output.element)
   outputSection.open = false

@@ -13,7 +13,7 @@ import { shortMessage } from './describe-test-end'
 
 interface TestTreeActions {
   run(classes: TestClass[], method?: string): void
-  open(filePath: string, line?: number): void
+  open(filePath: string, line?: number, takesFocus?: boolean): void
 }
 
 /** A row with a glyph. `state` is the one that it currently shows. */
@@ -117,15 +117,15 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
     classPaths.set(className, [...(classPaths.get(className) ?? []), [model, filePath]])
     const children = testClass.methods.map(({ name: method, line }) => {
       const key = methodKey({ className, method })
-      const activate = () => open(filePath, line ?? undefined)
+      const openMethod = (takesFocus: boolean) => open(filePath, line ?? undefined, takesFocus)
       const createRow = withGlyph(key, [model, filePath], {
         key: method,
         label: method,
         tooltip: `${method}\n${line ? `${filePath}:${line}` : filePath}`,
         leadingAction: runAction(`Run ${className} (results focused on ${method})`, [testClass], method),
-        activate,
+        open: openMethod,
       })
-      return () => [createRow(), ...failureNodes(key, activate)]
+      return () => [createRow(), ...failureNodes(key, openMethod)]
     })
     return withGlyph(className, [model], {
       key: filePath,
@@ -140,7 +140,7 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
     })
   }
 
-  function failureNodes(key: string, activate: () => void): TreeNode[] {
+  function failureNodes(key: string, openMethod: (takesFocus: boolean) => void): TreeNode[] {
     const message = messages.get(key)
     if (!message) return []
     return [
@@ -149,7 +149,7 @@ export function createTestTreeView({ run, open }: TestTreeActions) {
         label: shortMessage(message),
         tooltip: message,
         rowClass: 'tree-message test-message',
-        activate,
+        open: openMethod,
       },
     ]
   }
