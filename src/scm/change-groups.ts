@@ -12,7 +12,7 @@ import { iconButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
-import { rowLabel } from '../widgets/row-label'
+import { rowPath } from '../widgets/row-label'
 import { changeCount } from './change-count'
 
 interface Handlers {
@@ -108,12 +108,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
         title: status === 'conflict' ? `${path} — resolve in the editor, then stage` : path,
       },
       h('span', { className: `git-badge git-${status}` }, GIT_STATUS_GLYPHS[status]),
-      h(
-        'span',
-        { className: 'git-path' },
-        h('span', { className: 'row-text git-folder' }, h('bdi', { dir: 'ltr' }, path.slice(0, nameStart))),
-        rowLabel(path.slice(nameStart)),
-      ),
+      rowPath(path, nameStart),
       ...(deletedBy ? [h('span', { className: 'git-deleted-by text-dim' }, deletionText(deletedBy))] : []),
       h('span', { className: 'row-actions' }, ...actions.map(actionButton)),
     )

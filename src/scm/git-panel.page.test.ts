@@ -54,14 +54,14 @@ await page.evaluate(
 )
 
 test('a late status is dropped, and an action goes to the repository that drew its row', async () => {
-  await expect.poll(() => textOf('.git-path')).toBe('first.xml')
+  await expect.poll(() => textOf('.git-file .row-path')).toBe('first.xml')
   await click('[title="Discard changes"]')
   await page.evaluate(() => {
     for (const root of ['/slow', '/last']) push('workspace.onChanged', { root, name: null })
   })
-  await expect.poll(() => textOf('.git-path')).toBe('last.xml')
+  await expect.poll(() => textOf('.git-file .row-path')).toBe('last.xml')
   await page.evaluate(() => finishSlowStatus())
-  expect(await textOf('.git-path')).toBe('last.xml')
+  expect(await textOf('.git-file .row-path')).toBe('last.xml')
 
   await click('#git-confirm .primary')
   await expect.poll(() => textOf('#git-status-line')).toBe('locked')

@@ -12,7 +12,7 @@ export function fileRow(
     'div',
     { className: 'row file-row', title: uri },
     rowLabel(label),
-    h('span', { className: 'row-text file-row-folder' }, h('bdi', {}, folder)),
+    h('span', { className: 'row-text row-folder' }, h('bdi', {}, folder)),
     end,
   )
 }

@@ -17,6 +17,12 @@ export function rowLabel(name: string, className = ''): HTMLElement {
   return label
 }
 
+/** A path in a row. In a narrow row, it first loses the start of its folder, then the middle of its file name. */
+export function rowPath(path: string, nameStart = path.lastIndexOf('/') + 1): HTMLElement {
+  const folder = h('span', { className: 'row-text row-folder' }, h('bdi', {}, path.slice(0, nameStart)))
+  return h('span', { className: 'row-path' }, folder, rowLabel(path.slice(nameStart)))
+}
+
 /**
  * The style sheet draws a copy of the text that can be hyphenated after each character, and shows only its first line.
  * The "hyphen" is an ellipsis with the end of the name. So the browser finds the place that fits, without a measurement.

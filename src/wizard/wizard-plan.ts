@@ -3,6 +3,7 @@ import { h } from '../dom/h'
 import { typeLabel } from '../explorer/type-label'
 import { createCheckboxField } from '../widgets/fields'
 import { createIcon } from '../widgets/icon'
+import { rowPath } from '../widgets/row-label'
 
 export type OpenAfter = 'editor' | 'designer' | 'nothing'
 
@@ -76,12 +77,7 @@ function destinationRow({ relPath, fileName, axFolder }: GeneratedFilePreview, e
     'div',
     { className: 'wizard-dest-row', title: relPath },
     createIcon(typeLabel(axFolder).icon),
-    h(
-      'span',
-      { className: 'row-text' },
-      h('span', { className: 'text-dim' }, relPath.slice(0, -fileName.length)),
-      fileName,
-    ),
+    rowPath(relPath, relPath.length - fileName.length),
     exists
       ? h(
           'span',
