@@ -14,8 +14,7 @@ export const measure: Measure = async () => {
   const methods = Array.from({ length: METHODS }, (_, index) => methodOf(index, 0))
   const current = proposeText(PATH, null, { type: 'AxClass', name: 'Large', methods })
   const fields = { methods: [methodOf(METHODS - 10, 1)] }
-  const tool = { name: 'metadata_write', description: '' }
-  const value = await medianTime(() => writePreview(tool, PATH, current, proposeText(PATH, current, fields)))
+  const value = await medianTime(() => writePreview(current, proposeText(PATH, current, fields)))
   return [
     { name: `preview of one changed line in ${current.split('\n').length}`, value, unit: 'ms', aim: 50 },
   ]

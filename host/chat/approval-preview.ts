@@ -1,42 +1,27 @@
-import type { ChatToolSpec } from '@tarn-forge/ai-tools'
 import { diffArrays } from 'diff'
-
-type Tool = Pick<ChatToolSpec, 'name' | 'description'>
 
 const PREVIEW_CAP = 12_000
 /** The most lines per side, between the common beginning and end, that are compared line by line. */
 const DIFF_LINE_BUDGET = 2000
 const DIFF_OUTPUT_CAP = 300
 const CONTEXT_LINES = 3
-const DIFF_HEADER = '--- current\n+++ proposed\n'
 
-export function argumentsPreview(tool: Tool, args: object): string {
-  return clip(`${headerOf(tool)}Arguments:\n${JSON.stringify(args, null, 2)}`)
+export function argumentsPreview(args: object): string {
+  return clip(JSON.stringify(args, null, 2))
 }
 
-/** `current` is null for a new file. */
-export function writePreview(tool: Tool, path: string, current: string | null, proposed: string): string {
-  if (current === null) return clip(`${headerOf(tool)}NEW FILE: ${path}\n\n${proposed}`)
-  const header = `${headerOf(tool)}OVERWRITE: ${path}\n\n`
-  return clip(header + lineDiff(current.split('\n'), proposed.split('\n'), PREVIEW_CAP - header.length))
-}
-
-/** For a write whose text couldn't be worked out. A diff against the fields would push the reason out of view. */
-export function refusedWritePreview(
-  tool: Tool,
-  path: string,
-  exists: boolean,
-  reason: string,
-  fields: unknown,
-): string {
-  const target = `${exists ? 'OVERWRITE' : 'NEW FILE'}: ${path}`
+/** Marks each line as unchanged (" "), removed ("-") or added ("+"). `current` is null for a new file. */
+export function writePreview(current: string | null, proposed: string): string {
   return clip(
-    `${headerOf(tool)}${target}\n\nThis write will be refused: ${reason}\n${JSON.stringify(fields ?? {}, null, 2)}`,
+    current === null
+      ? markLines({ mark: '+', lines: proposed.slice(0, PREVIEW_CAP).split('\n') }).join('\n')
+      : lineDiff(current.split('\n'), proposed.split('\n'), PREVIEW_CAP),
   )
 }
 
-function headerOf({ name, description }: Tool): string {
-  return `Tool: ${name}\n${description}\n\n`
+/** For a write whose text couldn't be worked out. A diff against the fields would push the reason out of view. */
+export function refusedWritePreview(reason: string, fields: unknown): string {
+  return clip(`This write will be refused: ${reason}\n${JSON.stringify(fields ?? {}, null, 2)}`)
 }
 
 function clip(text: string): string {
@@ -59,9 +44,7 @@ function lineDiff(current: string[], proposed: string[], maxLength: number): str
   const before = current.slice(head, current.length - tail)
   const after = proposed.slice(head, proposed.length - tail)
   if (Math.max(before.length, after.length) > DIFF_LINE_BUDGET) {
-    // Joining hundreds of thousands of lines would block the host, and this many fill the preview.
-    const [removed, added] = [before, after].map((lines) => lines.slice(0, maxLength).join('\n'))
-    return `--- current (${before.length} lines)\n${removed}\n+++ proposed (${after.length} lines)\n${added}`
+    return [...firstLines('-', before), ...firstLines('+', after)].join('\n')
   }
 
   const runs: Run[] = [
@@ -72,18 +55,24 @@ function lineDiff(current: string[], proposed: string[], maxLength: number): str
     { mark: ' ', lines: current.slice(current.length - tail) },
   ]
   if (runs.reduce((count, run) => count + run.lines.length, 0) <= DIFF_OUTPUT_CAP) {
-    const whole = DIFF_HEADER + runs.flatMap(markLines).join('\n')
+    const whole = runs.flatMap(markLines).join('\n')
     if (whole.length <= maxLength) return whole
   }
 
   const lines = runs.flatMap((run, index) => shrink(run, index === 0, index === runs.length - 1))
   const excess = lines.length - DIFF_OUTPUT_CAP
   const note = excess > 0 ? `\n… (diff truncated, ${excess} more lines)` : ''
-  return DIFF_HEADER + lines.slice(0, DIFF_OUTPUT_CAP).join('\n') + note
+  return lines.slice(0, DIFF_OUTPUT_CAP).join('\n') + note
 }
 
 function markLines({ mark, lines }: Run): string[] {
   return lines.map((line) => mark + line)
+}
+
+function firstLines(mark: Run['mark'], lines: string[]): string[] {
+  const shown = markLines({ mark, lines: lines.slice(0, DIFF_OUTPUT_CAP / 2) })
+  const hidden = lines.length - shown.length
+  return hidden > 0 ? [...shown, `… (${hidden} more lines)`] : shown
 }
 
 function shrink(run: Run, isFirst: boolean, isLast: boolean): string[] {

@@ -52,10 +52,13 @@ export type ChatStreamEvent = ChatTurnEvent & { requestId: string }
 export interface ChatApprovalRequest {
   approvalId: string
   requestId: string | null
-  tool: string
+  /** What the call does, such as "Compile Fleet". */
+  action: string
+  /** The changed lines of a file if `isDiff` is set, and otherwise the call's arguments. */
   preview: string
-  /** The file that the call writes. Absent if it changes something else. */
-  target?: { path: string; isNew: boolean; hasUnsavedEdits: boolean }
+  isDiff: boolean
+  /** Whether the file that the call writes has unsaved edits in a window. */
+  hasUnsavedEdits: boolean
 }
 
 export interface ChatSessionMeta {

@@ -1,4 +1,5 @@
 import {
+  COMPILE_TOOL,
   createDefaultTools,
   dispatchTool,
   SYSTEM_PROMPT,
@@ -17,8 +18,7 @@ import { createMetadataFiles, type MetadataFilesDeps } from './metadata-files'
 import { createDesktopToolContext, type ToolContextDeps } from './tool-context'
 
 /** A call that changes the workspace. `run` makes exactly the change that the preview shows. */
-interface Mutation {
-  target?: ChatApprovalRequest['target']
+interface Mutation extends Pick<ChatApprovalRequest, 'action' | 'hasUnsavedEdits' | 'isDiff'> {
   preview(): string
   /** Fails if the file has unsaved edits, unless the user has agreed to change it nevertheless. */
   run(mayConflictWithEdits: boolean): Promise<ToolDispatchResult>
@@ -65,15 +65,26 @@ export function createChatTools(
       const args = fieldsOf(parseJson(call.arguments))
       const { path } = args
       if (spec.name !== WRITE_TOOL || typeof path !== 'string')
-        return { preview: () => argumentsPreview(spec, args), run: () => dispatch(call) }
+        return {
+          action:
+            spec.name === COMPILE_TOOL && typeof args.model === 'string'
+              ? `Compile ${args.model}`
+              : `Run ${spec.name}`,
+          hasUnsavedEdits: false,
+          isDiff: false,
+          preview: () => argumentsPreview(args),
+          run: () => dispatch(call),
+        }
       const prepared = await files.prepareWrite(path, args.model)
       const { current, proposed, refusal = '', hasUnsavedEdits, commit } = prepared
+      // A path with spaces couldn't be told from the rest of the sentence.
+      const name = /\s/.test(path) ? `“${path}”` : path
       return {
-        target: { path, isNew: current === null, hasUnsavedEdits: hasUnsavedEdits() },
+        action: `${current === null ? 'Create' : 'Change'} ${name}`,
+        isDiff: proposed !== null,
+        hasUnsavedEdits: hasUnsavedEdits(),
         preview: () =>
-          proposed === null
-            ? refusedWritePreview(spec, path, current !== null, refusal, args.model)
-            : writePreview(spec, path, current, proposed),
+          proposed === null ? refusedWritePreview(refusal, args.model) : writePreview(current, proposed),
         run: async (mayConflictWithEdits) =>
           hasUnsavedEdits() && !mayConflictWithEdits
             ? { ok: false, error: `${path} has unsaved edits; ask the user to save or revert them first` }

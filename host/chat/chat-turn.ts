@@ -16,7 +16,7 @@ export interface Turn {
     onEvent: (event: CompletionEvent) => void,
   ): Promise<void>
   isAutoMode(): boolean
-  approve(request: Pick<ChatApprovalRequest, 'tool' | 'preview' | 'target'>): Promise<boolean>
+  approve(request: Omit<ChatApprovalRequest, 'approvalId' | 'requestId'>): Promise<boolean>
   emit(event: ChatTurnEvent): void
 }
 
@@ -97,14 +97,14 @@ async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDi
     error: `"${call.name}" was declined by the user — no changes were made`,
   } as const
   if (turn.signal.aborted) return declined
-  const { target, preview, run } = mutation
+  const { action, hasUnsavedEdits, isDiff, preview, run } = mutation
   if (turn.isAutoMode()) {
     const detail = `⚙ auto-approved ${call.name}`
     turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
     return run(false)
   }
-  const isApproved = await turn.approve({ tool: call.name, preview: preview(), target })
-  return isApproved && !turn.signal.aborted ? run(target?.hasUnsavedEdits === true) : declined
+  const isApproved = await turn.approve({ action, hasUnsavedEdits, isDiff, preview: preview() })
+  return isApproved && !turn.signal.aborted ? run(hasUnsavedEdits) : declined
 }
 
 function whenAborted(signal: AbortSignal): Promise<ToolDispatchResult> {

@@ -7,6 +7,7 @@ import { recordView } from './record-view'
 import type { ChatToolSpec } from './types'
 
 export const WRITE_TOOL = 'metadata_write'
+export const COMPILE_TOOL = 'compile_model'
 
 export const SYSTEM_PROMPT = [
   'You are the assistant in Tarnforge, an IDE for X++ on Dynamics 365 Finance and Operations.',
@@ -117,7 +118,7 @@ const scaffold = defineTool({
 })
 
 const compile = defineTool({
-  name: 'compile_model',
+  name: COMPILE_TOOL,
   description:
     "Saves the open editors, compiles the package that contains a model, and returns the compiler's diagnostics.",
   mutating: true,

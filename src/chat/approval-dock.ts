@@ -5,9 +5,9 @@ import { h } from '../dom/h'
 import { toolButton } from '../widgets/buttons'
 
 const OUTCOME_TEXTS = {
-  approved: (tool: string) => `✓ ${tool} — approved`,
-  denied: (tool: string) => `✗ ${tool} — denied`,
-  expired: (tool: string) => `✗ ${tool} — approval expired (denied)`,
+  approved: (action: string) => `✓ ${action} — approved`,
+  denied: (action: string) => `✗ ${action} — denied`,
+  expired: (action: string) => `✗ ${action} — approval expired (denied)`,
 }
 const CHANGE_CLASSES: Record<string, string> = { '+': 'chat-diff-added', '-': 'chat-diff-removed' }
 /** Unchanged lines that are shown above the first change when the preview opens, if there is room. */
@@ -61,9 +61,9 @@ export function createApprovalDock({
 
   function resolveApproval(outcome: keyof typeof OUTCOME_TEXTS) {
     if (!pending) return
-    const { tool } = pending
+    const { action } = pending
     clearApproval()
-    addNotice(OUTCOME_TEXTS[outcome](tool))
+    addNotice(OUTCOME_TEXTS[outcome](action))
   }
 
   function clearApproval() {
@@ -76,23 +76,21 @@ export function createApprovalDock({
 }
 
 function renderApproval(
-  { tool, preview, target }: ChatApprovalRequest,
+  { action, preview, isDiff, hasUnsavedEdits }: ChatApprovalRequest,
   answer: (approved: boolean) => void,
   onPreviewToggled: (visible: boolean) => void,
 ) {
-  // A path with spaces couldn't be told from the rest of the title.
-  const isNamed = target && !/\s/.test(target.path)
-  const action = isNamed ? `${target.isNew ? 'create' : 'overwrite'} ${target.path}` : 'change the workspace'
-  const title = `${tool} wants to ${action}`
-  const pane = renderPreview(preview)
+  const title = `${action}?`
+  const pane = renderPreview(preview, isDiff)
+  const [showLabel, hideLabel] = isDiff ? ['Review diff ▸', 'Hide diff ▾'] : ['Details ▸', 'Hide details ▾']
   const review = h('button', {
     className: 'chat-approval-review note',
-    textContent: 'Review diff ▸',
-    ariaLabel: 'Review the diff',
+    textContent: showLabel,
+    ariaLabel: isDiff ? 'Review the diff' : 'Details',
     ariaExpanded: 'false',
     onclick() {
       pane.hidden = !pane.hidden
-      review.textContent = pane.hidden ? 'Review diff ▸' : 'Hide diff ▾'
+      review.textContent = pane.hidden ? showLabel : hideLabel
       review.ariaExpanded = String(!pane.hidden)
       onPreviewToggled(!pane.hidden)
       scrollToFirstChange(pane)
@@ -120,7 +118,7 @@ function renderApproval(
 
   return h(
     'div',
-    { className: 'chat-approval', role: 'alertdialog', ariaLabel: `${tool} approval request`, onkeydown },
+    { className: 'chat-approval', role: 'alertdialog', ariaLabel: title, onkeydown },
     h(
       'div',
       { className: 'chat-approval-title' },
@@ -133,18 +131,15 @@ function renderApproval(
       review,
       h('div', { className: 'chat-approval-buttons' }, approve, deny),
     ),
-    ...(target?.hasUnsavedEdits ? [h('div', { className: 'chat-approval-conflict' }, UNSAVED_EDITS)] : []),
+    ...(hasUnsavedEdits ? [h('div', { className: 'chat-approval-conflict' }, UNSAVED_EDITS)] : []),
     pane,
   )
 }
 
-function renderPreview(preview: string) {
-  const lines = preview.split(/(?<=\n)/)
-  const diffStart = lines.findIndex((line) => line.startsWith('--- current'))
-  const rows = lines.map((line, index) => {
-    const isDiffLine = diffStart >= 0 && index > diffStart && !line.startsWith('+++ proposed')
-    return h('div', { className: (isDiffLine && CHANGE_CLASSES[line.charAt(0)]) || '' }, line)
-  })
+function renderPreview(preview: string, isDiff: boolean) {
+  const rows = preview
+    .split(/(?<=\n)/)
+    .map((line) => h('div', { className: (isDiff && CHANGE_CLASSES[line.charAt(0)]) || '' }, line))
   return h('pre', { className: 'chat-approval-preview', hidden: true, tabIndex: 0 }, ...rows)
 }
 

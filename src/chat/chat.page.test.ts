@@ -31,8 +31,9 @@ await host.answer('chat.state', state)
 await host.answer('chat.sessionScope', { dir: '', label: 'Global', project: false })
 await host.answer('chat.listModels', { ok: true, models: ['m'] })
 await host.answer('chat.respond', true)
+const COMPILE = { requestId: 'r', action: 'Compile A', preview: '', isDiff: false, hasUnsavedEdits: false }
 // Asked before this window opened.
-await host.answer('chat.pendingApproval', { approvalId: '0', requestId: 'r', tool: 'earlier', preview: '' })
+await host.answer('chat.pendingApproval', { ...COMPILE, approvalId: '0' })
 await page.evaluate(() => {
   answers['chat.newSession'] = answers['chat.cancel'] = () => {}
   startChat(workbench)
@@ -108,13 +109,11 @@ test("shows its own errors after a late Stop, but not another window's", async (
 })
 
 test('an approval is answered by keyboard, but never by typing elsewhere', async () => {
-  const target = { path: 'A.xml', isNew: false, hasUnsavedEdits: false }
-  const preview = `--- current\n+++ proposed\n${' x\n'.repeat(50)}-a\n+b`
-  const ask = (approvalId: string) =>
-    host.push('chat.onApproval', { approvalId, requestId: 'r', tool: 'write', preview, target })
+  const change = { action: 'Change A.xml', isDiff: true, preview: `${' x\n'.repeat(50)}-a\n+b` }
+  const ask = (approvalId: string) => host.push('chat.onApproval', { ...COMPILE, ...change, approvalId })
   await send('a')
   await ask('1')
-  expect(await texts('.chat-approval-title-text')).toEqual(['⚠ write wants to overwrite A.xml'])
+  expect(await texts('.chat-approval-title-text')).toEqual(['⚠ Change A.xml?'])
   await page.keyboard.press('Enter')
   await ask('2')
   await page.keyboard.press('Tab')
@@ -132,16 +131,15 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
     ['2', false],
   ])
   expect(await texts('.chat-trace-row')).toEqual([
-    'ℹ✓ write — approved',
-    'ℹ✗ write — denied',
-    'ℹ✓ write — approved',
-    'ℹ✗ write — approval expired (denied)',
+    'ℹ✓ Change A.xml — approved',
+    'ℹ✗ Change A.xml — denied',
+    'ℹ✓ Change A.xml — approved',
+    'ℹ✗ Change A.xml — approval expired (denied)',
   ])
 })
 
 test('an approval behind another tab comes to the front once nobody is typing', async () => {
-  const ask = () =>
-    host.push('chat.onApproval', { approvalId: '1', requestId: 'r', tool: 'write', preview: '' })
+  const ask = () => host.push('chat.onApproval', { ...COMPILE, approvalId: '1' })
   const activeTab = () => page.$eval('.panel-tab.active', (tab) => (tab as HTMLElement).dataset.tabId)
   await page.evaluate(() => {
     const element = document.createElement('textarea')
@@ -153,7 +151,7 @@ test('an approval behind another tab comes to the front once nobody is typing', 
   await ask()
   await expect
     .poll(() => texts('.xpp-toast, [data-count="1"]'))
-    .toEqual(['AI CHAT', 'AI CHAT is waiting for your approval of write'])
+    .toEqual(['AI CHAT', 'AI CHAT is waiting for your approval: Compile A'])
   expect(await activeTab()).toBe('other')
   await expect.poll(activeTab).toBe('chat')
   await page.keyboard.press('Enter')

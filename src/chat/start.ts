@@ -56,7 +56,7 @@ export function startChat({ layout, sideBar, editorGroups }: Workbench): void {
     withView((chat) => {
       chat.showApproval(request)
       if (!layout.isVisible(TAB_ID) && typingPause() > 0)
-        showToast(`AI CHAT is waiting for your approval of ${request.tool}`)
+        showToast(`AI CHAT is waiting for your approval: ${request.action}`)
       bringToFront(chat)
     })
   }).catch(reportUnexpected)
