@@ -43,6 +43,11 @@ export const validateExistingName = identifierCheck(Number.POSITIVE_INFINITY)
 export const validateOptionalIdentifier: Check = (value, fieldId, label) =>
   value.trim() ? validateXppIdentifier(value, fieldId, label) : []
 
+/** Names a field in a message, by its position until it has a name. */
+export function fieldLabel(name: string, index: number): string {
+  return name.trim() ? `Field "${name}"` : `Field #${index + 1}`
+}
+
 /** Returns a function that reports whether it has seen a name before, ignoring case. Blank names never repeat. */
 export function createDuplicateCheck(...namesInUse: string[]): (name: string) => boolean {
   const seen = new Set(namesInUse.map((name) => name.toLowerCase()))

@@ -4,6 +4,7 @@ import { FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
 import {
   createDuplicateCheck,
   errorIf,
+  fieldLabel,
   validateExistingName,
   validateOptionalIdentifier,
   validateXppIdentifier,
@@ -189,7 +190,7 @@ function validateDialogFields({ flavor, fields }: DialogWizardState) {
     ...fields.flatMap(({ name, edt }, index) => [
       ...validateXppIdentifier(name, `fields.${index}.name`, `Field #${index + 1} name`),
       ...errorIf(isDuplicate(name), `fields.${index}.name`, `Duplicate field name "${name}".`),
-      ...validateExistingName(edt, `fields.${index}.edt`, `Field "${name}" EDT type`),
+      ...validateExistingName(edt, `fields.${index}.edt`, `${fieldLabel(name, index)} EDT type`),
     ]),
   ]
 }

@@ -1,7 +1,13 @@
 import { REPORT_TABLE_TYPES } from '@tarn-forge/scaffolding/builders/report-params'
 import { basicsContext, basicsStep } from '../kit/basics-step'
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
-import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
+import {
+  createDuplicateCheck,
+  errorIf,
+  fieldLabel,
+  validateExistingName,
+  validateXppIdentifier,
+} from '../kit/validation'
 import {
   type BasicsContext,
   unlessBlank,
@@ -189,7 +195,7 @@ function validateReportFields({ fields }: ReportContext) {
     ...errorIf(fields.length === 0, undefined, 'Add at least one temp-table field.'),
     ...fields.flatMap(({ name, edt }, index) => [
       ...validateXppIdentifier(name, `fields.${index}.name`, `Field #${index + 1} name`),
-      ...validateExistingName(edt, `fields.${index}.edt`, `Field "${name}" EDT`),
+      ...validateExistingName(edt, `fields.${index}.edt`, `${fieldLabel(name, index)} EDT`),
       ...errorIf(isDuplicate(name), `fields.${index}.name`, `Duplicate field name "${name}".`),
     ]),
   ]

@@ -1,5 +1,11 @@
 import { createTypeBox, FIELD_TYPE_ELEMENTS, suggestFieldTypes } from '../kit/edt-type-box'
-import { createDuplicateCheck, errorIf, validateExistingName, validateXppIdentifier } from '../kit/validation'
+import {
+  createDuplicateCheck,
+  errorIf,
+  fieldLabel,
+  validateExistingName,
+  validateXppIdentifier,
+} from '../kit/validation'
 import type { WizardStep } from '../kit/wizard-definition'
 import {
   nameControl,
@@ -133,17 +139,21 @@ function validateTableFields({ fields }: TableFieldsContext) {
         ...errorIf(isDuplicateField(name), nameId, `Duplicate field name "${name}".`),
         ...(source === 'new'
           ? [
-              ...validateXppIdentifier(newEdtName, edtId, `Field "${name}" new EDT name`),
+              ...validateXppIdentifier(newEdtName, edtId, `${fieldLabel(name, index)} new EDT name`),
               ...errorIf(
                 isDuplicateEdt(newEdtName),
                 edtId,
                 `New EDT "${newEdtName}" is requested by more than one field.`,
               ),
               ...(hasNewEnumEdt(row)
-                ? validateExistingName(enumName, `fields.${index}.enumName`, `Field "${name}" enum`)
+                ? validateExistingName(
+                    enumName,
+                    `fields.${index}.enumName`,
+                    `${fieldLabel(name, index)} enum`,
+                  )
                 : []),
             ]
-          : validateExistingName(edtName, edtId, `Field "${name}" EDT`)),
+          : validateExistingName(edtName, edtId, `${fieldLabel(name, index)} EDT`)),
       ]
     }),
   ]
