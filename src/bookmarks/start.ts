@@ -8,6 +8,14 @@ import { BOOKMARKS_KEY, createBookmarks } from './bookmarks'
 import { createBookmarksView } from './bookmarks-view'
 import { trackBookmarks } from './track-bookmarks'
 
+/** The editor's commands for Ctrl+K Ctrl+0 to Ctrl+9. */
+const FOLDING_COMMANDS = [
+  'editor.foldAll',
+  ...[1, 2, 3, 4, 5, 6, 7].map((level) => `editor.foldLevel${level}`),
+  'editor.foldAllMarkerRegions',
+  'editor.unfoldAllMarkerRegions',
+]
+
 export function startBookmarks({
   monaco,
   editorGroups,
@@ -30,6 +38,14 @@ export function startBookmarks({
   keyChords.on(pageKeys.toggleBookmark, () => toggleAtCursor(null))
   for (let number = 0; number <= 9; number++)
     keyChords.on(`Ctrl+K Ctrl+${number}`, () => toggleAtCursor(number))
+  // The bookmarks take these keys, so the palette must not show them beside the folding commands.
+  const { KeyCode, KeyMod } = monaco
+  monaco.editor.addKeybindingRules(
+    FOLDING_COMMANDS.map((command, number) => ({
+      keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | (KeyCode.Digit0 + number)),
+      command: `-${command}`,
+    })),
+  )
 
   listen(window, 'storage', ({ key }) => key === BOOKMARKS_KEY && bookmarks.reload())
 
