@@ -29,6 +29,26 @@ test('a lens counts the references; its list shows their code, and Enter opens o
   expect(await page.$('.reference-zone-widget')).toBeNull()
 })
 
+test('an element opens with its final colors, and its lenses do not move the lines', async () => {
+  const { atFirst, inTheEnd } = await page.evaluate(async (name) => {
+    const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+    const lines = () =>
+      [...document.querySelectorAll('.editor-group.active .view-line')]
+        .map((line) => {
+          const colors = new Set(line.innerHTML.match(/\bmtk\d+/g))
+          return [Math.round(line.getBoundingClientRect().top), line.textContent, ...colors].join(' ')
+        })
+        .sort()
+    const relPath = `DemoFleet/DemoFleet/AxClass/${name}.xml`
+    window.dispatchEvent(new CustomEvent('xpp:open-file', { detail: { relPath } }))
+    while (!lines().some((line) => line.includes(name))) await painted()
+    const atFirst = lines()
+    while (!document.querySelector('.codelens-decoration a')) await painted()
+    return { atFirst, inTheEnd: lines() }
+  }, 'DemoRentalPricingTest')
+  expect(atFirst).toEqual(inTheEnd)
+})
+
 test('the reference list previews a file that is not open', async () => {
   await openElement('DemoFleet/DemoFleet/AxClass/DemoIRentalPricing.xml')
   await page.locator('.codelens-decoration a ::-p-text(4 references)').click()
