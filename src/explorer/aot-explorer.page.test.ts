@@ -175,12 +175,12 @@ test('typing searches once, and the field decides what the tree shows', async ()
     'search unavailable: odd filter',
     'Fleet / AxEnum (2)',
     'Gear',
-    'Fuel › Gas — return null; value',
+    'Fuel › Gas value — return null;',
   ])
   await page.focus('#aot-search')
   for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key)
   expect(await page.$eval(':focus', ({ textContent }) => textContent)).toContain('Fuel › Gas')
-  await click('Fuel › Gas — return null; value')
+  await click('Fuel › Gas value — return null;')
   expect(await page.evaluate(() => opened)).toEqual([['Fuel.xml', 7, false]])
 
   await answer('aot.searchQuery', { hits: Array.from({ length: 500 }, () => hit('Gear')), partial: false })

@@ -15,7 +15,7 @@ import { codeQueryFor } from './code-query'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
-import { searchHitLabel } from './search-hit-label'
+import { searchHitLabelParts } from './search-hit-label'
 import { typeLabel } from './type-label'
 import { createWorkspaceTree } from './workspace-tree'
 
@@ -287,17 +287,17 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 
   function hitNode(hit: MetadataSearchHit): TreeNode {
-    const label = searchHitLabel(hit)
+    const [label, snippet] = searchHitLabelParts(hit)
     const { element, subelement } = hit
     const { icon, word } = typeLabel(subelement?.type ?? element.type)
     return {
       // The hit of a whole element offers what its row in the tree does.
       ...(!subelement && elementNode({ ...element, file_path: hit.filePath })),
-      key: `${hit.filePath} ${hit.line} ${label}`,
+      key: `${hit.filePath} ${hit.line} ${label}${snippet}`,
       label,
       icon,
-      detail: subelement && word,
-      tooltip: hit.aotPath,
+      detail: `${subelement ? word : ''}${snippet}`,
+      tooltip: `${label}${snippet}\n${hit.aotPath}`,
       rowClass: 'aot-hit',
       open: (takesFocus) => open(hit.filePath, hit.line, takesFocus),
     }
