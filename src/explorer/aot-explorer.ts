@@ -15,7 +15,7 @@ import { codeQueryFor } from './code-query'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
-import { searchHitLabelParts } from './search-hit-label'
+import { searchHitLabel } from './search-hit-label'
 import { typeLabel } from './type-label'
 import { createWorkspaceTree } from './workspace-tree'
 
@@ -287,7 +287,7 @@ export function createAotExplorer(host: ExplorerHost) {
   }
 
   function hitNode(hit: MetadataSearchHit): TreeNode {
-    const [label, snippet] = searchHitLabelParts(hit)
+    const [label, snippet] = searchHitLabel(hit)
     const { element, subelement } = hit
     const { icon, word } = typeLabel(subelement?.type ?? element.type)
     return {

@@ -3,13 +3,8 @@ import { rowText } from '../dom/shown-text'
 import type { Icon } from '../widgets/icon'
 import { typeLabel } from './type-label'
 
-/** Formats a hit as "Element › method — matching line", omitting missing parts. */
-export function searchHitLabel(hit: MetadataSearchHit): string {
-  return searchHitLabelParts(hit).join('')
-}
-
-/** Splits the label after the name, for views that dim the matching line. */
-export function searchHitLabelParts({
+/** Returns "Element › method", and the matching line for the dim text after it. */
+export function searchHitLabel({
   element,
   subelement,
   snippet,

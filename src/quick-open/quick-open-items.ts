@@ -75,15 +75,20 @@ export function elementItems({ ready, elements }: { ready: boolean; elements: In
 }
 
 export function searchItems(query: string, { hits, partial, error }: MetadataSearchReply): QuickOpenItem[] {
-  const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => ({
-    kind: 'file' as const,
-    ...searchHitType(hit),
-    label: searchHitLabel(hit),
-    path: hit.aotPath,
-    relPath: hit.filePath,
-    // The element itself has no line of its own, so an open document keeps its cursor position.
-    line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,
-  }))
+  const rows = hits.slice(0, QUICK_OPEN_MAX_ROWS).map((hit) => {
+    const [label, snippet] = searchHitLabel(hit)
+    const { icon, detail } = searchHitType(hit)
+    return {
+      kind: 'file' as const,
+      icon,
+      label,
+      detail: `${detail}${snippet}`,
+      path: hit.aotPath,
+      relPath: hit.filePath,
+      // The element itself has no line of its own, so an open document keeps its cursor position.
+      line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,
+    }
+  })
   const codeQuery = hits.length === 0 && !error ? codeQueryFor(query) : undefined
   return [
     ...withNotices(rows, partial, error),

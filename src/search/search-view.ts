@@ -9,7 +9,7 @@ import { fileBaseName } from '../editor/file-uri'
 import { codeQueryFor } from '../explorer/code-query'
 import { eventsNode, isEventCapableType } from '../explorer/element-events'
 import { createElementMenus } from '../explorer/element-menu'
-import { searchHitLabelParts, searchHitType } from '../explorer/search-hit-label'
+import { searchHitLabel, searchHitType } from '../explorer/search-hit-label'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
@@ -171,7 +171,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
 
   function hitRow(hit: MetadataSearchHit) {
     const { element, subelement, filePath, line } = hit
-    const [name, snippet] = searchHitLabelParts(hit)
+    const [name, snippet] = searchHitLabel(hit)
     const { icon, detail } = searchHitType(hit)
     const row = h(
       'div',
