@@ -32,7 +32,7 @@ function buildRow(item: QuickOpenItem): { element: HTMLElement; item?: Choice } 
     element.classList.add('disabled')
     element.ariaDisabled = 'true'
   }
-  element.title = 'path' in item ? `${item.label}\n${item.path}` : item.label
+  element.title = 'path' in item ? `${item.label}\n${item.detail}\n${item.path}` : item.label
   return { element, item }
 }
 
