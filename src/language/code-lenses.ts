@@ -25,7 +25,7 @@ interface EditorLens extends Monaco.languages.CodeLens {
 }
 
 /** More of them would delay the first display of a large class noticeably. */
-const MAX_EMPTY_LENSES = 150
+const MAX_EMPTY_LENSES = 50
 
 /**
  * Leaves room for the lenses of a document that is about to be shown, so that the code doesn't move when the server
