@@ -26,8 +26,8 @@ async function openDialog() {
 test('asks for a model, then reports the package with its warnings and problems', async () => {
   await openDialog()
   expect(await page.$$eval('.pkg-model-row', (rows) => rows.map((row) => row.textContent))).toEqual([
-    'Sales',
     'fleet',
+    'Sales',
   ])
   await click('#scaffold-ok')
   await expect.poll(output).toContain('no models selected')
@@ -48,7 +48,7 @@ test('asks for a model, then reports the package with its warnings and problems'
   await expect
     .poll(output)
     .toContain(
-      'SUCCESS: wrote /out/package-1.0.0.zip (1.5 MB, 9 entries, models: Sales)\nwarning: first\nwarning: second\nvalidation problems: a; b\n',
+      'SUCCESS: wrote /out/package-1.0.0.zip (1.5 MB, 9 entries, models: fleet)\nwarning: first\nwarning: second\nvalidation problems: a; b\n',
     )
   expect(await page.$('#scaffold-overlay')).toBeNull()
 })
@@ -60,5 +60,5 @@ test('reports a refusal as the last line', async () => {
   })
   await click('.pkg-model-row input')
   await click('#scaffold-ok')
-  await expect.poll(output).toMatch(/for Sales\.\.\.\nFAILED: stale\n$/)
+  await expect.poll(output).toMatch(/for fleet\.\.\.\nFAILED: stale\n$/)
 })
