@@ -47,7 +47,8 @@ test('a form opened from its editor is edited and saved, and the editor shows th
   // The search hides the selected check box, so Delete must remove the match that has the focus.
   await page.locator('.designer-search').fill('MainActionPane')
   for (const key of ['ArrowDown', 'Delete'] as const) await page.keyboard.press(key)
-  await expect.poll(() => texts('.designer-nodes .row-text')).toEqual([])
+  const noMatch = [expect.stringContaining('No nodes match')]
+  await expect.poll(() => texts('.designer-nodes .row-text')).toEqual(noMatch)
   await pressWithControl(page, 'z')
   await expect.poll(() => texts('.designer-nodes .selected .row-text')).toEqual(['MainActionPane'])
 
