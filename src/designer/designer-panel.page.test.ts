@@ -230,7 +230,8 @@ test('a file changed by another program is loaded again with the same node selec
   await page.click(SAVE)
   await expect.poll(() => texts(ISSUES)).toEqual(['× not saved', '⚠ changed on disk'])
 
-  // The refusal and the earlier warning are the same message.
+  // The refusal and the warning are the same message, also after the disk is checked again.
+  await answer('designer.refresh', { ok: true, conflict: 'changed again' })
   await answer('designer.save', { ok: false, reason: 'changed again', code: 'conflict' })
   await page.click(SAVE)
   await expect.poll(() => texts(ISSUES)).toEqual(['× changed again'])
