@@ -2,6 +2,7 @@ import './build-drawer.css'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { BuildRequest, BuildState } from '../../host/build/channels'
 import { bridge } from '../bridge'
+import { updateTitleBarRunMenu } from '../commands/run-menu'
 import { h } from '../dom/h'
 import { dispatch } from '../dom/page-events'
 import { toolButton } from '../widgets/buttons'
@@ -25,8 +26,15 @@ export interface BuildDrawer {
 
 const TAB_ID = 'output'
 
-/** Adds the tab, which shows the output and the problems of every build, whichever window started it. */
-export function createBuildDrawer({ layout, opener }: Pick<Workbench, 'layout' | 'opener'>): BuildDrawer {
+/**
+ * Adds the tab, which shows the output and the problems of every build, whichever window started it. The Run menu
+ * follows the same state, since its response can be megabytes long.
+ */
+export function createBuildDrawer({
+  layout,
+  opener,
+  menus,
+}: Pick<Workbench, 'layout' | 'opener' | 'menus'>): BuildDrawer {
   const output = createLogView('Build output')
   output.element.id = 'build-output'
   const problems = h('div', {
@@ -56,14 +64,15 @@ export function createBuildDrawer({ layout, opener }: Pick<Workbench, 'layout' |
   followState(bridge.build.state, bridge.build.onState, (state, isNews) => {
     const hasStarted = state.building && !isBuilding
     isBuilding = state.building
+    const hasEverBuilt = state.module !== null || state.lastResult !== null
+    updateTitleBarRunMenu(menus, { building: isBuilding, canRestart: hasEverBuilt })
     if (isNews && isBuilding) {
       // It belongs to the operation before this build.
       footer?.remove()
       if (hasStarted) showArea(output.element)
       showBuildDrawer()
     } else if (isNews) finishedBuilds++
-    const hasNeverBuilt = !isBuilding && state.available && !state.module && !state.lastResult
-    if (isNews || !hasNeverBuilt) showState(state)
+    if (isNews || hasEverBuilt || !state.available) showState(state)
   }).catch(reportUnexpected)
   return { runBuild, showBuildDrawer, appendBuildOutput, setFooter }
 

@@ -37,7 +37,7 @@ test('the Run rows and their commands follow the build', async () => {
   const steps: [state: Payload<'build.onState'>[0], enabled: string[]][] = [
     [buildState({ building: false, module: null }), ['xpp.buildModel']],
     [buildState({ building: true, module: 'Fleet' }), ['run.cancelBuild']],
-    [buildState({ building: false, module: null }), ['run.restartBuild', 'xpp.buildModel']],
+    [buildState({ building: false, module: 'Fleet' }), ['run.restartBuild', 'xpp.buildModel']],
   ]
   for (const [state, enabled] of steps) {
     await page.evaluate((state) => push('build.onState', state), state)

@@ -4,24 +4,18 @@ import { bridge } from '../bridge'
 import { followState } from '../workbench/follow-state'
 import type { Menus } from './menus'
 
-/** Enables the Run menu's rows according to the build and debug state. */
+/** Enables the Run menu's step rows according to the debug state. */
 export function installRunMenu(menus: Menus): void {
-  let canRestart = false
-
-  followState(bridge.build.state, bridge.build.onState, ({ building, module, lastResult }) => {
-    canRestart ||= module !== null || lastResult !== null
-    updateTitleBarRunMenu(menus, { building, canRestart })
-  }).catch(reportUnexpected)
   const readDebugState = async () => (await bridge.debug.state()).state
   followState(readDebugState, bridge.debug.onState, (state) => updateTitleBarDebugMenu(menus, state)).catch(
     reportUnexpected,
   )
 }
 
-function updateTitleBarRunMenu(
+export function updateTitleBarRunMenu(
   menus: Menus,
   { building, canRestart }: { building: boolean; canRestart: boolean },
-) {
+): void {
   menus.setEnabled('menu:run-cancel-build', building)
   menus.setEnabled('menu:run-restart-build', canRestart && !building)
 }

@@ -3,8 +3,6 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import type * as builtInCommands from '../commands/built-in-commands'
 import type * as registryModule from '../commands/command-registry'
 import type * as menusModule from '../commands/menus'
-import type * as runMenu from '../commands/run-menu'
-import { buildState } from '../testing/build-state'
 import { advanceClock, installFakeClock, settle } from '../testing/fake-clock'
 import { openPageWith } from '../testing/open-page-with'
 import { searchHit } from '../testing/search-hit'
@@ -14,26 +12,25 @@ import type * as recentFilesModule from './recent-files'
 declare const { createCommandRegistry }: typeof registryModule
 declare const { registerBuiltinCommands }: typeof builtInCommands
 declare const { createMenus }: typeof menusModule
-declare const { installRunMenu }: typeof runMenu
 declare const { createRecentFiles }: typeof recentFilesModule
 declare const { installQuickOpen }: typeof quickOpen
 declare global {
   var opened: unknown[][]
+  var menus: menusModule.Menus
 }
 
 const page = await openPageWith(
   'commands/command-registry',
   'commands/built-in-commands',
   'commands/menus',
-  'commands/run-menu',
   'quick-open/recent-files',
   'quick-open/quick-open',
 )
 await installFakeClock(page)
 await page.evaluate(() => {
   const commandRegistry = createCommandRegistry()
-  const menus = createMenus()
-  installRunMenu(menus)
+  window.menus = createMenus()
+  menus.setEnabled('menu:run-cancel-build', false)
   const nothing = () => {}
   registerBuiltinCommands(commandRegistry, {
     editorGroups: { runAction: nothing },
@@ -107,7 +104,7 @@ test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
   expect([await isOpen(), (await page.$$('.disabled')).length]).toEqual([true, 1])
-  await page.evaluate((state) => push('build.onState', state), buildState({ building: true }))
+  await page.evaluate(() => menus.setEnabled('menu:run-cancel-build', true))
   await page.keyboard.type(' ')
   await page.keyboard.press('Enter')
   expect([await isOpen(), await page.evaluate(() => calls)]).toEqual([

@@ -43,9 +43,9 @@ export function createWorkbench(): Workbench {
   const documents = createDocuments()
   const saving = createSaving(documents, { monaco, editorGroups, openInTab: opener.openInTab })
   const languageDocuments = createLanguageDocuments()
-  const buildDrawer = createBuildDrawer({ layout, opener })
 
   const menus = createMenus()
+  const buildDrawer = createBuildDrawer({ layout, opener, menus })
   const commands = createCommandRegistry()
   registerBuiltinCommands(commands, { editorGroups, menus })
 
