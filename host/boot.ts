@@ -21,7 +21,6 @@ import { followRootSettings } from './environment/follow-root-settings'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
-import { createVmDrives } from './environment/vm-drives'
 import { startEventsService } from './events/start'
 import { followDisk } from './explorer/follow-disk'
 import { startExplorerService } from './explorer/start'
@@ -113,13 +112,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
   host.rootSwitch.addStep(announceIndex)
 
   splash.showStatus('Starting services…')
-  const vmDrives = createVmDrives()
-  const findToolchain = createToolchainFinder(host.settings, getAotRoot, vmDrives)
+  const { findToolchain, findOnAllDrives } = createToolchainFinder(host.settings, getAotRoot)
   startFirstRunService(host, {
-    async detectToolchain() {
-      const found = findToolchain()
-      return !found.xppcPath && (await vmDrives.findFixed()) ? findToolchain() : found
-    },
+    detectToolchain: findOnAllDrives,
     detectUdeAssets: detectUdeAssetsRoot,
     isElevated,
     hasD365Tools,
@@ -147,7 +142,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const build = startBuildService(host, {
     aot,
     findToolchain,
-    findFixedDrives: vmDrives.findFixed,
+    findOnAllDrives,
     records,
     workbenchWindows: windows.loaded,
     updateRunMenuState,

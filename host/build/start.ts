@@ -1,6 +1,7 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { runCompiler, runStageTool } from '@tarn-forge/compile-bridge'
+import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
@@ -21,8 +22,7 @@ import { normalizeBuildStartPayload } from './start-payload'
 interface Dependencies {
   aot: Pick<AotService, 'isReady' | 'aotIndexRequest' | 'getAotRoot'>
   findToolchain: FindToolchain
-  /** Returns whether the tools may be found on more drives from now on. */
-  findFixedDrives(): Promise<boolean>
+  findOnAllDrives(): Promise<ToolchainInfo>
   records: BuildRecords
   workbenchWindows(): ShellWindow[]
   updateRunMenuState(state: BuildState): void
@@ -30,22 +30,17 @@ interface Dependencies {
 
 export function startBuildService(
   { router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
-  { aot, findToolchain, findFixedDrives, records, workbenchWindows, updateRunMenuState }: Dependencies,
+  { aot, findToolchain, findOnAllDrives, records, workbenchWindows, updateRunMenuState }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
   const profileKind = () => getActiveProfile(settings).kind
   const isUdeProfile = () => profileKind() === 'ude'
 
-  function reportToolchain() {
-    const { xppcPath, packagesPath } = findToolchain()
+  function reportToolchain({ xppcPath, packagesPath }: ToolchainInfo) {
     status.compileToolchain(xppcPath, packagesPath || null)
-    return xppcPath !== null
   }
-  if (!reportToolchain())
-    findFixedDrives()
-      .then((hasMore) => hasMore && reportToolchain())
-      .catch(reportUnexpected)
-  rootSwitch.addStep(reportToolchain)
+  findOnAllDrives().then(reportToolchain).catch(reportUnexpected)
+  rootSwitch.addStep(() => reportToolchain(findToolchain()))
 
   function reportProgress({ building, module }: BuildState) {
     const reported = status.snapshot().compile.building

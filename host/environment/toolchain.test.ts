@@ -21,7 +21,7 @@ test.each(['named configuration', 'configuration of the platform'])(
       activeEnvironmentProfile: udeProfile.name,
     }
     const find = (more: object) =>
-      createToolchainFinder(testHost({ ...settings, ...more }).settings, () => custom, { known: () => [] })()
+      createToolchainFinder(testHost({ ...settings, ...more }).settings, () => custom).findToolchain()
     vi.stubEnv('LOCALAPPDATA', tempFolder())
     expect(find({}).xppcPath).toBeNull()
 
