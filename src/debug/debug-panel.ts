@@ -1,6 +1,10 @@
 import './debug-panel.css'
 import continueIcon from '@vscode/codicons/src/icons/debug-continue.svg?raw'
 import pauseIcon from '@vscode/codicons/src/icons/debug-pause.svg?raw'
+import startIcon from '@vscode/codicons/src/icons/debug-start.svg?raw'
+import stepIntoIcon from '@vscode/codicons/src/icons/debug-step-into.svg?raw'
+import stepOutIcon from '@vscode/codicons/src/icons/debug-step-out.svg?raw'
+import stepOverIcon from '@vscode/codicons/src/icons/debug-step-over.svg?raw'
 import stopIcon from '@vscode/codicons/src/icons/debug-stop.svg?raw'
 import type { DebugPhase } from '../../host/debug/channels'
 import { h } from '../dom/h'
@@ -50,13 +54,19 @@ export function createDebugPanel(
 
   const continueButton = button('Continue', 'Continue', actions.continueExecution, ['paused'], continueIcon)
   const toolbar = createToolbar('Debug', [
-    button('▶ Start', 'Start a debug session (DAP adapter)', actions.startDebugging, WITHOUT_SESSION),
+    button(
+      'Start',
+      'Start a debug session (DAP adapter)',
+      actions.startDebugging,
+      WITHOUT_SESSION,
+      startIcon,
+    ),
     continueButton,
     button('Pause', 'Pause', actions.pauseExecution, ['running'], pauseIcon),
     'divider',
-    button('⤼ Step Over', 'Step Over (F10)', actions.stepOver, ['paused']),
-    button('⤵ Step Into', 'Step Into (F11)', actions.stepInto, ['paused']),
-    button('⤴ Step Out', 'Step Out (Shift+F11)', actions.stepOut, ['paused']),
+    button('Step Over', 'Step Over (F10)', actions.stepOver, ['paused'], stepOverIcon),
+    button('Step Into', 'Step Into (F11)', actions.stepInto, ['paused'], stepIntoIcon),
+    button('Step Out', 'Step Out (Shift+F11)', actions.stepOut, ['paused'], stepOutIcon),
     'divider',
     button('Stop', 'Stop the debug session', actions.stopDebugging, WITH_SESSION, stopIcon),
     status,
@@ -92,8 +102,8 @@ export function createDebugPanel(
     },
   }
 
-  function button(label: string, title: string, onclick: () => void, phases: DebugPhase[], svg?: string) {
-    const element = toolButton(label, { title, onclick, icon: svg ? { svg } : undefined })
+  function button(label: string, title: string, onclick: () => void, phases: DebugPhase[], svg: string) {
+    const element = toolButton(label, { title, onclick, icon: { svg } })
     enabledPhases.set(element, phases)
     return element
   }
