@@ -67,9 +67,9 @@ export function createChatTools(
       if (spec.name !== WRITE_TOOL || typeof path !== 'string')
         return {
           action:
-            spec.name === COMPILE_TOOL && typeof args.model === 'string'
-              ? `Compile ${args.model}`
-              : `Run ${spec.name}`,
+            spec.name === COMPILE_TOOL
+              ? `Compile ${typeof args.model === 'string' ? args.model : 'a model'}`
+              : 'Write a file',
           hasUnsavedEdits: false,
           isDiff: false,
           preview: () => argumentsPreview(args),

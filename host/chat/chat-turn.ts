@@ -92,14 +92,14 @@ async function runTool(
 async function dispatchIfAllowed(turn: Turn, call: ChatToolCall): Promise<ToolDispatchResult> {
   const mutation = await turn.tools.prepareMutation(call)
   if (!mutation) return turn.tools.dispatch(call)
+  const { action, hasUnsavedEdits, isDiff, preview, run } = mutation
   const declined = {
     ok: false,
-    error: `"${call.name}" was declined by the user — no changes were made`,
+    error: `"${action}" was declined by the user — no changes were made`,
   } as const
   if (turn.signal.aborted) return declined
-  const { action, hasUnsavedEdits, isDiff, preview, run } = mutation
   if (turn.isAutoMode()) {
-    const detail = `⚙ auto-approved ${call.name}`
+    const detail = `${action} — auto-approved`
     turn.emit({ type: 'tool', name: '', status: 'ok', detail, autoApproved: call.name })
     return run(false)
   }

@@ -131,10 +131,10 @@ test('an approval is answered by keyboard, but never by typing elsewhere', async
     ['2', false],
   ])
   expect(await texts('.chat-trace-row')).toEqual([
-    'ℹ✓ Change A.xml — approved',
-    'ℹ✗ Change A.xml — denied',
-    'ℹ✓ Change A.xml — approved',
-    'ℹ✗ Change A.xml — approval expired (denied)',
+    '✓Change A.xml — approved',
+    '✗Change A.xml — denied',
+    '✓Change A.xml — approved',
+    '✗Change A.xml — approval expired (denied)',
   ])
 })
 

@@ -14,7 +14,13 @@ test('follows the calls of a turn, and fails those still running when it is canc
   const name = 'metadata_write'
   applyToolEvent(trace, { name, status: 'start', toolCallId: 'a', at: 10 })
   applyToolEvent(trace, { name, status: 'start', toolCallId: 'b', at: 20 })
-  applyToolEvent(trace, { name: '', status: 'ok', detail: 'auto', autoApproved: name, at: 20 })
+  applyToolEvent(trace, {
+    name: '',
+    status: 'ok',
+    detail: 'Change A.xml — auto-approved',
+    autoApproved: name,
+    at: 20,
+  })
   applyToolEvent(trace, { name, status: 'ok', toolCallId: 'b', at: 50 })
   expect(activityLabel(trace)).toBe('Writing file (2)…')
   applyToolEvent(trace, { name: '', status: 'error', detail: 'limit', at: 60 })
@@ -22,8 +28,8 @@ test('follows the calls of a turn, and fails those still running when it is canc
   finishTrace(trace, 4000, true)
   expect(traceSummary(trace, 9000)).toEqual({ failed: true, text: '1 tool failed · 4s' })
   expect(traceRows(trace)).toEqual([
-    { icon: '✗', text: 'metadata_write — 4s' },
-    { icon: '✓', text: 'metadata_write — 30 ms — auto-approved' },
+    { icon: '✗', text: 'Writing file — 4s' },
+    { icon: '✓', text: 'Change A.xml — auto-approved — 30 ms' },
     { icon: 'ℹ', text: 'limit' },
   ])
 })

@@ -7,6 +7,8 @@ interface CallEntry {
   startedAt: number
   endedAt?: number
   id?: string
+  /** Replaces the tool's label, when Auto mode has named what it approved. */
+  text?: string
   note?: string
 }
 
@@ -23,15 +25,16 @@ export interface ChatTurnTrace {
 
 export type ToolEvent = Omit<ChatToolEvent, 'type'> & { at: number }
 
-const toolActivityLabels = new Map([
-  ['metadata_read', 'Reading metadata'],
-  ['metadata_search_source', 'Searching metadata'],
-  ['metadata_find_elements', 'Finding elements'],
-  ['metadata_find_methods', 'Finding methods'],
-  ['metadata_list_elements', 'Listing elements'],
-  ['metadata_write', 'Writing file'],
-  ['scaffold_generate', 'Drafting scaffold'],
-  ['compile_model', 'Compiling model'],
+/** What a tool does, while it runs and afterwards. */
+const TOOL_LABELS = new Map([
+  ['metadata_read', ['Reading metadata', 'Read metadata']],
+  ['metadata_search_source', ['Searching metadata', 'Searched metadata']],
+  ['metadata_find_elements', ['Finding elements', 'Found elements']],
+  ['metadata_find_methods', ['Finding methods', 'Found methods']],
+  ['metadata_list_elements', ['Listing elements', 'Listed elements']],
+  ['metadata_write', ['Writing file', 'Wrote file']],
+  ['scaffold_generate', ['Drafting scaffold', 'Drafted scaffold']],
+  ['compile_model', ['Compiling model', 'Compiled model']],
 ])
 
 export function newTurnTrace(now: number): ChatTurnTrace {
@@ -47,7 +50,7 @@ export function applyToolEvent(trace: ChatTurnTrace, event: ToolEvent): void {
   const running = callsOf(trace).filter((call) => call.status === 'running')
   if (!name) {
     const approved = running.findLast((call) => call.name === autoApproved)
-    if (approved) approved.note = 'auto-approved'
+    if (approved) approved.text = detail
     else trace.entries.push({ kind: 'notice', text: detail, at })
   } else if (status === 'start') {
     addCall(trace, event)
@@ -93,7 +96,7 @@ export function activityLabel({ phase, entries, lastStartName = '' }: ChatTurnTr
   if (phase !== 'tool') return ''
   const lastOther = entries.findLastIndex((entry) => entry.kind !== 'call' || entry.name !== lastStartName)
   const count = entries.length - 1 - lastOther
-  const label = toolActivityLabels.get(lastStartName) ?? `Using ${lastStartName}`
+  const label = callLabel(lastStartName, 'running')
   return count > 1 ? `${label} (${count})…` : `${label}…`
 }
 
@@ -113,10 +116,13 @@ export function traceSummary(trace: ChatTurnTrace, now: number): { failed: boole
 
 export function traceRows({ entries }: ChatTurnTrace): { icon: string; text: string }[] {
   return entries.map((entry) => {
-    if (entry.kind === 'notice') return { icon: 'ℹ', text: entry.text }
-    const { name, status, startedAt, endedAt, note } = entry
+    if (entry.kind === 'notice') {
+      const [, icon = 'ℹ', text = ''] = /^(?:([✓✗]) )?(.*)$/s.exec(entry.text) ?? []
+      return { icon, text }
+    }
+    const { name, status, startedAt, endedAt, text = callLabel(name, status), note } = entry
     const duration = endedAt === undefined ? 'running' : formatDuration(endedAt - startedAt)
-    return { icon: status === 'error' ? '✗' : '✓', text: [name, duration, note].filter(Boolean).join(' — ') }
+    return { icon: status === 'error' ? '✗' : '✓', text: [text, duration, note].filter(Boolean).join(' — ') }
   })
 }
 
@@ -125,6 +131,11 @@ export function formatDuration(milliseconds: number): string {
   if (rounded < 1000) return `${rounded} ms`
   const seconds = Math.round(rounded / 1000)
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+}
+
+function callLabel(name: string, status: CallEntry['status']) {
+  const [present, past] = TOOL_LABELS.get(name) ?? [`Using ${name}`, `Used ${name}`]
+  return status === 'ok' ? past : present
 }
 
 function countNoun(count: number, noun: string) {
