@@ -29,6 +29,11 @@ interface ComposerOptions {
   setStatus(text: string): void
 }
 
+const PLACEHOLDER = 'Ask about the codebase…'
+const KEY_HINTS = '  (Enter to send · Shift+Enter for newline · / for commands)'
+/** Narrower inputs don't have room for the key hints, whatever the font. */
+const HINTS_MIN_WIDTH_PX = 600
+
 export function createComposer(options: ComposerOptions) {
   const history = new PromptHistory()
   let attachment: ChatAttachment | undefined
@@ -41,7 +46,7 @@ export function createComposer(options: ComposerOptions) {
     id: 'chat-input',
     rows: 1,
     ariaLabel: 'Prompt',
-    placeholder: 'Ask about the codebase…  (Enter to send · Shift+Enter for newline · / for commands)',
+    placeholder: PLACEHOLDER + KEY_HINTS,
     onkeydown: onComposerKeydown,
     oninput() {
       updateSlashPopup()
@@ -59,6 +64,10 @@ export function createComposer(options: ComposerOptions) {
   const bar = h('div', { className: 'chat-composer-bar' }, options.modelChip, attachButton, sendButton)
   const element = h('div', { className: 'chat-composer', tabIndex: -1 }, chip, input, bar, popup)
   updateControls()
+  new ResizeObserver(() => {
+    const hasRoom = element.clientWidth >= HINTS_MIN_WIDTH_PX
+    input.placeholder = hasRoom ? PLACEHOLDER + KEY_HINTS : PLACEHOLDER
+  }).observe(element)
 
   return {
     element,
