@@ -1,4 +1,5 @@
 import type { CanvasDocument, CanvasNode } from '@tarn-forge/xml-metadata/designer/document'
+import { controlTypeWords } from '@tarn-forge/xml-metadata/designer/form/control-types'
 import {
   DATA_SOURCE_TYPE,
   FORM_DESIGN_NODE_ID,
@@ -20,14 +21,11 @@ export function displayNameOf(node: CanvasNode): string {
   return node.id === FORM_DESIGN_NODE_ID ? 'Design' : nodeLabel(node)
 }
 
-/** Returns a control type without a widget in words: "Tile button" for a "TileButtonControl". */
+/** Returns the type of a control that has no widget, in words. */
 export function opaqueTypeOf({ opaque }: CanvasNode): string {
   const { originalType = '', raw = {} } = opaque ?? {}
   const extension = isNode(raw.FormControlExtension) ? ownText(raw.FormControlExtension.Name) : undefined
-  const words = (extension || originalType)
-    .replace(/^AxForm|Control$/g, '')
-    .replace(/(?<=[a-z0-9])[A-Z](?=[a-z])/g, (letter) => ` ${letter.toLowerCase()}`)
-  return words || OPAQUE_TYPE
+  return controlTypeWords(extension || originalType) || OPAQUE_TYPE
 }
 
 /** Puts the name of the control before a message that doesn't mention it. */

@@ -49,6 +49,14 @@ export function widgetOfControl(
   return registry.get(WIDGET_KEYS.get(type) ?? type)
 }
 
+/** Returns a control type that has no widget in words: "Tile button" for "AxFormTileButtonControl". */
+export function controlTypeWords(controlType: string): string {
+  const words = controlType
+    .replace(/^AxForm|Control$/g, '')
+    .replace(/(?<=[a-z0-9])[A-Z](?=[a-z])/g, (letter) => ` ${letter.toLowerCase()}`)
+  return words || controlType
+}
+
 /** Whether the platform's controls of the node's type have the property. Others of its widget aren't offered. */
 export function hasControlProperty({ type, opaque }: CanvasNode, key: string): boolean {
   if (type === DATA_SOURCE_TYPE || type === DESIGN_TYPE || EXTENSION_SETTINGS[type]?.[key]) return true

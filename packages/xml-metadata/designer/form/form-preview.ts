@@ -1,7 +1,11 @@
 import { displayNameOf, type FormStructureNode } from '../../form-structure'
 import type { FormPreviewNode } from '../form-records'
+import { controlTypeWords, widgetOfControl } from './control-types'
 import { COMMIT_CONTAINER, DIALOG_CONTENT, type FormPattern } from './form-patterns'
 import { matchControl } from './pattern-checks'
+import { createFormDesignerRegistry } from './widget-registry'
+
+const registry = createFormDesignerRegistry()
 
 export function buildFormPreview(root: FormStructureNode, pattern?: FormPattern): FormPreviewNode {
   const name = displayNameOf(root)
@@ -24,7 +28,8 @@ function previewControl(node: FormStructureNode): FormPreviewNode {
 }
 
 function classify(node: FormStructureNode): [kind: FormPreviewNode['kind'], title: string] {
-  const shortType = node.typeName.replace(/^AxForm|Control$/g, '') || node.typeName
+  // The name that the designer's tree and palette show.
+  const type = widgetOfControl(registry, node)?.displayName ?? controlTypeWords(node.typeName)
   switch (node.typeName) {
     case 'AxFormActionPaneControl':
       return ['action-pane', 'Action pane']
@@ -33,13 +38,13 @@ function classify(node: FormStructureNode): [kind: FormPreviewNode['kind'], titl
     case 'AxFormGridControl':
     case 'AxFormTreeControl':
     case 'AxFormListViewControl':
-      return ['content', shortType]
+      return ['content', type]
     case 'AxFormTabControl':
-      return ['navigation', shortType]
+      return ['navigation', type]
     case 'AxFormButtonGroupControl':
       return matchControl(node, COMMIT_CONTAINER) ? ['footer', 'Commit buttons'] : ['group', 'Button group']
     default:
-      if (node.children.length === 0) return ['control', shortType]
-      return [matchControl(node, DIALOG_CONTENT) ? 'content' : 'group', shortType]
+      if (node.children.length === 0) return ['control', type]
+      return [matchControl(node, DIALOG_CONTENT) ? 'content' : 'group', type]
   }
 }
