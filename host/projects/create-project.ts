@@ -29,12 +29,18 @@ export function createProject(deps: ProjectServiceDeps, request: ProjectCreateRe
   })
 }
 
-/** Returns the workspace folder if `createProjectAt` accepts it, else a folder in the user's documents. */
+/**
+ * Returns the workspace folder, or its parent if it is itself the folder of a project. Where `createProjectAt` would
+ * refuse that, returns a folder in the user's documents.
+ */
 export async function proposeLocation({ workspaceRoot, aotRoot }: ProjectServiceDeps): Promise<string> {
   const root = workspaceRoot()
-  const isAccepted =
-    root !== null && (await relativeToMetadataRoot(aotRoot(), projectPathIn(root, 'New'))) === null
-  return isAccepted ? root : join(homedir(), 'Documents', 'TarnForgeProjects')
+  if (root !== null) {
+    const isProjectFolder = (await scanProjectFiles(root)).some((path) => dirname(path) === root)
+    const location = isProjectFolder ? dirname(root) : root
+    if ((await relativeToMetadataRoot(aotRoot(), projectPathIn(location, 'New'))) === null) return location
+  }
+  return join(homedir(), 'Documents', 'TarnForgeProjects')
 }
 
 /** Creates and activates a seeded project. If its folder is outside the workspace, it becomes the workspace. */

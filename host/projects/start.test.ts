@@ -141,9 +141,12 @@ test('creating refuses bad input, and adopts a folder outside the workspace', as
   expect(await state()).toMatchObject({ workspaceRoot: folder, active: { relPath: 'Far.rnrproj' } })
 })
 
-test('a location in the documents is proposed where the workspace is in the metadata folder', async () => {
+test('the proposed location is neither in a project nor in the metadata folder', async () => {
   const { call, root, aotRoot, openFolder } = await setUp()
   expect(await call('proposeLocation')).toBe(root)
+  const parent = tempFolder({ 'First/First.rnrproj': BARE_PROJECT })
+  openFolder(join(parent, 'First'))
+  expect(await call('proposeLocation')).toBe(parent)
   for (const folder of [aotRoot, join(aotRoot, 'Fleet')]) {
     openFolder(folder)
     expect(await call('proposeLocation')).toBe(join(homedir(), 'Documents', 'TarnForgeProjects'))
