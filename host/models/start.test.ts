@@ -201,9 +201,9 @@ test('a descriptor in another encoding is not rewritten', async () => {
 })
 
 test('delete asks first, and removes permanently only on request', async () => {
-  const { request, root, showMessage, moveToRecycleBin, reindexAot } = setUp({
-    'A/Descriptor/A.xml': descriptor(),
-    'B/Descriptor/B.xml': descriptor(),
+  const files = { 'A/Descriptor/A.xml': descriptor(), 'B/Descriptor/B.xml': descriptor() }
+  const { request, root, settings, showMessage, moveToRecycleBin, reindexAot } = setUp(files, {
+    activeModel: 'b',
   })
   showMessage.mockResolvedValueOnce(1)
   expect(await request('models:delete', 'A')).toMatchObject({ ok: false, canceled: true })
@@ -215,7 +215,9 @@ test('delete asks first, and removes permanently only on request', async () => {
   })
   expect(existsSync(join(root, 'A'))).toBe(true)
   expect(await request('models:delete', 'A', true)).toEqual({ ok: true, trashed: false })
+  expect(settings.load().activeModel).toBe('b')
   expect(await request('models:delete', 'B')).toEqual({ ok: true, trashed: true })
+  expect(settings.load().activeModel).toBeUndefined()
   expect([readdirSync(root), showMessage.mock.calls.length, reindexAot.mock.calls.length]).toEqual([[], 4, 2])
 })
 

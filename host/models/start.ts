@@ -1,11 +1,13 @@
 import { setImmediate } from 'node:timers/promises'
 import { messageOf, type Result, refuse } from '@tarn-forge/common/ipc-result'
+import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
 import { omitPrebuilt } from '../build/package-sources'
 import { getActiveProfile } from '../environment/metadata-root'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
+import { textSetting } from '../settings/envelope'
 import { buildOrderForModel, modelDepsViewModel, suggestExtensionReference } from './model-refs'
 import { createModelService, type ModelService } from './model-service'
 import { buildReferenceGraph } from './reference-graph'
@@ -108,7 +110,7 @@ function handleQueries({ router, status }: Host, { list }: ModelService, getAotR
   )
 }
 
-function handleChanges({ router }: Host, service: ModelService) {
+function handleChanges({ router, settings }: Host, service: ModelService) {
   router.handle('models:create', (_from, request) =>
     toResult(() => service.create(textFieldsAndList(request, 'references')), {}),
   )
@@ -132,11 +134,17 @@ function handleChanges({ router }: Host, service: ModelService) {
       ? toResult(() => service.removeReference(name, reference), {})
       : refuse('models:removeReference needs (name, reference)'),
   )
-  router.handle('models:delete', (_from, name, permanent) =>
-    typeof name === 'string'
-      ? service.delete(name, permanent === true).catch((error) => refuse(messageOf(error)))
-      : refuse('models:delete needs a model name'),
-  )
+  router.handle('models:delete', async (_from, name, permanent) => {
+    if (typeof name !== 'string') return refuse('models:delete needs a model name')
+    const result = await service.delete(name, permanent === true).catch((error) => refuse(messageOf(error)))
+    if (result.ok && isActiveModel(name)) settings.update((all) => void delete all.activeModel)
+    return result
+  })
+
+  /** New extensions must not go into the folder of a deleted model. */
+  function isActiveModel(name: string) {
+    return sameName(textSetting(settings.load(), 'activeModel') ?? '', name)
+  }
 }
 
 async function confirmDelete({ shell, selfTest }: Host, message: string, detail: string): Promise<boolean> {
