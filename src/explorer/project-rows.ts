@@ -8,6 +8,7 @@ import { bridge } from '../bridge'
 import { createExtensionInActiveProject } from '../scaffold/create-extension'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
+import { typeLabel } from './type-label'
 
 /** Limits the project items so that they don't crowd out the rest of the menu. */
 const MAX_MENU_PROJECTS = 8
@@ -27,7 +28,7 @@ export function createExtensionRow(
     return {
       label: model ? `${label} ${project}` : label,
       enabled: false,
-      tooltip: `extensions of the type ${plainType(type)} can't be generated`,
+      tooltip: `a ${typeLabel(type).word} extension can't be generated`,
     }
   if (!EXTENSIBLE_TYPES.includes(type)) {
     const reason = `no extension type for ${type}`
@@ -43,7 +44,7 @@ export function createExtensionRow(
   return {
     label: `${label} ${project}`,
     tooltip:
-      `generates an empty ${plainType(type).toLowerCase()} extension into model ${model}, adds it to project ` +
+      `generates an empty ${typeLabel(type).word} extension into model ${model}, adds it to project ` +
       `${project} and opens it — a missing model reference is offered as a one-click fix first`,
     run: () => void createExtensionInActiveProject(element, { activeModel: model }).catch(reportUnexpected),
   }

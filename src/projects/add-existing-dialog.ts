@@ -50,7 +50,7 @@ export function openAddExistingDialog(project: ActiveProjectDetail, folder?: str
   const addButton = formButton('Add', { primary: true, onclick: addSelected })
   const dialog = openModalDialog({
     id: 'projects-add-existing',
-    title: 'Add Existing Elements',
+    title: 'Add Existing Element',
     classes: OVERLAY_CLASSES,
     content: [filter, list.element, footer],
     buttons: [addButton, formButton('Cancel', { onclick: () => dialog.close() })],

@@ -1,5 +1,4 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { plainType } from '@tarn-forge/common/plain-type'
 import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type {
   ActiveProjectDetail,
@@ -8,6 +7,7 @@ import type {
   ProjectElementNode,
 } from '../../host/projects/channels'
 import { bridge } from '../bridge'
+import { typeLabel } from '../explorer/type-label'
 import { copyText } from '../toast/copy-text'
 import { showToast } from '../toast/toast'
 import type { MenuRow } from '../widgets/context-menu'
@@ -75,7 +75,7 @@ async function revealElementFile(filePath: string) {
 
 async function renameProjectElement(element: ElementDeleteRequest) {
   const { name, axType } = element
-  const newName = await promptText(`Rename ${plainType(axType)} "${name}"`, 'New element name', name)
+  const newName = await promptText(`Rename ${typeLabel(axType).word} "${name}"`, 'New element name', name)
   if (!newName || newName === name) return
   await reportElementOp(
     name,
@@ -89,7 +89,7 @@ async function renameProjectElement(element: ElementDeleteRequest) {
 async function deleteProjectElement(element: ElementDeleteRequest) {
   const { name, axType } = element
   const isConfirmed = await confirmAction(
-    `Delete ${plainType(axType)} "${name}"?`,
+    `Delete ${typeLabel(axType).word} "${name}"?`,
     'The element XML is moved to the Recycle Bin and the reference is removed from every project. ' +
       'Undo = recycle-bin restore + re-add.',
     'Delete',
