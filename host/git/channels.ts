@@ -10,6 +10,8 @@ export interface GitFileChange {
   deletedBy?: 'us' | 'them' | 'both'
   /** The conflicting file is not in the working tree, so staging the path accepts the deletion. */
   isGone?: true
+  /** Git couldn't merge the file, such as an image. It still is the version that was checked out, without the other side's changes. */
+  isNotMerged?: true
 }
 
 /** What git has not finished. Until then, commits are left to git in the terminal. */
@@ -61,7 +63,7 @@ export interface GitRequest {
 }
 
 export type GitUnstageResult = GitOpResult<{
-  /** Results of a merge in progress, which stay staged: without them, its commit would undo the other side's changes. */
+  /** Results of a merge, rebase, cherry-pick or revert in progress, which stay staged: its commit needs them. */
   keptCount?: number
 }>
 export type GitOpResult<T = unknown> = { isRepo: boolean } & ErrorResult<T>

@@ -460,6 +460,38 @@ test('in a merge, deletions are not undone unasked, and its results stay staged'
   )
 })
 
+test('a binary conflict is not resolved unasked', async () => {
+  const repo = tempRepo({ image: 'base\0' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ image: 'side\0' })
+  repo.git('checkout', '-q', 'main')
+  repo.commit({ image: 'main\0' })
+  expect(() => repo.git('merge', 'side')).toThrow()
+  expect((await git.gitStatus(repo.root)).conflicts).toEqual([
+    { path: 'image', status: 'conflict', isNotMerged: true },
+  ])
+  expect(await git.gitStageAll(repo.root)).toEqual(refused("lacks the other side's changes"))
+  repo.git('checkout', '--theirs', 'image')
+  expect((await git.gitStatus(repo.root)).conflicts).toEqual([{ path: 'image', status: 'conflict' }])
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+})
+
+test.each(['rebase', 'cherry-pick', 'revert'])('unstaging all keeps the results of a %s', async (command) => {
+  const repo = tempRepo({ a: 'base', own: 'base' })
+  repo.git('checkout', '-qb', 'side')
+  repo.commit({ a: 'side', new: 'new' })
+  repo.git('checkout', '-q', command === 'revert' ? 'side' : 'main')
+  repo.commit({ a: 'main' })
+  if (command === 'rebase') repo.git('checkout', '-q', 'side')
+  expect(() =>
+    repo.git(command, { rebase: 'main', 'cherry-pick': 'side', revert: 'HEAD~1' }[command]!),
+  ).toThrow()
+  repo.write({ a: 'resolved', own: 'edited' })
+  expect(await git.gitStageAll(repo.root)).toEqual(OK)
+  expect(await git.gitUnstageAll(repo.root)).toEqual({ ...OK, keptCount: 2 })
+  expect((await git.gitStatus(repo.root)).unstaged).toEqual([{ path: 'own', status: 'modified' }])
+})
+
 test('a commit has the identity that git would use, after the settings', async () => {
   const global = join(
     tempFolder({ gitconfig: '[user]\n name = Global\n email = global@x.test' }),

@@ -51,8 +51,8 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   const unstage = (path: string) => ({
     glyph: '−',
     tooltip: 'Unstage',
-    question: status.merging
-      ? `If ${path} is a result of the merge, its commit will then lack what the other side has changed there. Unstage it?`
+    question: status.operation
+      ? `If ${path} is a result of the ${status.operation}, its commit will then lack that change. Unstage it?`
       : undefined,
     send: () => git.unstage([path], root),
   })
@@ -65,12 +65,9 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
       send: () => git.discard([path], root),
     }
   }
-  const resolve = ({ path, deletedBy, isGone }: GitFileChange) => ({
-    ...stage(path, 'Mark resolved — stage this file'),
-    question:
-      deletedBy && !isGone
-        ? `${path} was ${deletionText(deletedBy)}. Staging it keeps the file and undoes the deletion. To accept the deletion, cancel, delete the file, and stage it then.`
-        : undefined,
+  const resolve = (change: GitFileChange) => ({
+    ...stage(change.path, 'Mark resolved — stage this file'),
+    question: lossOfResolving(change),
   })
   const unstageAll = { glyph: '−', tooltip: 'Unstage all', send: () => git.unstageAll(root) }
   const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
@@ -134,6 +131,14 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     if (question && !(await confirmDialog({ id: 'git-confirm', title: tooltip, message: question }))) return
     await report(send())
   }
+}
+
+/** Returns a question if staging the file drops what one side of the conflict did. */
+function lossOfResolving({ path, deletedBy, isGone, isNotMerged }: GitFileChange): string | undefined {
+  if (isNotMerged)
+    return `Git can't merge ${path}, and left it without the other side's changes. Staging it drops them. To take the other version instead, cancel and run in the terminal: git checkout --theirs -- "${path}"`
+  if (!deletedBy || isGone) return undefined
+  return `${path} was ${deletionText(deletedBy)}. Staging it keeps the file and undoes the deletion. To accept the deletion, cancel, delete the file, and stage it then.`
 }
 
 /** In the words of `git status`, in which "us" is the side that was checked out first. */

@@ -200,7 +200,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
 
   function reportChange(request: Promise<GitUnstageResult>) {
     return report(request, ({ keptCount }) =>
-      keptCount ? `Results of the merge stay staged: ${keptCount}` : '',
+      keptCount ? `Results of the ${status?.operation} stay staged: ${keptCount}` : '',
     )
   }
 

@@ -9,7 +9,7 @@ import { toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { createCheckboxField } from '../widgets/fields'
 import { commitRow, disclosure, emptyRow } from './panel-parts'
-import { announceRemoteFailure } from './remote-failure'
+import { announceRemoteFailure, signInHint } from './remote-failure'
 
 export interface GitRemotePanel {
   element: HTMLElement
@@ -184,7 +184,7 @@ export function createGitRemotePanel(): GitRemotePanel {
   function runOperation(op: RemoteOp, showFailure = showError) {
     return whileBusy(`${op}…`, async () => {
       const { kind, stderr, state } = await gitRemote[op]()
-      progress.textContent = kind ? (HINTS[kind] ?? '') : `${op} ok`
+      progress.textContent = kind ? (HINTS[kind] ?? signInHint(stderr)) : `${op} ok`
       if (kind) showFailure(`${op} failed (${kind})`, stderr)
       hasDiverged = kind === 'diverged' || (kind === 'rejected' && state.behind > 0)
       return state
@@ -207,7 +207,7 @@ export function createGitRemotePanel(): GitRemotePanel {
     await whileBusy('sync: pull…', async () => {
       const { kind, error, stderr, state } = await gitRemote.sync()
       // A sync has just pulled, so the advice for a rejected push doesn't apply.
-      if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? '')
+      if (kind) progress.textContent = kind === 'rejected' ? '' : (HINTS[kind] ?? signInHint(stderr))
       else progress.textContent = 'sync ok (pull + push)'
       if (kind) showError(`sync ${error}`, stderr)
       const advice = kind === 'diverged' ? '\nMerge or rebase with git in the terminal.' : ''

@@ -10,6 +10,7 @@ import {
   currentBranch,
   filterRefusal,
   headCommit,
+  requireNoConflicts,
   requireNoOperation,
   requireUnlocked,
 } from './repository'
@@ -31,6 +32,7 @@ export function checkout(repo: Repository, name: string, create: boolean): void 
   if (!exists && !create) throw missingBranchError(name)
   if (name === currentBranch(repo)) return
   requireNoOperation(repo)
+  requireNoConflicts(repo.index())
   requireUnlocked(repo)
   if (exists) {
     switchFiles(repo, name)

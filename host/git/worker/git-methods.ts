@@ -12,8 +12,8 @@ import { discard, finishInterruptedDiscard } from './discard'
 import { previewInit } from './init-preview'
 import { dropJournals, ownRepository, releaseRepository } from './interrupted-change'
 import { followLineEnds, noteChanges } from './line-ends'
-import { mergeResults } from './merge-results'
 import { mergeState } from './merge-state'
+import { operationResults } from './operation-results'
 import { currentBranch, currentOperation, hasOwnFiles } from './repository'
 import { commitStaged, stage, stageAll, unstage, unstageAll } from './staging'
 import { readRowsAndRefreshIndex } from './status'
@@ -66,7 +66,7 @@ const methods: {
   unstage: ({ top, paths }) => change(top, (repo) => unstage(repo, paths)),
   unstageAll: ({ top }) =>
     change(top, (repo) => {
-      const keptCount = unstageAll(repo, mergeResults(repo, mergeState(top)))
+      const keptCount = unstageAll(repo, operationResults(repo, mergeState(top)))
       return keptCount > 0 ? { keptCount } : {}
     }),
   discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),

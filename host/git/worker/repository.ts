@@ -10,6 +10,7 @@ export const BRANCH_PREFIX = 'refs/heads/'
 export const LOCK_NAMES = ['index.lock', 'HEAD.lock']
 /** Git's mark of an index entry that `git add --intent-to-add` made: the file counts as new, but nothing is staged. */
 const INTENT_TO_ADD = 0x2000
+const CARRIAGE_RETURN = 13
 
 /** Returns null on a detached HEAD. */
 export function currentBranch(repo: Repository): string | null {
@@ -63,6 +64,11 @@ export function hasOwnFiles(repo: Repository, top: string): boolean {
   return existsSync(workTree) && realpathSync.native(workTree) === realpathSync.native(top)
 }
 
+/** Returns the content without carriage returns, which git may add or remove when it writes a text. */
+export function withoutReturns(content: Uint8Array): Buffer {
+  return Buffer.from(content.filter((byte) => byte !== CARRIAGE_RETURN))
+}
+
 /** Returns undefined if nothing is at the path. Links are not followed. */
 export function statInWorkTree(repo: Repository, path: string): Stats | undefined {
   try {
@@ -90,6 +96,11 @@ export function currentOperation(repo: Repository): GitOperation | undefined {
 export function requireNoOperation(repo: Repository): void {
   const operation = currentOperation(repo)
   if (operation) throw new Error(`${operation} in progress — finish or abort it with git in the terminal`)
+}
+
+/** `git stash pop` can leave conflicts, too, without an operation in progress. */
+export function requireNoConflicts(index: Index): void {
+  if (index.hasConflicts()) throw new Error('unresolved conflicts — resolve and stage them first')
 }
 
 /** Returns null for UTF-8, in which git stores all text. */

@@ -7,6 +7,7 @@ import {
   headCommit,
   isIntentToAdd,
   nestedRepoRefusal,
+  requireNoConflicts,
   requireNoOperation,
   requireUnlocked,
   workTreePath,
@@ -43,7 +44,7 @@ export function stageAll(repo: Repository): string[] {
     for (const row of rows) {
       if (!classifyUnstaged(row)) continue
       const { path, workTree } = row
-      const refusal = deletionRefusal(row) ?? stageRefusal(repo, path, row)
+      const refusal = oneSideRefusal(row) ?? stageRefusal(repo, path, row)
       if (refusal) refusals.push(refusal)
       else if (workTree === 'absent') index.removePath(path)
       else index.addPath(path)
@@ -104,7 +105,7 @@ export async function commitStaged(repo: Repository, message: string, settings: 
   requireNoOperation(repo)
   requireUnlocked(repo)
   const index = repo.index()
-  if (index.hasConflicts()) throw new Error('unresolved conflicts — resolve and stage them first')
+  requireNoConflicts(index)
   const parent = headCommit(repo)
   const treeId = parent || !index.isEmpty() ? writeStagedTree(repo, index, parent) : undefined
   if (!treeId || treeId === parent?.treeId()) throw new Error('nothing staged to commit')
@@ -137,8 +138,10 @@ function currentIndex(repo: Repository) {
   return index
 }
 
-/** One side deleted the file and the other changed it: staging it would undo the deletion. */
-function deletionRefusal({ path, deletedBy, workTree }: StatusRow): string | null {
+/** Staging some files of a conflict would undo what one side did: a deletion, or changes that git couldn't merge. */
+function oneSideRefusal({ path, deletedBy, isNotMerged, workTree }: StatusRow): string | null {
+  if (isNotMerged)
+    return `'${path}' couldn't be merged and lacks the other side's changes — stage it alone to keep it so`
   if (!deletedBy || workTree === 'absent') return null
   return `'${path}' was deleted by ${deletedBy} — stage it alone to keep it, or delete it first`
 }

@@ -11,6 +11,8 @@ export interface StatusRow {
   isUntracked?: boolean
   /** Which side of a conflict deleted the file. */
   deletedBy?: GitFileChange['deletedBy']
+  /** Whether the file of a conflict is still the version that was checked out, because git couldn't merge it. */
+  isNotMerged?: boolean
   /** Staged, but left out of the working tree by a sparse checkout. */
   isSparse?: boolean
 }
@@ -42,12 +44,13 @@ export function statusLists(rows: StatusRow[]): Pick<GitStatusResult, GitChangeL
   return { ...lists, ...(Object.keys(omitted).length > 0 && { omitted }) }
 }
 
-function toConflict({ path, deletedBy, workTree }: StatusRow): GitFileChange {
+function toConflict({ path, deletedBy, workTree, isNotMerged }: StatusRow): GitFileChange {
   return {
     path,
     status: 'conflict',
     ...(deletedBy && { deletedBy }),
     ...(workTree === 'absent' && { isGone: true }),
+    ...(isNotMerged && { isNotMerged }),
   }
 }
 

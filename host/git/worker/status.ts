@@ -2,7 +2,14 @@ import { readFileSync } from 'node:fs'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { ownRepository } from './interrupted-change'
-import { headCommit, isIntentToAdd, statInWorkTree, workTreeEncoding, workTreePath } from './repository'
+import {
+  headCommit,
+  isIntentToAdd,
+  statInWorkTree,
+  withoutReturns,
+  workTreeEncoding,
+  workTreePath,
+} from './repository'
 import { isSkipped } from './sparse-checkout'
 import type { StatusRow } from './status-lists'
 
@@ -14,6 +21,9 @@ const fastestScanMs = new Map<string, number>()
 
 /** Above this number of paths, a scan of all files takes less time than a query for each path. */
 const MAX_SINGLE_QUERIES = 50
+
+/** Git takes a file for binary if it has a zero byte in this part. */
+const BINARY_TEST_LENGTH = 8000
 
 /** Returns a row for every changed path; unchanged and ignored paths have none. */
 export function readRows(repo: Repository): StatusRow[] {
@@ -105,18 +115,32 @@ function toRow(repo: Repository, path: string, flags: Status): StatusRow {
 
 function conflictRow(repo: Repository, path: string): StatusRow {
   const index = repo.index()
-  const [isOld, isOurs, isTheirs] = (['Ancestor', 'Ours', 'Theirs'] as const).map(
-    (stage) => index.getByPath(path, stage) !== null,
+  const [old, ours, theirs] = (['Ancestor', 'Ours', 'Theirs'] as const).map((stage) =>
+    index.getByPath(path, stage),
   )
   let deletedBy: StatusRow['deletedBy']
-  if (isOld && !(isOurs && isTheirs)) deletedBy = isOurs ? 'them' : isTheirs ? 'us' : 'both'
+  if (old && !(ours && theirs)) deletedBy = ours ? 'them' : theirs ? 'us' : 'both'
+  const stats = statInWorkTree(repo, path)
   return {
     path,
-    inHead: isOurs === true,
-    workTree: statInWorkTree(repo, path) ? 'changed' : 'absent',
+    inHead: !!ours,
+    workTree: stats ? 'changed' : 'absent',
     index: 'unmerged',
     deletedBy,
+    isNotMerged: !!ours && !!theirs && stats?.isFile() && isLeftAsStored(repo, path, ours.id),
   }
+}
+
+/** Whether git merges no such file, and the one on disk is still the stored version. */
+function isLeftAsStored(repo: Repository, path: string, id: string): boolean {
+  const content = readFileSync(workTreePath(repo, path))
+  const driver = repo.getAttr(path, 'merge')
+  const isMergeable =
+    !content.subarray(0, BINARY_TEST_LENGTH).includes(0) && driver !== false && driver !== 'binary'
+  const stored = isMergeable ? null : repo.findObject(id)
+  return (
+    stored?.type() === 'Blob' && withoutReturns(content).equals(withoutReturns(stored.peelToBlob().content()))
+  )
 }
 
 /**

@@ -14,7 +14,7 @@ import type { Repository } from 'es-git'
 import { JOURNAL, SWITCH_FOLDER, staysInside } from './interrupted-change'
 import { readGitFile } from './merge-state'
 import { copyFile, moveFile } from './move-file'
-import { entryFinder, statInWorkTree, workTreePath } from './repository'
+import { entryFinder, statInWorkTree, withoutReturns, workTreePath } from './repository'
 
 /** Describes a switch that has begun. It is in `SWITCH_FOLDER`, beside copies of the index and of the files to change. */
 interface Journal {
@@ -23,8 +23,6 @@ interface Journal {
   /** A file that existed has a copy, named after its position in this list. */
   files: { path: string; existed: boolean }[]
 }
-
-const CARRIAGE_RETURN = 13
 
 /**
  * Runs `change`, which switches to the branch `target` by changing the files at `paths`. If it throws, files and index
@@ -124,7 +122,6 @@ function readEntry(repo: Repository, path: string): Buffer | null | undefined {
 /** Whether a checkout of `content` may have written `written` before it stopped. Line endings may be converted. */
 function isStartOf(written: Buffer, content: Buffer): boolean {
   if (written.equals(content)) return true
-  const withoutReturns = (buffer: Buffer) => Buffer.from(buffer.filter((byte) => byte !== CARRIAGE_RETURN))
   const start = withoutReturns(written)
   return start.equals(withoutReturns(content).subarray(0, start.length))
 }
