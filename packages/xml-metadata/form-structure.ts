@@ -35,12 +35,16 @@ export function controlTypeName(control: XmlNode): string {
   return ownText(control['@_i:type']) || `AxForm${ownText(control.Type) ?? ''}Control`
 }
 
-/** A quick filter is stored without a type, but pattern checks and previews know it by a type name. */
+/** Extension controls are stored without a type, but pattern checks and the designer know some by a type name. */
 export function structureTypeName(typeName: string, { FormControlExtension: extension }: XmlNode): string {
-  const isQuickFilter =
-    typeName === 'AxFormControl' && isNode(extension) && ownText(extension.Name) === 'QuickFilterControl'
-  return isQuickFilter ? 'AxFormQuickFilterControl' : typeName
+  if (typeName !== 'AxFormControl' || !isNode(extension)) return typeName
+  return EXTENSION_TYPE_NAMES.get(ownText(extension.Name) ?? '') ?? typeName
 }
+
+const EXTENSION_TYPE_NAMES = new Map([
+  ['QuickFilterControl', 'AxFormQuickFilterControl'],
+  ['FormPartControl', 'AxFormPartControl'],
+])
 
 export function displayNameOf({ name, typeName }: FormStructureNode): string {
   return name ?? typeName

@@ -24,13 +24,14 @@ const RENAMED_TYPES: [widgetKey: string, controlType: string][] = [
 ]
 const WIDGET_KEYS = new Map(RENAMED_TYPES.map(([widgetKey, controlType]) => [controlType, widgetKey]))
 
-/** The last three have no control type of their own, and are read back as the type they are written as. */
-const CONTROL_TYPES = new Map([
-  ...RENAMED_TYPES,
-  ['Enum', 'ComboBox'],
-  ['ActionPaneGroup', 'ButtonGroup'],
-  ['Part', 'Container'],
-])
+/** The last two have no control type of their own, and are read back as the type they are written as. */
+const CONTROL_TYPES = new Map([...RENAMED_TYPES, ['Enum', 'ComboBox'], ['ActionPaneGroup', 'ButtonGroup']])
+
+/** The controls without a type. The platform knows them by the name in their `FormControlExtension`. */
+const EXTENSION_NAMES: Record<string, string> = {
+  QuickFilter: 'QuickFilterControl',
+  Part: 'FormPartControl',
+}
 
 /** The properties that are settings of an extension control, with the names under which it stores them. */
 const EXTENSION_SETTINGS: Record<string, Record<string, string>> = {
@@ -71,10 +72,11 @@ export function createRawRecord(widgetKey: string): RawRecord {
     const lists = { Fields: '', ReferencedDataSources: '', DataSourceLinks: '', DerivedDataSources: '' }
     return { originalType: 'AxFormDataSource', raw: { '@_xmlns': '', ...lists } }
   }
-  if (widgetKey === 'QuickFilter') {
+  const Name = EXTENSION_NAMES[widgetKey]
+  if (Name) {
     return {
       originalType: 'AxFormControl',
-      raw: { FormControlExtension: { Name: 'QuickFilterControl', ExtensionComponents: '' } },
+      raw: { FormControlExtension: { Name, ExtensionComponents: '' } },
     }
   }
   const type = CONTROL_TYPES.get(widgetKey) ?? widgetKey
@@ -83,8 +85,7 @@ export function createRawRecord(widgetKey: string): RawRecord {
     '@_xmlns': '',
     '@_i:type': originalType,
     Type: type,
-    FormControlExtension:
-      widgetKey === 'Part' ? { Name: 'FormPartControl', ExtensionComponents: '' } : { '@_i:nil': 'true' },
+    FormControlExtension: { '@_i:nil': 'true' },
   }
   for (const list of ['Controls', 'Items']) if (controlHasChild(type, list)) raw[list] = ''
   return { originalType, raw: orderControlPropertyMap(type, raw) }

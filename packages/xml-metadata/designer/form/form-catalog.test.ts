@@ -27,7 +27,7 @@ test('every control widget is written as a type that the platform has', () => {
   const unknown = AX_FORM_WIDGETS.filter(
     ({ typeKey }) => !listedChildren('AxFormControl', createRawRecord(typeKey).originalType),
   )
-  expect(unknown.map(({ typeKey }) => typeKey)).toEqual(['QuickFilter', 'Table'])
+  expect(unknown.map(({ typeKey }) => typeKey)).toEqual(['QuickFilter', 'Part', 'Table'])
 })
 
 test.each<[string, Lines[], string, string[]]>([

@@ -195,15 +195,10 @@ test('a new quick filter and a new form part keep their settings in the control 
       { Name: 'placeholderText', Type: 'String', Value: 'Find' },
     ),
   ])
-  const part = element(
-    'AxFormControl',
-    [
-      ...elements({ Name: 'P', Type: 'Container' }),
-      ...extension('FormPartControl', { Name: 'targetName', Type: 'String', Value: 'Info' }),
-      ...element('Controls', ''),
-    ],
-    ' xmlns=""\n\ti:type="AxFormContainerControl"',
-  )
+  const part = element('AxFormControl', [
+    ...element('Name', 'P'),
+    ...extension('FormPartControl', { Name: 'targetName', Type: 'String', Value: 'Info' }),
+  ])
   const saved = save(session)
   expect(saved).toBe(formXml([grid, filter, part]))
 
@@ -212,6 +207,8 @@ test('a new quick filter and a new form part keep their settings in the control 
   expect(save(reopened)).toBe(saved.replace('Find', 'Look'))
   set(reopened, 'Q', 'PlaceholderText')
   expect(save(reopened)).not.toContain('placeholderText')
+  set(reopened, 'P', 'MenuItemName', 'Other')
+  expect(save(reopened)).toContain('<Value>Other</Value>')
 })
 
 test('only the bounds that are stored, changed or new are written', () => {
