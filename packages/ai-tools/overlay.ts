@@ -70,8 +70,8 @@ function overlayChild(place: Place, stored: XmlValue | undefined, sent: unknown)
       isRecord(item) && item.remove === true ? null : overlayValue(place, old, item),
     )
   }
-  if (!Array.isArray(sent)) return overlayValue(place, stored, sent)
-  return sent.map((item) => {
+  if (!Array.isArray(sent) && !Array.isArray(stored)) return overlayValue(place, stored, sent)
+  return sentItems.map((item) => {
     const value = toXmlValue(item)
     return storedItems.find((old) => isSameValue(old, value)) ?? newElement(place, value)
   })

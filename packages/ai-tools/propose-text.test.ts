@@ -30,6 +30,8 @@ const sentMenuItems = (Name: string) => ({
     AxMenuExtension: { Elements: { AxMenuExtensionElement: { MenuElement: { '@_i:type': 'M', Name } } } },
   },
 })
+const unnamedParts = (...ids: string[]) =>
+  `<AxForm xmlns="V6"><Name>F</Name><Parts>${ids.map((id) => `<Part xmlns=""><Id>${id}</Id></Part>`).join('')}</Parts></AxForm>`
 const asSent = (text: string) => JSON.parse(JSON.stringify(recordView(readMetadata(text))))
 const samples = readdirSync(SAMPLES, { recursive: true, encoding: 'utf8' })
   .filter((path) => path.endsWith('.xml'))
@@ -67,6 +69,11 @@ test('a copy under a new name differs only in the name', () => {
       .replace(/(<SourceCode>.*?^(?:\w+ )*?(?:class|interface) )\w+/ms, '$1Copy_Extension')
     expect(proposeText(join(dirname(path), 'Copy_Extension.xml'), null, sent), path).toBe(copy)
   }
+})
+
+test('a copied map declares its new name', () => {
+  const raw = { AxMap: { Name: 'Copy', SourceCode: { Declaration: 'class Car\n{\n}' } } }
+  expect(proposeText('AxMap/Copy.xml', null, { raw })).toContain('class Copy\n')
 })
 
 test('a new file is laid out like a generated one', () => {
@@ -176,6 +183,7 @@ test.each([
   [sourceFields('A'), sentSourceFields({ DataField: 'B' }), sourceFields('A', 'B')],
   [sourceFields('A', 'B'), sentSourceFields({ DataField: 'A', remove: true }), sourceFields('B')],
   [menuExtension('A'), sentMenuItems('B'), menuExtension('A', 'B')],
+  [unnamedParts('1', '2'), { raw: { AxForm: { Parts: { Part: { Id: '3' } } } } }, unnamedParts('3')],
 ])('%s with %j', (current, sent, expected) =>
   expect(proposeText('AxTable/Other.xml', current, sent)).toBe(expected),
 )

@@ -122,7 +122,7 @@ export function proposeText(
   if (current === null) checkFolder(path, tag)
   if (current === null || name !== (stored.name || rootNameOf(tag, stored.raw))) checkFileName(path, name)
   // A copy under a new name still has the old one in its class header, which doesn't compile.
-  return current === null && hasClassHeader(tag) ? renameDeclaration(proposed, undefined, name) : proposed
+  return current === null ? renameDeclaration(proposed, undefined, name) : proposed
 }
 
 /** Returns the tables of the data sources that the model sends for a form. */

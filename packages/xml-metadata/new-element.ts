@@ -56,6 +56,7 @@ const ALWAYS_WRITTEN: Readonly<Record<string, string>> = {
   AxSecurityDuty: 'Privileges',
   AxSecurityDutyExtension: 'Privileges PropertyModifications',
   AxSecurityEntryPointReference: 'Forms',
+  AxSecurityEntryPointReferenceForm: 'Controls DataSources',
   AxSecurityPrivilege: 'DataEntityPermissions DirectAccessPermissions EntryPoints FormControlOverrides',
   AxSecurityRole: 'DirectAccessPermissions Duties Privileges SubRoles',
   AxService: 'ServiceOperations',
