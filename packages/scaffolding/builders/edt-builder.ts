@@ -50,7 +50,7 @@ export function buildEdt(params: Params, types: ResolvedTypes): GeneratedFile[] 
     elementFile({
       ...model,
       baseType,
-      stringSize: parent ? undefined : numberOrText(params.stringSize),
+      stringSize: parent || baseType !== 'string' ? undefined : numberOrText(params.stringSize),
       label: usableText(params.label),
     }),
   ]
