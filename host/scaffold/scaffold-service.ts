@@ -4,12 +4,19 @@ import { CodedError } from '@tarn-forge/common/coded-error'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import type { ElementFilter } from '@tarn-forge/metadata-index/rows'
-import { extendedTypes, extensionTargetKind, type GeneratedFile } from '@tarn-forge/scaffolding'
+import {
+  extendedTypes,
+  extensionTargetKind,
+  type GeneratedFile,
+  type ScaffoldFieldSpec,
+} from '@tarn-forge/scaffolding'
+import { fieldTypeFor } from '@tarn-forge/scaffolding/builders/table-tree'
 import type { AotService } from '../aot/aot-service'
 import { createFiles } from '../disk/create-files'
 import { resolveInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import { findModelFolder } from '../models/destination'
+import { findEdtOrEnum } from '../wizard/resolve-types'
 import type { ExtensibleMember, MissingReferenceCode, ScaffoldRequest, ScaffoldResult } from './channels'
 import { checkTargetType, listEvents, listWrappable } from './check-target'
 import { extensionElementType, pickFreeName } from './extension-names'
@@ -35,7 +42,7 @@ export async function scaffold(
   log: (line: string) => void,
 ): Promise<ScaffoldResult> {
   const { getAotRoot, reindexFiles } = sources
-  const request = readScaffoldRequest(value)
+  const request = await withEdtTypes(readScaffoldRequest(value), sources)
   const { model: requestedModel, module: requestedModule, targetName } = request
   const targetTypes = extendedTypes(request.kind, request.targetKind)
   const root = getAotRoot()
@@ -106,7 +113,7 @@ export async function listMembers(value: unknown, sources: ScaffoldSources): Pro
 
 /** Checks and generates an extension without placing or writing it. */
 export async function draftElement(value: unknown, sources: TargetSources): Promise<GeneratedFile> {
-  const request = readScaffoldRequest(value)
+  const request = await withEdtTypes(readScaffoldRequest(value), sources)
   checkIdentifiers(request)
   return generateElement(request, await describeTarget(request, sources.getAotRoot(), sources))
 }
@@ -135,6 +142,21 @@ async function generateAndWrite(
   const fullPath = resolveInside(root, relPath)
   await changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }
+}
+
+/** A field has the type of its EDT. The requested type applies only if the EDT can't be found. */
+async function withEdtTypes(
+  request: ScaffoldRequest,
+  { getAotRoot, runTextTask, aotIndexRequest }: TargetSources,
+): Promise<ScaffoldRequest> {
+  const access = { getAotRoot, runTextTask, findElements: elementsIn(aotIndexRequest), log: console.log }
+  const readType = async (field: ScaffoldFieldSpec): Promise<ScaffoldFieldSpec> => {
+    const found = field.edt ? await findEdtOrEnum(access, field.edt).catch(() => undefined) : undefined
+    if (!found) return field
+    const { enumType, isEnum } = found
+    return { ...field, type: fieldTypeFor(found) ?? field.type, enumType, ...(isEnum && { edt: undefined }) }
+  }
+  return { ...request, fields: request.fields && (await Promise.all(request.fields.map(readType))) }
 }
 
 function elementsIn(aotIndexRequest: AotService['aotIndexRequest']) {

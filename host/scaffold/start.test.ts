@@ -84,6 +84,12 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
 test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
   [null, { targetName: 'Unknown' }, 'Suite/Base/AxClass/Unknown_Extension.xml', 'classStr(Unknown)'],
   [null, { kind: 'tableExtension' }, 'Suite/Base/AxTableExtension/Cust.Extension.xml', '<Fields />'],
+  [
+    null,
+    { kind: 'tableExtension', fields: [{ name: 'A', type: 'string', edt: 'Color' }] },
+    'Suite/Base/AxTableExtension/Cust.Extension.xml',
+    '<EnumType>Color</EnumType>',
+  ],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],
   [null, { targetKind: 'form' }, 'Suite/Base/AxClass/Cust_Extension.xml', 'formStr(Cust)'],

@@ -1,5 +1,7 @@
 import { XMLNS_I, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
 import { serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
+import { oneOf } from './builders/params'
+import { fieldNode, TABLE_FIELD_TYPES } from './builders/table-tree'
 import type { ExtensionTargetKind } from './extension-kinds'
 import { methodNameOf } from './signature'
 
@@ -35,22 +37,15 @@ export interface TableExtensionOptions {
 
 export interface ScaffoldFieldSpec {
   name: string
-  /** "string", "int", "int64", "real", "boolean", "date" or "guid". The generator rejects any other. */
+  /** One of `TABLE_FIELD_TYPES`. The generator rejects any other. */
   type: string
+  /** Required for the type "enum". */
+  enumType?: string
   label?: string
   edt?: string
   stringSize?: number
 }
 
-const FIELD_CLASSES = new Map([
-  ['string', 'AxTableFieldString'],
-  ['int', 'AxTableFieldInt'],
-  ['int64', 'AxTableFieldInt64'],
-  ['real', 'AxTableFieldReal'],
-  ['boolean', 'AxTableFieldEnum'],
-  ['date', 'AxTableFieldDate'],
-  ['guid', 'AxTableFieldGuid'],
-])
 const DEFAULT_STRING_SIZE = 30
 
 function classExtensionName(className: string): string {
@@ -125,19 +120,11 @@ export function indentMethod(source: string): string {
   return `\n${lines.map((line) => (line.trim() ? `    ${line}` : '')).join('\n')}\n`
 }
 
-function fieldElement({ name, type, label, edt, stringSize }: ScaffoldFieldSpec): XmlNode {
-  const fieldClass = FIELD_CLASSES.get(type)
-  if (!fieldClass) {
-    const known = [...FIELD_CLASSES.keys()].join(', ')
-    throw new Error(`field "${name}" has the unknown type "${type}"; use one of ${known}`)
+function fieldElement({ stringSize = DEFAULT_STRING_SIZE, ...field }: ScaffoldFieldSpec): XmlNode {
+  const type = oneOf(TABLE_FIELD_TYPES, field.type)
+  if (!type || (type === 'enum' && !field.enumType)) {
+    const known = TABLE_FIELD_TYPES.filter((name) => name !== 'enum').join(', ')
+    throw new Error(`field "${field.name}" has the unknown type "${field.type}"; use one of ${known}`)
   }
-  return {
-    '@_xmlns': '',
-    '@_i:type': fieldClass,
-    Name: name,
-    ExtendedDataType: edt || undefined,
-    Label: label || undefined,
-    StringSize: type === 'string' && !edt ? `${stringSize ?? DEFAULT_STRING_SIZE}` : undefined,
-    EnumType: type === 'boolean' ? 'NoYes' : undefined,
-  }
+  return fieldNode({ ...field, type, stringSize: `${stringSize}` })
 }

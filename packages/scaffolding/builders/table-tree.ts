@@ -106,14 +106,14 @@ export function enumTypeOf({ type, enumType }: Pick<TableField, 'type' | 'enumTy
   return type === 'enum' ? enumType : undefined
 }
 
-function fieldNode(field: TypedTableField): XmlNode {
+export function fieldNode(field: TypedTableField): XmlNode {
   const { name, type, edt, stringSize, label, mandatory } = field
   return {
     '@_xmlns': '',
     '@_i:type': `AxTableField${typeSuffix(type)}`,
     Name: name,
-    ExtendedDataType: edt,
-    Label: label,
+    ExtendedDataType: edt || undefined,
+    Label: label || undefined,
     Mandatory: mandatory ? 'Yes' : undefined,
     StringSize: type === 'string' && !edt ? stringSize : undefined,
     EnumType: enumTypeOf(field),
