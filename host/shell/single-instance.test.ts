@@ -8,22 +8,28 @@ import { claimDataFolder } from './single-instance'
 
 const other = { onSecondStart() {}, isQuitting: () => false }
 
-test('one process locks the data folder is notified of later starts, and lets them wait while it quits', async () => {
-  const folder = tempFolder()
-  let isQuitting = false
-  const onSecondStart = vi.fn()
-  const release = await claimDataFolder(folder, { onSecondStart, isQuitting: () => isQuitting })
-  expect(await claimDataFolder(folder, other)).toBeNull()
-  await expect.poll(() => onSecondStart).toHaveBeenCalledOnce()
+test.each([
+  ['', tempFolder()],
+  // The system refuses a socket there, as it does on a FAT volume.
+  [' that holds no sockets', join(tempFolder(), 'missing')],
+])(
+  'one process locks a data folder%s, is notified of later starts, and lets them wait while it quits',
+  async (_, folder) => {
+    let isQuitting = false
+    const onSecondStart = vi.fn()
+    const release = await claimDataFolder(folder, { onSecondStart, isQuitting: () => isQuitting })
+    expect(await claimDataFolder(folder, other)).toBeNull()
+    await expect.poll(() => onSecondStart).toHaveBeenCalledOnce()
 
-  isQuitting = true
-  const next = claimDataFolder(folder, other)
-  expect(await Promise.race([next, sleep(200, 'waits')])).toBe('waits')
-  release!()
-  expect(await next).not.toBeNull()
-  ;(await next)!()
-  expect(onSecondStart).toHaveBeenCalledOnce()
-})
+    isQuitting = true
+    const next = claimDataFolder(folder, other)
+    expect(await Promise.race([next, sleep(200, 'waits')])).toBe('waits')
+    release!()
+    expect(await next).not.toBeNull()
+    ;(await next)!()
+    expect(onSecondStart).toHaveBeenCalledOnce()
+  },
+)
 
 test.skipIf(process.platform === 'win32')(
   'a killed process leaves nothing that blocks the next start',

@@ -21,7 +21,17 @@ interface Holder {
  * notifies that process and returns null. The lock is a socket; connecting to it is the notification.
  */
 export async function claimDataFolder(dataFolder: string, holder: Holder): Promise<(() => void) | null> {
-  const address = socketAddress(dataFolder)
+  const identity = isWindows ? dataFolder.toLowerCase() : dataFolder
+  const name = `tarn-forge-${createHash('sha256').update(identity).digest('hex').slice(0, 16)}`
+  if (isWindows) return claim(`\\\\.\\pipe\\${name}`, holder)
+  const path = join(dataFolder, 'running.sock')
+  const pathElsewhere = join(tmpdir(), `${name}.sock`)
+  if (path.length > MAX_SOCKET_PATH_LENGTH) return claim(pathElsewhere, holder)
+  // Some drives, such as FAT volumes and network shares, can't hold sockets.
+  return claim(path, holder).catch(() => claim(pathElsewhere, holder))
+}
+
+async function claim(address: string, holder: Holder): Promise<(() => void) | null> {
   for (;;) {
     const release = await listen(address, holder)
     if (release) return release
@@ -29,14 +39,6 @@ export async function claimDataFolder(dataFolder: string, holder: Holder): Promi
     // A Windows named pipe disappears with its process, so it is never stale.
     if (!isWindows) await removeStaleSocket(address)
   }
-}
-
-function socketAddress(dataFolder: string): string {
-  const identity = isWindows ? dataFolder.toLowerCase() : dataFolder
-  const hash = createHash('sha256').update(identity).digest('hex').slice(0, 16)
-  if (isWindows) return `\\\\.\\pipe\\tarn-forge-${hash}`
-  const path = join(dataFolder, 'running.sock')
-  return path.length <= MAX_SOCKET_PATH_LENGTH ? path : join(tmpdir(), `tarn-forge-${hash}.sock`)
 }
 
 function listen(address: string, { onSecondStart, isQuitting }: Holder): Promise<(() => void) | null> {
