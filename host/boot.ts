@@ -144,6 +144,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     findToolchain,
     findOnAllDrives,
     records,
+    unsavedDocuments: unsavedTexts.documents,
     workbenchWindows: windows.loaded,
     updateRunMenuState,
   })
@@ -212,9 +213,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     aotIndexRequest,
     getActiveModelAnchor,
-    records,
-    withReferenced: build.withReferenced,
-    unsavedDocuments: unsavedTexts.documents,
+    missingChanges: build.missingChanges,
   })
   startScaffoldService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
   startWizardService(host, { getActiveModelAnchor, getAotRoot, aotIndexRequest, reindexFiles })
@@ -227,6 +226,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
     getAotRoot,
     findToolchain,
     records,
+    missingChanges: build.missingChanges,
     buildRun: build.buildRun,
     cancelBuild: build.cancel,
     ledger,

@@ -13,13 +13,14 @@ import { orderBuildUnits } from './build-order'
 import type { BuildRecords } from './build-records'
 import { createBuildService } from './build-service'
 import type { BuildState } from './channels'
+import { createMissingChanges, type MissingChangesDeps } from './missing-changes'
 import { omitPrebuilt } from './package-sources'
 import { defaultReadReferences } from './read-references'
 import { startSaveBeforeBuild } from './save-before-build'
 import { locateInFiles } from './source-locations'
 import { normalizeBuildStartPayload } from './start-payload'
 
-interface Dependencies {
+interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
   aot: Pick<AotService, 'isReady' | 'aotIndexRequest' | 'getAotRoot'>
   findToolchain: FindToolchain
   findOnAllDrives(): Promise<ToolchainInfo>
@@ -30,7 +31,15 @@ interface Dependencies {
 
 export function startBuildService(
   { router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
-  { aot, findToolchain, findOnAllDrives, records, workbenchWindows, updateRunMenuState }: Dependencies,
+  {
+    aot,
+    findToolchain,
+    findOnAllDrives,
+    records,
+    unsavedDocuments,
+    workbenchWindows,
+    updateRunMenuState,
+  }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
   const profileKind = () => getActiveProfile(settings).kind
@@ -49,6 +58,14 @@ export function startBuildService(
     else if (!building && reported) status.compileFinished(null)
   }
 
+  const missingChanges = createMissingChanges({
+    getAotRoot: aot.getAotRoot,
+    findToolchain,
+    records,
+    withReferenced,
+    unsavedDocuments,
+  })
+
   // The build has a sync service of its own, so that it and a standalone sync don't refuse each other.
   const sync = createSyncService({
     log,
@@ -56,6 +73,7 @@ export function startBuildService(
     packageFolders: () => findToolchain().folders,
     profileKind,
     records,
+    missingChanges,
     isElevated,
     hasD365Tools,
     onOutput: (text) => toolOutput(text),
@@ -106,5 +124,5 @@ export function startBuildService(
       .ordered
   }
 
-  return { ...service, withReferenced, onStateChanged: stateChanged.on }
+  return { ...service, missingChanges, onStateChanged: stateChanged.on }
 }

@@ -27,6 +27,7 @@ function setUp(deps: Partial<SyncServiceDeps> = {}) {
     packageFolders: () => detectToolchain(tools).folders,
     profileKind: () => 'local-onebox',
     records: createBuildRecords(tempFolder()),
+    missingChanges: { describe: async () => 'without the unbuilt changes in Other' },
     isElevated: async () => true,
     hasD365Tools,
     onOutput() {},
@@ -76,6 +77,7 @@ test('runs the cmdlet of each scope and passes its output on', async () => {
     ],
   ])
   expect(output).toContain('Sync finished')
+  expect(output.match(/warning: this sync is without the unbuilt changes in Other/g)).toHaveLength(1)
 })
 
 test.each([

@@ -1,7 +1,9 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import type { EnvironmentProfile } from '@tarn-forge/environment'
+import { framed } from '../build/build-output'
 import type { BuildRecords } from '../build/build-records'
+import type { MissingChanges } from '../build/missing-changes'
 import type { HostContext } from '../host-context'
 import { createLongRunningOperation } from '../operations/long-running-operation'
 import { buildPartialSyncCommands, FULL_SYNC_COMMAND, spawnSyncCommand } from './sync-command'
@@ -17,6 +19,7 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'>
   packageFolders(): PackageFolders
   profileKind(): EnvironmentProfile['kind']
   records: Pick<BuildRecords, 'findOutdated'>
+  missingChanges: Pick<MissingChanges, 'describe'>
   isElevated(signal: AbortSignal): Promise<boolean>
   hasD365Tools(signal: AbortSignal): Promise<boolean>
   onOutput(text: string): void
@@ -63,22 +66,27 @@ async function syncLocally(
   deps: SyncServiceDeps,
   signal: AbortSignal,
 ): Promise<SyncEnding> {
-  const { scope } = request
+  const { scope, model, others = [], builtSince } = request
   const probes = new AbortController()
   signal.addEventListener('abort', () => setTimeout(() => probes.abort(), PROBE_GRACE_MS).unref())
   const refusal = checkScope(scope) ?? (await checkPrerequisites(request, deps, probes.signal))
   if (refusal && !probes.signal.aborted) return refused(refusal)
   if (signal.aborted) return CANCELLED_BEFORE_START
 
+  // A full sync covers all packages, of which only the requested ones must be up to date. The user goes on editing
+  // while it runs.
+  const missing = scope.scope === 'full' && deps.missingChanges.describe([...others, model], builtSince)
   const commands = scope.scope === 'project' ? buildPartialSyncCommands(scope) : [FULL_SYNC_COMMAND]
   for (const command of commands) {
     const result = await spawnSyncCommand(command, deps.onOutput, signal)
     if (!result.ok) return unsuccessful(signal.aborted ? 'cancelled' : 'failed', result.reason)
   }
+  const lacks = await missing
+  if (lacks) deps.onOutput(`\n${framed(`warning: this sync is ${lacks}`)}\n`)
   const summary =
     scope.scope === 'project'
       ? `project-scope database sync completed (${describeCounts(scope)})`
-      : 'full database sync completed'
+      : ['full database sync completed', lacks].filter(Boolean).join(' — ')
   return { outcome: 'succeeded', summary, result: { ok: true } }
 }
 

@@ -3,6 +3,7 @@ import { fieldsOf, isNonEmptyString, optionalString } from '@tarn-forge/common/t
 import { createBuildOutput } from '../build/build-output'
 import type { BuildRecords } from '../build/build-records'
 import type { BuildRequest, BuildState } from '../build/channels'
+import type { MissingChanges } from '../build/missing-changes'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
@@ -30,6 +31,7 @@ interface Dependencies {
   getAotRoot(): string
   findToolchain: FindToolchain
   records: BuildRecords
+  missingChanges: MissingChanges
   buildRun(request: BuildRequest): Promise<BuildState>
   cancelBuild(): void
   ledger: Pick<DeployLedger, 'recordDeploy' | 'resolveLedgerPath' | 'lastSuccessfulDeploy'>
@@ -37,7 +39,7 @@ interface Dependencies {
 
 export function startDeployService(
   { router, settings, status, log, operations }: HostContext,
-  { getAotRoot, findToolchain, records, buildRun, cancelBuild, ledger }: Dependencies,
+  { getAotRoot, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
   const activeProfile = () => getActiveProfile(settings)
   const isUdeProfile = () => activeProfile().kind === 'ude'
@@ -60,6 +62,7 @@ export function startDeployService(
     packageFolders: () => findToolchain().folders,
     profileKind: () => activeProfile().kind,
     records,
+    missingChanges,
     isElevated,
     hasD365Tools,
     onOutput: output.tool,

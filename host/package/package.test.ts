@@ -47,6 +47,7 @@ function setUp(state: Partial<BuildState> = {}) {
   const build = {
     getState: () => buildState(state),
     onStateChanged: changed.on,
+    missingChanges: { describeUnsaved: async () => 'without the unsaved changes of Car.xml' },
   }
   startPackageService(host, {
     findToolchain: () => detectToolchain({ root }),
@@ -73,7 +74,10 @@ test('a zipped template with backslashes and an empty "files" folder gives a val
   const template = fileWith(zip)
   const { root, temp, outputPath, create } = setUp()
   expect(await create({ templateZipPath: template, description: `<R&D's>` })).toMatchObject({
-    warnings: [expect.stringContaining('excluded extra descriptor "Extra.xml"')],
+    warnings: [
+      expect.stringContaining('excluded extra descriptor "Extra.xml"'),
+      'the package is without the unsaved changes of Car.xml',
+    ],
     validation: { valid: true, warnings: [], entries: 11 },
   })
   expect(readdirSync(temp)).toEqual([])
@@ -89,7 +93,7 @@ test('a zipped template with backslashes and an empty "files" folder gives a val
 test("a package whose models have other names gets the first one's descriptor", async () => {
   const { root, outputPath, create } = setUp()
   expect(await create({ models: ['Suite'] })).toMatchObject({
-    warnings: [expect.stringContaining('"Extra.xml"')],
+    warnings: [expect.stringContaining('"Extra.xml"'), expect.any(String)],
     validation: { valid: true },
   })
   await extractZip(outputPath, join(root, 'out'))

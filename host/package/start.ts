@@ -8,6 +8,7 @@ import { requireString } from '../bridge/arguments'
 import type { BuildRecords } from '../build/build-records'
 import type { BuildService } from '../build/build-service'
 import type { BuildState } from '../build/channels'
+import type { MissingChanges } from '../build/missing-changes'
 import { runSingleStep } from '../disk/file-operation'
 import { removeAbandonedRunFolders } from '../disk/run-folder'
 import type { FindToolchain } from '../environment/toolchain'
@@ -20,6 +21,7 @@ interface Dependencies {
   findToolchain: FindToolchain
   records: BuildRecords
   build: Pick<BuildService, 'getState'> & {
+    missingChanges: Pick<MissingChanges, 'describeUnsaved'>
     onStateChanged(listener: (state: BuildState) => void): () => void
   }
 }
@@ -49,6 +51,7 @@ export function startPackageService(
     // Collected over the whole run, because a short build can start and end while a payload is being copied.
     const built = packagesBeingBuilt(build.getState())
     const unsubscribe = build.onStateChanged((state) => built.push(...packagesBeingBuilt(state)))
+    const unsaved = await build.missingChanges.describeUnsaved(request.models)
     try {
       const { createDeployablePackage } = await import('./package-builder')
       const { validateDeployablePackage } = await import('./package-validator')
@@ -61,7 +64,8 @@ export function startPackageService(
         }),
       )
       const result = await shell.finishBeforeQuit(`writing ${basename(path)}`, creation)
-      return { ...result, validation: await validateDeployablePackage(result.zipPath) }
+      const warnings = unsaved ? [...result.warnings, `the package is ${unsaved}`] : result.warnings
+      return { ...result, warnings, validation: await validateDeployablePackage(result.zipPath) }
     } finally {
       unsubscribe()
     }

@@ -13,9 +13,7 @@ test('a list that is cut off still has the tests of the active model', async () 
   const host = testHost({})
   startXppTestsService(host, {
     findToolchain: () => ({}) as never,
-    records: { findOutdated: async () => null },
-    withReferenced: async (packages) => packages,
-    unsavedDocuments: () => [],
+    missingChanges: { describe: async () => null },
     getAotRoot: () => '',
     getActiveModelAnchor: async () => ({ activeModel: 'Fleet', source: 'setting' }),
     aotIndexRequest: (async (_method: string, { model }: { model?: string }) => ({

@@ -3,13 +3,17 @@ import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
 import { getActiveProfile } from '../environment/metadata-root'
+import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { TestRunRequest } from './channels'
 import { createTestRunService } from './test-run-service'
 import { buildTestTree } from './test-tree'
 import { findUntestedChanges, type UntestedChangesDeps } from './untested-changes'
 
-interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'getActiveModelAnchor'> {}
+interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'getActiveModelAnchor'> {
+  findToolchain: FindToolchain
+  getAotRoot(): string
+}
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
+import { createMissingChanges } from '../build/missing-changes'
 import { findUntestedChanges } from './untested-changes'
 
 test.each<[string[], string[], string | null]>([
@@ -22,13 +23,13 @@ test.each<[string[], string[], string | null]>([
     { type: 'AxClass', file_path: 'FleetTest/FleetTest/AxClass/CarTest.xml' },
     { type: 'AxForm', file_path: 'Other/Other/AxForm/CarTest.xml' },
   ]
-  const result = findUntestedChanges(['CarTest'], {
+  const missingChanges = createMissingChanges({
     getAotRoot: () => root,
-    aotIndexRequest: (async () => rows) as never,
     findToolchain: () => ({ folders: {} }) as never,
     records: { findOutdated: async ({ module }) => (unbuilt.includes(module) ? 'stale' : null) },
     withReferenced: async (packages) => ['Fleet', ...packages],
     unsavedDocuments: () => unsaved.map((path) => pathToFileURL(join(root, path)).href),
   })
-  expect(await result).toBe(description)
+  const aotIndexRequest = (async () => rows) as never
+  expect(await findUntestedChanges(['CarTest'], { aotIndexRequest, missingChanges })).toBe(description)
 })

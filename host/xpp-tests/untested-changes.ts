@@ -1,18 +1,9 @@
-import { basename } from 'node:path'
-import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
-import { includesName, sameName } from '@tarn-forge/common/model-rules'
+import { sameName } from '@tarn-forge/common/model-rules'
 import type { AotService } from '../aot/aot-service'
-import type { BuildRecords } from '../build/build-records'
-import { relativeToMetadataRoot } from '../disk/inside'
-import type { FindToolchain } from '../environment/toolchain'
+import { type MissingChanges, packageOfPath } from '../build/missing-changes'
 
-export interface UntestedChangesDeps extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> {
-  findToolchain: FindToolchain
-  records: Pick<BuildRecords, 'findOutdated'>
-  /** Adds the packages that the given ones reference, except those that came compiled. */
-  withReferenced(packages: string[]): Promise<string[]>
-  /** The URIs of the documents that have unsaved changes in any window. */
-  unsavedDocuments(): string[]
+export interface UntestedChangesDeps extends Pick<AotService, 'aotIndexRequest'> {
+  missingChanges: Pick<MissingChanges, 'describe'>
 }
 
 /**
@@ -21,30 +12,9 @@ export interface UntestedChangesDeps extends Pick<AotService, 'getAotRoot' | 'ao
  */
 export async function findUntestedChanges(
   classes: string[],
-  deps: UntestedChangesDeps,
+  { aotIndexRequest, missingChanges }: UntestedChangesDeps,
 ): Promise<string | null> {
-  const found = await Promise.all(classes.map((name) => deps.aotIndexRequest('findElements', { name })))
+  const found = await Promise.all(classes.map((name) => aotIndexRequest('findElements', { name })))
   const files = found.flatMap((rows) => rows.filter(({ type }) => sameName(type, 'AxClass')))
-  const packages = await deps.withReferenced([...new Set(files.map(({ file_path }) => packageOf(file_path)))])
-
-  const unsaved: string[] = []
-  for (const uri of deps.unsavedDocuments()) {
-    const path = canonicalUriToFsPath(uri)
-    const relPath = path && (await relativeToMetadataRoot(deps.getAotRoot(), path))
-    if (relPath && includesName(packages, packageOf(relPath))) unsaved.push(basename(relPath))
-  }
-  const unbuilt: string[] = []
-  const { folders } = deps.findToolchain()
-  for (const module of packages) {
-    if (await deps.records.findOutdated({ folders, module })) unbuilt.push(module)
-  }
-  const missing = [
-    ...(unsaved.length > 0 ? [`without the unsaved changes of ${unsaved.join(', ')}`] : []),
-    ...(unbuilt.length > 0 ? [`without the unbuilt changes in ${unbuilt.join(', ')}`] : []),
-  ]
-  return missing.join(' and ') || null
-}
-
-function packageOf(relPath: string): string {
-  return relPath.split(/[\\/]/)[0] ?? ''
+  return missingChanges.describe([...new Set(files.map(({ file_path }) => packageOfPath(file_path)))])
 }
