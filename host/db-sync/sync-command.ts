@@ -1,6 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { truncate } from '@tarn-forge/common/truncate'
-import { runPowerShell } from '@tarn-forge/process-runner'
+import { runPowerShell, splitList } from '@tarn-forge/process-runner'
 import type { ProjectSyncScope, SyncProcessResult } from './sync-types'
 
 export const FULL_SYNC_COMMAND = 'Invoke-D365DbSync'
@@ -14,29 +14,22 @@ const SENTENCE_BORDER = /(?<=[.!?]) |(?:WARNING: |(?<!\p{Lu})\p{Lu}+ ?: (?=\[))(
 /** The cmdlets report a failure only with a warning, and PowerShell still exits 0. */
 const FAILURE = /Stopping because.*|^.*path wasn't found.*/
 const MAX_REASON_LENGTH = 500
-/** Windows limits a command line to 32,767 characters, also that of the sync engine, which the cmdlet starts. */
-const MAX_NAMES_LENGTH = 24_000
 
-/** Returns several commands if the names are too long for one command line. */
+/** Returns several commands if the names are too long for one command line, also for that of the sync engine. */
 export function buildPartialSyncCommands({ tables, views, tableExtensions }: ProjectSyncScope): string[] {
-  const commands: { length: number; SyncList: string[]; SyncExtensionsList: string[] }[] = []
-  for (const list of ['SyncList', 'SyncExtensionsList'] as const) {
-    for (const name of list === 'SyncList' ? [...tables, ...views] : tableExtensions) {
-      const value = quote(name)
-      let command = commands.at(-1)
-      if (!command || command.length + value.length > MAX_NAMES_LENGTH) {
-        command = { length: 0, SyncList: [], SyncExtensionsList: [] }
-        commands.push(command)
-      }
-      command[list].push(value)
-      command.length += value.length + 1
-    }
-  }
-  return commands.map(({ SyncList, SyncExtensionsList }) =>
+  const names = [
+    ...[...tables, ...views].map((name) => ({ list: 'SyncList', value: quote(name) })),
+    ...tableExtensions.map((name) => ({ list: 'SyncExtensionsList', value: quote(name) })),
+  ]
+  return splitList(names, ({ value }) => value).map((command) =>
     [
       'Invoke-D365DbSyncPartial -SyncMode PartialList',
-      ...listParameter('SyncList', SyncList),
-      ...listParameter('SyncExtensionsList', SyncExtensionsList),
+      ...['SyncList', 'SyncExtensionsList'].flatMap((list) =>
+        listParameter(
+          list,
+          command.filter((name) => name.list === list).map(({ value }) => value),
+        ),
+      ),
     ].join(' '),
   )
 }

@@ -1,4 +1,5 @@
 import { compareProjectNames, type ProjectElementRef } from '@tarn-forge/common/project-rules'
+import { MAX_LIST_LENGTH } from '@tarn-forge/process-runner'
 import type { ProjectSyncScope } from '../db-sync/sync-types'
 
 type ElementRef = Pick<ProjectElementRef, 'axType' | 'name'>
@@ -17,12 +18,6 @@ export interface ProjectCompilePlan {
 }
 
 export type ProjectSyncPlan = { kind: 'none'; reason: string } | { kind: 'partial'; scope: ProjectSyncScope }
-
-/**
- * Windows limits a whole command line to 32,767 characters. The rest is for the paths of the other switches. The limit
- * holds on every system, so that a project is built in the same way everywhere.
- */
-const MAX_ARGS_LENGTH = 24_000
 
 /** The element types that the compiler can compile by name, in the order of their flags. */
 const GRANULAR_FLAG = new Map<string, FlagFamily>([
@@ -60,7 +55,7 @@ export function shapeElementScope(refs: readonly ElementRef[]): ProjectCompilePl
       `${unsupported.length} project element(s) of type(s) ${types} cannot be compiled element-granularly by xppc (only tables/classes/queries/forms/enums can) — widening to the whole model, matching Visual Studio's .NET-module integrity widening`,
     )
   }
-  if (args.join(' ').length > MAX_ARGS_LENGTH) {
+  if (args.join(' ').length > MAX_LIST_LENGTH) {
     return widen(
       `the names of the project's ${refs.length} elements are too long for a command line — compiling the whole model`,
     )

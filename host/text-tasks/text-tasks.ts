@@ -45,13 +45,13 @@ export const textTasks = {
     const { renameNameAndDeclaration } = await import('@tarn-forge/xml-metadata/rename-declaration')
     return renameNameAndDeclaration(xml, oldName, newName)
   },
-  /** Reads the result file of a test run. `fileRows` counts its outcomes; `results` has those of the console, too. */
-  async readTestResults(xml: string, consoleRows: TestCaseResult[], request: TestRunRequest) {
+  /** Reads the result files of a test run. `fileRows` counts its outcomes; `results` has those of the console, too. */
+  async readTestResults(files: string[], consoleRows: TestCaseResult[], request: TestRunRequest) {
     const [{ parseTestResultsXml }, { mergeResults }] = await Promise.all([
       import('../xpp-tests/parse-results'),
       import('../xpp-tests/run-report'),
     ])
-    const rows = parseTestResultsXml(xml)
+    const rows = files.flatMap(parseTestResultsXml)
     return { fileRows: rows.length, results: mergeResults(consoleRows, rows, request) }
   },
 }

@@ -124,6 +124,20 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
     await expectProcessGone(...pids)
   })
 
+  test('more classes than fit on a command line take several starts, whose results are combined', async () => {
+    const classes = Array.from({ length: 2000 }, (_, index) => `FleetVehicleTest${index}`)
+    const file = (name: string) => [`P/M/AxClass/${name}.xml`, 'void testIt() {}'] as const
+    const first = classes[0]!
+    const last = classes.at(-1)!
+    const { service, install } = setUp(Object.fromEntries([file(first), file(last)]))
+    const runner = install({})
+    await service.start({ classes })
+    const lists = runner.calls().map(({ args }) => args[0]!.slice('/test:'.length))
+    expect(lists.every(({ length }) => length < 30_000)).toBe(true)
+    expect(lists.join(',').split(',')).toEqual(classes)
+    expect(service.getState().results.map(({ className }) => className)).toEqual([first, last])
+  })
+
   test('times out', async () => {
     const { service, install, expectEnd } = setUp({}, { timeoutMs: 1 })
     install({ delayMs: 600_000 })

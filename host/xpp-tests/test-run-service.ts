@@ -6,6 +6,7 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { splitList } from '@tarn-forge/process-runner'
 import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
 import { createLongRunningOperation, type LroHandle } from '../operations/long-running-operation'
@@ -106,20 +107,35 @@ export function createTestRunService(deps: TestRunServiceDeps) {
       reportUnexpected(error)
       return null
     })
-    const resultsXmlPath = resultFileOf(run)
-    const runner = await runSysTestConsole({
-      exePath,
-      classes: run.request.classes,
-      resultsXmlPath,
-      timeoutMs,
-      signal: run.handle.signal,
-      onOutput: output.write,
-      onLine(line) {
-        const result = parseConsoleTestLine(line)
-        if (result) state.addResult(result)
-      },
-    })
-    return endAfterRunner(run, runner, await takeResultFile(resultsXmlPath), await untested)
+    const resultFiles: string[] = []
+    let runner: TestRunnerResult = { exitCode: 0, timedOut: false, durationMs: 0, stderrTail: '' }
+    const lists = splitList(run.request.classes, (name) => name)
+    if (lists.length > 1)
+      printLine(`note: too many names for one command line — the runner starts ${lists.length} times`)
+    for (const classes of lists) {
+      const resultsXmlPath = resultFileOf(run)
+      const latest = await runSysTestConsole({
+        exePath,
+        classes,
+        resultsXmlPath,
+        timeoutMs,
+        signal: run.handle.signal,
+        onOutput: output.write,
+        onLine(line) {
+          const result = parseConsoleTestLine(line)
+          if (result) state.addResult(result)
+        },
+      })
+      resultFiles.push(await takeResultFile(resultsXmlPath))
+      runner = {
+        ...latest,
+        exitCode: latest.exitCode || runner.exitCode,
+        durationMs: runner.durationMs + latest.durationMs,
+      }
+      // A cancel and a failure of the runner itself also concern the remaining classes.
+      if (![0, 2].includes(latest.exitCode)) break
+    }
+    return endAfterRunner(run, runner, resultFiles, await untested)
   }
 
   function announce({ request, label }: Run, channel: SysTestConsole) {
@@ -138,13 +154,13 @@ export function createTestRunService(deps: TestRunServiceDeps) {
   async function endAfterRunner(
     run: Run,
     runner: TestRunnerResult,
-    resultXml: string,
+    resultFiles: string[],
     untested: string | null,
   ): Promise<TestRunStartResult> {
     const { request, label } = run
     const { fileRows, results } = await deps.runTextTask(
       'readTestResults',
-      resultXml,
+      resultFiles,
       state.results(),
       request,
     )
@@ -152,7 +168,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     await setImmediate()
     const { cancelled } = run.handle
     const hasFileRows = fileRows > 0
-    if (!hasFileRows && resultXml.trim()) printOnNewLine(UNKNOWN_SHAPE_NOTE)
+    if (!hasFileRows && resultFiles.some((text) => text.trim())) printOnNewLine(UNKNOWN_SHAPE_NOTE)
 
     const summary = { ...summarize(results, request.tests ?? [], runner, cancelled), untested }
     state.replaceResults(results)
