@@ -54,7 +54,7 @@ test('changes by other programs are indexed and reported', async () => {
   await expectAfter(() => rmSync(car), ['report', { changed: [], removed: [car] }])
   await expectAfter(
     () => renameSync(join(folder, 'outside', 'Van'), van),
-    ['rescan', undefined],
+    ['rescan packages', ['Fleet']],
     ['report', { changed: [van], removed: [] }],
   )
   await expectAfter(() => {

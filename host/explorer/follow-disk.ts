@@ -117,14 +117,17 @@ export function followDisk(
   async function updateIndex(changes: DiskChange[] | undefined) {
     const aotRoot = deps.getAotRoot()
     if (!aotRoot) return
-    const metadata = changes?.filter(({ path }) => isInside(aotRoot, path))
+    if (!changes) return deps.reindexAot()
+    const metadata = changes.filter(({ path }) => isInside(aotRoot, path))
+    const relativePath = ({ path }: DiskChange) => relativeInside(aotRoot, path)!.replaceAll(sep, '/')
     // A removed folder can only be recognised by its name.
     const mayBeFolder = ({ path, kind }: DiskChange) =>
       kind === 'folder' || (kind === 'removed' && extname(path) === '')
-    if (!metadata || metadata.some(mayBeFolder)) return deps.reindexAot()
-    const elements = metadata.flatMap(({ path }) =>
-      /\.xml$/i.test(path) ? relativeInside(aotRoot, path)!.replaceAll(sep, '/') : [],
-    )
+    if (metadata.some(mayBeFolder)) {
+      const packages = metadata.map((change) => relativePath(change).split('/')[0]!)
+      return deps.reindexPackages([...new Set(packages)])
+    }
+    const elements = metadata.filter(({ path }) => /\.xml$/i.test(path)).map(relativePath)
     if (elements.length > 0) await deps.reindexChanged(elements)
   }
 }
