@@ -30,3 +30,9 @@ test.each([
   expect(rankCommands(commands, query, recent).map(({ title }) => title)).toEqual(titles)
   expect(rankCommands(commands, query, recent, 2).map(({ title }) => title)).toEqual(titles.slice(0, 2))
 })
+
+test('a whole word precedes the beginning of a longer one', () => {
+  const titles = ['X++: Create Deployable Package…', 'X++: Deploy (Build + Sync)']
+  const commands = titles.map((title) => ({ id: title, title }))
+  expect(rankCommands(commands, 'deploy', []).map(({ title }) => title)).toEqual(titles.toReversed())
+})

@@ -35,6 +35,7 @@ export function rankCommands<T extends Rankable>(
     })
   }
 
+  const isWholeWord = wholeWordTest(query)
   const scored: { command: T; score: number }[] = []
   for (const command of commands) {
     const score = Math.max(
@@ -50,7 +51,10 @@ export function rankCommands<T extends Rankable>(
   return sortedPrefix(
     scored,
     limit,
-    (a, b) => b.score - a.score || compare(a.command.title, b.command.title),
+    (a, b) =>
+      b.score - a.score ||
+      Number(isWholeWord(b.command.title)) - Number(isWholeWord(a.command.title)) ||
+      compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
 }
 
@@ -59,6 +63,16 @@ function withoutCategory(query: string, category = ''): string {
   const prefix = `${category}:`.toLowerCase()
   const trimmed = query.trimStart()
   return category && trimmed.toLowerCase().startsWith(prefix) ? trimmed.slice(prefix.length) : query
+}
+
+/** Lets "deploy" prefer "Deploy" to "Create Deployable Package". */
+function wholeWordTest(query: string): (title: string) => boolean {
+  const word = query.trim().toLowerCase()
+  return (title) => {
+    const text = title.toLowerCase()
+    const at = text.indexOf(word)
+    return at >= 0 && !/^[\p{L}\p{N}]/u.test(text.slice(at + word.length))
+  }
 }
 
 /** Scores the query as a subsequence of the text. Returns null if it isn't one. */
