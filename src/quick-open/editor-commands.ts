@@ -13,9 +13,10 @@ export function listEditorCommands(
   const editor = editorGroups.activeEditor()
   if (!editor.getModel()) return []
   const keybindings = StandaloneServices.get(IKeybindingService)
-  const known = new Set([PALETTE_TITLE, ...registered.map(({ title }) => withoutPrefix(title))])
+  const known = new Set([PALETTE_TITLE, ...registered.flatMap(({ id, title }) => [id, withoutPrefix(title)])])
+  const ownPrefix = `${editor.getId()}:`
   return editor.getSupportedActions().flatMap(({ id, label }) =>
-    known.has(withoutPrefix(label))
+    known.has(withoutPrefix(label)) || known.has(id.replace(ownPrefix, ''))
       ? []
       : {
           id,
