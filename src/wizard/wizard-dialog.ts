@@ -43,6 +43,8 @@ export function openWizardDialog(
   let isCommitting = false
   let destination: ActiveDestination | undefined
   let isDestinationKnown = false
+  /** Whether the user chose Next before the destination was known. */
+  let isNextPending = false
 
   const validation = createDebounce(showIssues, VALIDATION_DELAY_MS)
   const checkNames = createNameCheck(showIssues)
@@ -73,6 +75,7 @@ export function openWizardDialog(
   for (const type of ['input', FIELD_INPUT_EVENT]) {
     content.addEventListener(type, () => {
       isDirty = true
+      isNextPending = false
       validation.schedule()
     })
   }
@@ -96,6 +99,7 @@ export function openWizardDialog(
   void readActiveDestination()
     .catch(() => undefined)
     .then(useDestination)
+    .then(() => isNextPending && dialog.isOpen() && goToNext())
 
   function useDestination(active: ActiveDestination | undefined) {
     if (!dialog.isOpen()) return
@@ -231,6 +235,9 @@ export function openWizardDialog(
   function goToNext() {
     const step = steps[current]
     if (!step) return
+    // The folders of the active model are about to be filled in.
+    isNextPending = !isDestinationKnown
+    if (isNextPending) return
     const issues = validateStep(step)
     if (!hasError(issues)) return enterPage(current + 1)
     for (const { fieldId = '' } of issues) reportedFields.add(controlFieldId(fieldId))
