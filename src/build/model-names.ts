@@ -11,14 +11,23 @@ export async function listBuildModelNames(): Promise<string[]> {
   return [...new Set(modelTypes.map(({ model }) => model))].sort(compareNames)
 }
 
-/** Returns the package of the active model, which may also be a folder that no descriptor names. */
+/**
+ * Returns the package of the active model, which may also be a folder that no descriptor names. Without an active
+ * model, returns the only package that isn't Microsoft's.
+ */
 export async function activePackage(): Promise<string | undefined> {
   const { activeModel } = await bridge.activeModel.get()
-  if (!activeModel) return undefined
+  if (!activeModel) return onlyOwnPackage()
   const [{ models }, folders] = await Promise.all([bridge.models.list(), bridge.aot.listModels()])
   return (
     findModel(models, activeModel)?.packageFolder ??
     folders.find(({ name }) => sameName(name, activeModel))?.name ??
     folders.find(({ modules }) => includesName(modules, activeModel))?.name
   )
+}
+
+async function onlyOwnPackage(): Promise<string | undefined> {
+  const { models } = await bridge.models.list()
+  const own = new Set(models.flatMap(({ microsoft, packageFolder }) => (microsoft ? [] : packageFolder)))
+  return own.size === 1 ? [...own][0] : undefined
 }
