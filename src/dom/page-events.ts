@@ -36,6 +36,7 @@ export interface PageEvents {
   'xpp:git-changed': undefined
   'xpp:git-sync': undefined
   'xpp:model-create': undefined
+  'xpp:model-created': { model: string }
   'xpp:model-update': { model?: string }
   'xpp:model-references': { model?: string }
   'xpp:model-deps': { model?: string }

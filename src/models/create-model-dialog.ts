@@ -215,4 +215,5 @@ function showModelCreated(dialog: Dialog, model: string, { descriptorPath, warni
     ],
   })
   showToast(`model "${model}" created`)
+  dispatch('xpp:model-created', { model })
 }

@@ -14,8 +14,11 @@ import {
 } from '../widgets/fields'
 import { openModalDialog } from '../widgets/modal-dialog'
 
-/** Opens the dialog at once; the models and the default location are filled in when they arrive. */
-export function openNewProjectDialog(): void {
+/**
+ * Opens the dialog at once; the models and the default location are filled in when they arrive. `preferredModel` is
+ * selected if it exists.
+ */
+export function openNewProjectDialog(preferredModel = '', onCreated = () => {}): void {
   const name = createTextField('Project name', {
     id: 'project-wizard-name',
     placeholder: 'e.g. FleetUpgrade',
@@ -66,7 +69,7 @@ export function openNewProjectDialog(): void {
       setOptions(
         model.control,
         list.models.map((value) => ({ value, label: value + suffix })),
-        await proposeModel(list.models).catch(() => undefined),
+        await proposeModel(list.models, preferredModel).catch(() => undefined),
       )
     } else {
       setOptions(model.control, [{ value: '', label: list.reason ?? 'no models available' }])
@@ -109,6 +112,7 @@ export function openNewProjectDialog(): void {
     )
     if (result.ok) {
       dialog.close()
+      onCreated()
       showToast(
         `project "${request.name}" created${result.adopted ? ' — its folder is now the workspace' : ''}`,
       )
@@ -116,8 +120,10 @@ export function openNewProjectDialog(): void {
   }
 }
 
-/** Returns the active model or, without one, the first that isn't Microsoft's. */
-async function proposeModel(names: string[]): Promise<string | undefined> {
+/** Returns the preferred or the active model or, without one, the first that isn't Microsoft's. */
+async function proposeModel(names: string[], preferred: string): Promise<string | undefined> {
+  const preferredName = names.find((name) => sameName(name, preferred))
+  if (preferredName) return preferredName
   const [{ activeModel }, { models }] = await Promise.all([bridge.activeModel.get(), bridge.models.list()])
   const own = models.flatMap(({ name, microsoft }) => (microsoft ? [] : name))
   return (

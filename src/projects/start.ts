@@ -25,9 +25,18 @@ export function startProjects({ sideBar, layout, menus, opener }: Workbench): vo
 
   menus.handle('menu:run-build-project', () => dispatch('xpp:build-project'))
   onPageEvent('xpp:build-project', runProjectBuild)
-  onPageEvent('xpp:project-new', openNewProjectDialog)
+  /** Created in this window, and without a project until now. */
+  let newModel: string | undefined
+  onPageEvent('xpp:model-created', (detail) => {
+    newModel = detail?.model
+  })
+  const createProject = () =>
+    openNewProjectDialog(newModel, () => {
+      newModel = undefined
+    })
+  onPageEvent('xpp:project-new', createProject)
   onPageEvent('xpp:project-open', openProjectWithDialog)
-  bridge.projects.onMenuNewProject(openNewProjectDialog)
+  bridge.projects.onMenuNewProject(createProject)
   bridge.projects.onMenuOpenProject(openProjectWithDialog)
 }
 
