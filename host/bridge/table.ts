@@ -148,7 +148,7 @@ export const bridgeTable = {
     stageAll: { ...packed('git:stage', 'root'), fixed: { all: true } },
     unstage: packed('git:unstage', 'paths', 'root'),
     unstageAll: { ...packed('git:unstage', 'root'), fixed: { all: true } },
-    discard: packed('git:discard', 'paths', 'root'),
+    discard: packed('git:discard', 'paths', 'root', 'askedAt'),
     branch: packed('git:branch', 'root'),
     checkout: packed('git:checkout', 'name', 'create', 'root'),
     deleteBranch: packed('git:delete-branch', 'name', 'root', 'tip'),

@@ -58,6 +58,8 @@ export interface GitRequest {
   create?: boolean
   /** The commit that the branch is expected to name. */
   tip?: string
+  /** When the user was asked, in milliseconds since the epoch. Files that have changed since are not discarded. */
+  askedAt?: number
   seedGitignore?: boolean
   initialCommit?: boolean
 }

@@ -22,7 +22,7 @@ export interface RepositoryMethods {
   stageAll: Method<NoArgs, unknown>
   unstage: Method<{ paths: string[] }, unknown>
   unstageAll: Method<NoArgs, { keptCount?: number }>
-  discard: Method<{ paths: string[] }, unknown>
+  discard: Method<{ paths: string[]; askedAt?: number }, unknown>
   commit: Method<{ message: string; author: GitAuthor }, { oid: string }>
   branches: Method<NoArgs, Omit<GitBranchList, 'isRepo'>>
   checkout: Method<{ name: string; create: boolean }, { current: string }>

@@ -389,6 +389,17 @@ test('discarding hundreds of files of a folder leaves its other changes alone', 
   expect(repo.git('status', '--porcelain')).toBe(' M many/kept\n M many/sub/kept\n')
 })
 
+test('a file that was saved after the question is not discarded, nor are the others', async () => {
+  const repo = tempRepo({ a: 'a', b: 'b' })
+  repo.write({ a: 'edited', b: 'edited' })
+  const askedAt = 1_000_000
+  utimesSync(join(repo.root, 'a'), 1000, 1000)
+  expect(await git.gitDiscard(['a', 'b'], repo.root, askedAt)).toEqual(refused("'b' has changed since"))
+  expect(repo.git('status', '--porcelain')).toBe(' M a\n M b\n')
+  expect(await git.gitDiscard(['a'], repo.root, askedAt)).toEqual(OK)
+  expect(read(repo, 'a')).toBe('a')
+})
+
 test('a file that cannot be restored leaves all as they are', async () => {
   const repo = tempRepo({ a: 'a', b: 'b' })
   const id = repo.git('rev-parse', 'HEAD:b').trim()

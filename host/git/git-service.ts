@@ -41,8 +41,8 @@ export function createGitService(callWorker: CallGit, getAuthor: () => GitAuthor
     gitUnstage: (paths: unknown, root: string) =>
       change(root, (top) => call('unstage', { top, paths: checkRepoPaths(paths) })),
     gitUnstageAll: (root: string) => change(root, (top) => call('unstageAll', { top })),
-    gitDiscard: (paths: unknown, root: string) =>
-      change(root, (top) => call('discard', { top, paths: checkRepoPaths(paths) })),
+    gitDiscard: (paths: unknown, root: string, askedAt?: number) =>
+      change(root, (top) => call('discard', { top, paths: checkRepoPaths(paths), askedAt })),
     gitCommitStaged: (message: string, root: string) =>
       change(root, (top) => call('commit', { top, message, author: getAuthor() })),
     gitCheckout: (name: string, create: boolean, root: string) =>

@@ -85,9 +85,11 @@ export function startGitService(
     return shell.finishBeforeQuit('unstaging changes', unstaged)
   })
   router.handle('git:discard', (_from, request) => {
-    const { paths = [] } = fieldsOf(request)
+    const { paths = [], askedAt } = fieldsOf(request)
     // A save that follows this request waits for it, and then finds its file changed.
-    const discarded = changeFiles(async () => git.gitDiscard(paths, await rootOf(request)))
+    const discarded = changeFiles(async () =>
+      git.gitDiscard(paths, await rootOf(request), typeof askedAt === 'number' ? askedAt : undefined),
+    )
     return shell.finishBeforeQuit('discarding changes', discarded).finally(onWorkTreeChanged)
   })
   router.handle('git:checkout', (_from, request) => {

@@ -25,7 +25,8 @@ interface Action {
   glyph: string
   tooltip: string
   question?: string
-  send(): Promise<GitUnstageResult>
+  /** `askedAt` is the time when the question was shown. */
+  send(askedAt: number): Promise<GitUnstageResult>
 }
 
 const GIT_STATUS_GLYPHS: Record<GitFileStatus, string> = {
@@ -62,7 +63,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
       glyph: '↩',
       tooltip: isNew ? 'Delete this untracked file' : 'Discard changes',
       question: isNew ? `Permanently delete ${path}?` : `Discard the unstaged changes to ${path}?`,
-      send: () => git.discard([path], root),
+      send: (askedAt: number) => git.discard([path], root, askedAt),
     }
   }
   const resolve = (change: GitFileChange) => ({
@@ -128,8 +129,9 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   }
 
   async function run({ tooltip, question, send }: Action) {
+    const askedAt = Date.now()
     if (question && !(await confirmDialog({ id: 'git-confirm', title: tooltip, message: question }))) return
-    await report(send())
+    await report(send(askedAt))
   }
 }
 

@@ -65,7 +65,7 @@ test('a late status is dropped, and an action goes to the repository that drew i
 
   await click('#git-confirm .primary')
   await expect.poll(() => textOf('#git-status-line')).toBe('locked')
-  expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first']])
+  expect(await callsOf('git.discard')).toEqual([['git.discard', ['first.xml'], '/first', expect.any(Number)]])
 })
 
 test('a git command elsewhere refreshes the panel, and a commit asks about unsaved edits', async () => {

@@ -24,9 +24,10 @@ const MAX_SINGLE_FILES = 300
 
 /**
  * Restores the staged version of files, like `git restore`, and deletes untracked ones; a folder stands for the changes
- * below it. Everything is checked before the first file changes. What is staged stays as it is.
+ * below it. Everything is checked before the first file changes. What is staged stays as it is. Throws for a file that
+ * was written after `askedAt`, when the user was asked: nobody has agreed to lose that text.
  */
-export async function discard(repo: Repository, paths: string[]): Promise<void> {
+export async function discard(repo: Repository, paths: string[], askedAt = Infinity): Promise<void> {
   const rows = readRows(repo)
   const headTree = headCommit(repo)?.tree()
   const targets = paths.flatMap((path): StatusRow[] => {
@@ -36,8 +37,14 @@ export async function discard(repo: Repository, paths: string[]): Promise<void> 
     return [{ path, inHead: false, workTree: 'changed', index: 'absent' }]
   })
   for (const row of targets) requireDiscardable(repo, row)
+  const isAsSeen = (path: string) => {
+    if (Math.floor(statInWorkTree(repo, path)?.mtimeMs ?? 0) > askedAt)
+      throw new Error(`'${path}' has changed since the question — check it, then discard it again`)
+    return true
+  }
+  for (const { path } of targets) isAsSeen(path)
 
-  replaceFiles(repo, targets)
+  replaceFiles(repo, targets, isAsSeen)
   await refreshChangedSizes(repo, targets)
 }
 
@@ -64,7 +71,7 @@ export function finishInterruptedDiscard(repo: Repository): void {
 }
 
 /** libgit2 truncates a file before it writes it, so all files are written to another folder and then moved. */
-function replaceFiles(repo: Repository, rows: StatusRow[]) {
+function replaceFiles(repo: Repository, rows: StatusRow[], mayChange: (path: string) => boolean) {
   if (rows.length === 0) return
   const folder = join(repo.path(), DISCARD_FOLDER)
   const targetDir = join(folder, RESTORED)
@@ -77,7 +84,7 @@ function replaceFiles(repo: Repository, rows: StatusRow[]) {
       removed: rows.filter(isUntracked).map(({ path }) => path),
     }
     writeFileSync(join(folder, JOURNAL), JSON.stringify(journal))
-    applyJournal(repo, journal)
+    applyJournal(repo, journal, mayChange)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
@@ -101,7 +108,7 @@ function checkOut(repo: Repository, rows: StatusRow[], targetDir: string) {
 function applyJournal(
   repo: Repository,
   { restored, removed }: Journal,
-  mayChange: (path: string) => boolean = () => true,
+  mayChange: (path: string) => boolean,
 ) {
   const failures: { path: string; error: unknown }[] = []
   const discardEach = (paths: string[], discardFile: (path: string) => void) => {

@@ -69,7 +69,7 @@ const methods: {
       const keptCount = unstageAll(repo, operationResults(repo, mergeState(top)))
       return keptCount > 0 ? { keptCount } : {}
     }),
-  discard: ({ top, paths }) => change(top, (repo) => discard(repo, paths)),
+  discard: ({ top, paths, askedAt }) => change(top, (repo) => discard(repo, paths, askedAt)),
   async commit({ top, message, author }) {
     if (message.trim() === '') throw new Error('empty commit message')
     if (mergeState(top).merging) throw new Error('merge in progress — resolve conflicts and stage them first')
