@@ -3,7 +3,7 @@ import { type CodePosition, declaredNames, enclosingMethod, isInScope } from './
 import { type CompletionRow, completionNames, MAX_COMPLETION_NAMES } from './completion-names'
 import { intrinsicArgumentAfter } from './intrinsic-functions'
 import { macroNames } from './macros'
-import type { Member } from './members'
+import { type Member, mapsOfTable } from './members'
 import { createNameResolver, type NameResolver } from './name-resolution'
 import { uniqueByName, wordStart } from './words'
 import type { WorkspaceIndex } from './workspace'
@@ -53,7 +53,7 @@ export function computeCompletionItems(code: CodePosition, workspace: WorkspaceI
       isIncomplete: false,
     }
   }
-  const members = argument ? resolver.membersFor(argument) : membersAfter(code, resolver, previous)
+  const members = argument ? resolver.membersFor(argument) : membersAfter(code, workspace, resolver, previous)
   if (members) {
     const rows = uniqueByName([...members], ({ name }) => name).filter(({ name }) => beginsWith(name, prefix))
     return { items: rows.map(toRow).map(toItem(1)), isIncomplete: false }
@@ -107,6 +107,7 @@ function tokenBefore(tree: XppTree, offset: number): XppNode | 'text' | null {
 /** Returns the members that can follow the token; null where a new expression or statement begins. */
 function membersAfter(
   { tree, offset }: CodePosition,
+  workspace: WorkspaceIndex | null,
   { ownType, membersOf, typeOf, mapBefore }: NameResolver,
   token: XppNode | null,
 ): Iterable<Member> | null {
@@ -115,8 +116,12 @@ function membersAfter(
     const map = token.text === '::' ? mapBefore(token) : null
     const isStatic = token.text === '::' && map === null
     const type = isStatic ? (token.previousToken?.text ?? null) : (map ?? typeOf(token.previousToken))
-    const members = type === null ? [] : [...membersOf(type)]
-    return members.filter((member) => member.kind !== 'part' && member.isStatic === isStatic)
+    if (type === null) return []
+    const maps = token.text === '::' ? [] : mapsOfTable(workspace, type)
+    return [
+      ...[...membersOf(type)].filter((member) => member.kind !== 'part' && member.isStatic === isStatic),
+      ...maps,
+    ]
   }
   if (token?.text.toLowerCase() === 'next' && ownType?.base) {
     // A method of an extension class can only call on the method that it wraps.

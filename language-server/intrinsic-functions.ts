@@ -97,9 +97,11 @@ function categoryOf(stem: string): IntrinsicCategory | null {
           ? type === 'AxForm'
           : XPP_TYPES.includes(type),
     ownerType,
-    accepts: ({ kind, isStatic, partType = '' }) =>
+    accepts: ({ kind, isStatic, declaration, partType = '' }) =>
       kind === 'method'
-        ? wanted === 'method' && isStatic === stem.includes('static')
+        ? wanted === 'method' &&
+          isStatic === stem.includes('static') &&
+          (!stem.endsWith('delegate') || /^[^(]*\bdelegate\b/i.test(declaration ?? ''))
         : kind === wanted || partType.toLowerCase().includes(wanted),
   }
 }

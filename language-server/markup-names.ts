@@ -1,6 +1,10 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
-import { type DataBinding, readDataBindings } from '@tarn-forge/metadata-index/data-bindings'
+import {
+  type DataBinding,
+  METHOD_PROPERTIES,
+  readDataBindings,
+} from '@tarn-forge/metadata-index/data-bindings'
 import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
 import { isSameName, membersOf, membersOfExtensions, RECORD_TYPES } from './members'
@@ -41,6 +45,24 @@ export function fieldInMarkup(
     }
   }
   return null
+}
+
+/**
+ * Returns the owner of the method that markup declares, as `ownerAt` does for code, or no owner if it only binds one.
+ * Returns null for any other name.
+ */
+export function methodInMarkup(
+  document: OpenDocument,
+  offset: number,
+): { owner: string | null; declaredIn: string | null } | null {
+  const text = document.getText()
+  const before = text.slice(Math.max(0, offset - 300), offset)
+  if (METHOD_PROPERTIES.has(/<(\w+)>[\w:]*$/.exec(before)?.[1] ?? ''))
+    return { owner: null, declaredIn: null }
+  if (!/<Method>\s*<Name>\w*$/.test(before)) return null
+  const name = readElement(text)?.name ?? null
+  const extended = /\bExtensionOf\W+\w+\W+(\w+)/i.exec(text)?.[1]
+  return { owner: extended ?? name, declaredIn: name }
 }
 
 /**

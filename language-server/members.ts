@@ -1,6 +1,6 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
-import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import { candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
@@ -142,6 +142,15 @@ function baseOf(workspace: WorkspaceIndex, owners: OwnerRow[]): string | null {
     }
   }
   return null
+}
+
+/** Yields the maps whose members a record of the table has: `record.Map::method()`. */
+export function* mapsOfTable(workspace: WorkspaceIndex | null, table: string): Generator<Member, void, void> {
+  for (const { file_path } of workspace ? ownersNamed(workspace, table, RECORD_TYPES) : []) {
+    const text = readIndexedFile(workspace!, file_path) ?? ''
+    for (const [, map] of text.matchAll(/<MappingTable>(\w+)</g))
+      yield partMember(map!, 'AxMap', table, () => null)
+  }
 }
 
 /** Returns the table that a table inherits from. */
@@ -325,11 +334,12 @@ export function* membersOfExtensions(
   extended: string,
   name: string | null,
 ): Generator<Member, void, void> {
-  const attribute = `ExtensionOf(${extended})`
-  for (const file of candidateFilesForSourceWord(workspace.index, attribute, MAX_EXTENSIONS)) {
+  const words = extended.match(/\w+/g) ?? []
+  const attribute = new RegExp(`\\bExtensionOf\\W+${words.join('\\W+')}\\s*\\)`, 'i')
+  for (const file of candidateFilesForExtensionOf(workspace.index, words, MAX_EXTENSIONS)) {
     const className = file.slice(file.lastIndexOf('/') + 1).replace(/\.xml$/i, '')
     for (const element of findElements(workspace.index, className)) {
-      if (element.file_path !== file) continue
+      if (element.file_path !== file || !attribute.test(element.declaration ?? '')) continue
       for (const member of indexedMembers(workspace, element, name)) {
         if (name === null || !isWrapper(workspace, file, member)) yield member
       }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { findElements } from '@tarn-forge/metadata-index'
+import { tableOfDataSource } from '@tarn-forge/metadata-index/data-bindings'
 import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import type { XppNode } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
@@ -146,7 +147,8 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     if (owner === undefined) return
     const { ownerType, accepts } = category
     if (!ownerType) {
-      for (const member of members(part ?? owner, name)) if (accepts(member)) yield member
+      const type = part === undefined ? owner : tableInForm(owner, part)
+      for (const member of type ? members(type, name) : []) if (accepts(member)) yield member
     } else if (workspace) {
       for (const element of ownersNamed(workspace, owner, [ownerType])) {
         for (const member of indexedMembers(workspace, element, name ?? null)) {
@@ -154,6 +156,14 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
         }
       }
     }
+  }
+
+  function tableInForm(formName: string, dataSource: string): string | null {
+    if (!workspace) return null
+    const readFile = (path: string) => readIndexedFile(workspace, path)
+    const [found] = ownersNamed(workspace, formName, ['AxForm'])
+    const text = found && readFile(found.file_path)
+    return text ? tableOfDataSource(workspace.index, text, readFile, dataSource) : null
   }
 
   function member(owner: string | null, name: string, isStatic: boolean): NameDeclaration[] {
@@ -185,6 +195,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
   const typesNamed = (name: string) => elements(name, (type) => XPP_TYPES.includes(type))
 
   function declarationsAt(offset: number): NameDeclaration[] | null {
+    steps = 0
     const token = nameTokenAt({ tree, offset })
     if (token) return declarationsOf(token)
     const word = wordAt(tree.text, offset)
@@ -306,7 +317,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     if (!part) return []
     const found = form!.members.find((own) => own.partType === part.type && own.name === part.name)
     const isRecord = /datasource/i.test(part.type) && isSameName(part.name, name)
-    const table = isRecord ? tableOfDataSource(part.name) : null
+    const table = isRecord ? tableOfOwnDataSource(part.name) : null
     const isDataSource = /datasource/i.test(part.type)
     const type = table ?? (isDataSource ? 'FormDataSource' : part.type.replace(/^Ax/, ''))
     return [
@@ -319,7 +330,7 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
     ]
   }
 
-  function tableOfDataSource(name: string): string | null {
+  function tableOfOwnDataSource(name: string): string | null {
     const pattern = new RegExp(
       `<Name>${name}</Name>\\s*(?:<(?!Name>)(\\w+)>[^<]*</\\1>\\s*)*?<Table>(\\w+)</Table>`,
     )

@@ -20,6 +20,7 @@ import { methodNameOffset } from '@tarn-forge/metadata-index/xpp-header'
 import type { Location } from 'vscode-languageserver/node'
 import type { TableField } from './markup-names'
 import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
+import { canName, type NameKind } from './name-syntax'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -47,7 +48,10 @@ interface ReferenceOptions {
   offsetsIn?: OffsetsIn
 }
 
-/** Finds the word in X++ code and in the files of elements with that name. */
+/**
+ * Finds the word in X++ code and in the files of elements with that name. For an element, variables of that name in
+ * another letter case are left out: most are named after their type.
+ */
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
@@ -56,7 +60,7 @@ export function findReferencesIndexed(
     owner = null,
     declaredIn = null,
     files = declaredIn === null ? [] : filesBindingMethod(workspace.index, word, declaredIn),
-    offsetsIn = (text) => wordsIn(text, word, owner === null),
+    offsetsIn = wordsIn(workspace, word),
   }: ReferenceOptions = {},
 ): FoundReferences {
   const { index } = workspace
@@ -143,14 +147,27 @@ function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): s
   })
 }
 
-function* wordsIn(text: string, word: string, withLabels: boolean): Generator<number, void, void> {
-  for (const { offset } of occurrencesOf(text, word)) if (withLabels || !isLabel(text, offset)) yield offset
+function wordsIn({ index }: WorkspaceIndex, word: string): OffsetsIn {
+  const names = new Set(findElements(index, word).map(({ name }) => name))
+  return function* (text) {
+    for (const { offset, code } of occurrencesOf(text, word)) {
+      const isVariable =
+        code !== null &&
+        names.size > 0 &&
+        !names.has(text.slice(offset, offset + word.length)) &&
+        !canName('type', text, offset, word.length) &&
+        !isInText(text.slice(code, offset))
+      if (!isVariable) yield offset
+    }
+  }
 }
 
 /** Whether the word at the offset is the name of a label, such as "@SalesAndMarketing:Customer". */
 function isLabel(text: string, offset: number): boolean {
   return text[offset - 1] === ':' && /@\w+:$/.test(text.slice(Math.max(0, offset - 100), offset))
 }
+
+type MethodOptions = Pick<ReferenceOptions, 'near' | 'owner' | 'declaredIn'>
 
 /**
  * Finds the references to a method that are neither declarations of a method with that name nor in a comment. The
@@ -159,22 +176,71 @@ function isLabel(text: string, offset: number): boolean {
 export function findUsesIndexed(
   workspace: WorkspaceIndex,
   name: string,
-  options: Pick<ReferenceOptions, 'near' | 'owner' | 'declaredIn'> = {},
+  options: MethodOptions = {},
 ): FoundReferences {
+  return findMethod(workspace, name, options, ({ offset, code, tag }, text) =>
+    code === null
+      ? METHOD_PROPERTIES.has(tag)
+      : !isInComment(text.slice(code, offset)) && methodNameOffset(text.slice(code)) !== offset - code,
+  )
+}
+
+/** Like `findUsesIndexed`, with the declarations and comments. */
+export function findMethodReferences(
+  workspace: WorkspaceIndex,
+  name: string,
+  options: MethodOptions,
+): FoundReferences {
+  return findMethod(
+    workspace,
+    name,
+    options,
+    ({ offset, code, tag }, text) =>
+      code !== null || METHOD_PROPERTIES.has(tag) || METHOD_START.test(text.slice(0, offset).slice(-100)),
+  )
+}
+
+function findMethod(
+  workspace: WorkspaceIndex,
+  name: string,
+  options: MethodOptions,
+  isWanted: (occurrence: Occurrence, text: string) => boolean,
+): FoundReferences {
+  const type = options.owner ?? options.declaredIn
+  if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
   return findReferencesIndexed(workspace, name, {
     ...options,
     files: filesBindingMethod(workspace.index, name, options.declaredIn ?? null),
     *offsetsIn(text) {
-      for (const { offset, code, tag } of occurrencesOf(text, name)) {
-        if (isLabel(text, offset)) continue
-        const isUse =
-          code === null
-            ? METHOD_PROPERTIES.has(tag)
-            : !isInComment(text.slice(code, offset)) && methodNameOffset(text.slice(code)) !== offset - code
-        if (isUse) yield offset
+      for (const occurrence of occurrencesOf(text, name)) {
+        const { offset, code } = occurrence
+        if (isLabel(text, offset) || !canBeIn(code, 'method', text, offset, name)) continue
+        if (isWanted(occurrence, text)) yield offset
       }
     },
   })
+}
+
+function findConstructorCalls(
+  workspace: WorkspaceIndex,
+  type: string,
+  { near }: MethodOptions,
+): FoundReferences {
+  return findReferencesIndexed(workspace, type, {
+    near,
+    *offsetsIn(text) {
+      for (const { offset, code } of occurrencesOf(text, type)) {
+        if (code === null) continue
+        const before = text.slice(code, offset)
+        if (/\bnew\s+$/i.test(before) && !isInText(before)) yield offset
+      }
+    },
+  })
+}
+
+/** Whether the name in code, a comment or a string can be that of a method or field. */
+function canBeIn(code: number | null, kind: NameKind, text: string, offset: number, name: string): boolean {
+  return code === null || canName(kind, text, offset, name.length) || isInText(text.slice(code, offset))
 }
 
 /** Finds a table's field: its declaration, its name in code, and what binds it in forms, views and queries. */
@@ -199,7 +265,11 @@ export function findFieldReferences(
       const isDeclared = (offset: number) =>
         declaring.includes(file) && FIELD_START.test(text.slice(Math.max(0, offset - 200), offset))
       return [...occurrencesOf(text, name)].flatMap(({ offset, code }) =>
-        (code !== null && !isLabel(text, offset)) || bound.has(offset) || isDeclared(offset) ? offset : [],
+        (code !== null && !isLabel(text, offset) && canBeIn(code, 'field', text, offset, name)) ||
+        bound.has(offset) ||
+        isDeclared(offset)
+          ? offset
+          : [],
       )
     },
   })
@@ -214,6 +284,8 @@ interface Occurrence {
 }
 
 const CDATA = '<![CDATA['
+/** What precedes the name of a method in markup. */
+const METHOD_START = /<Method>\s*<Name>$/
 /** What precedes the name in the declaration of a table's field. */
 const FIELD_START = /<Ax\w*Field(?:\s[^>]*)?>\s*<Name>$/
 
@@ -234,8 +306,10 @@ function* occurrencesOf(text: string, word: string): Generator<Occurrence, void,
       const last = text.slice(searchedTo, offset).lastIndexOf('<')
       if (last !== -1) tag = searchedTo + last
       searchedTo = offset
-      const [, name] = /^<([^\s>/]+)[^>]*>/.exec(text.slice(tag, offset)) ?? []
-      if (name) yield { offset, code: null, tag: name }
+      const [start, name] = /^<([^\s>/]+)[^>]*>/.exec(text.slice(tag, offset)) ?? []
+      // Some files store their code escaped instead of in CDATA sections.
+      const isCode = name === 'Source' || name === 'Declaration'
+      if (name) yield { offset, code: isCode ? tag + start!.length : null, tag: name }
     }
   }
 }
@@ -245,9 +319,15 @@ const STRING = /"(?:\\.|[^"\\])*("?)|'(?:\\.|[^'\\])*('?)/g
 
 /** Whether the code ends inside a comment. */
 function isInComment(code: string): boolean {
-  if (code.lastIndexOf('/*') > code.lastIndexOf('*/')) return true
+  return code.lastIndexOf('/*') > code.lastIndexOf('*/') || lastLineWithoutStrings(code).includes('//')
+}
+
+/** Whether the code ends inside a comment or a string. */
+function isInText(code: string): boolean {
+  return isInComment(code) || /["']/.test(lastLineWithoutStrings(code))
+}
+
+function lastLineWithoutStrings(code: string): string {
   const line = code.slice(code.lastIndexOf('\n') + 1)
-  return line
-    .replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
-    .includes('//')
+  return line.replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
 }

@@ -303,14 +303,27 @@ describe('in a form and its extensions', () => {
 test('a record calls the methods of a map', async () => {
   const weights = axClass('Weights', 'class Weights {}', 'real gross() { }').replaceAll('AxClass', 'AxMap')
   const { open, request, formatLocations } = await startInProcess(
-    tempFolder({ ...FLEET, 'Fleet/Fleet/AxMap/Weights.xml': weights }),
+    tempFolder({
+      ...FLEET,
+      'Fleet/Fleet/AxMap/Weights.xml': weights,
+      'Fleet/Fleet/AxTable/Vehicle.xml': FLEET['Fleet/Fleet/AxTable/Vehicle.xml']!.replace(
+        '</AxTable>',
+        '<Mappings><AxTableMapping><MappingTable>Weights</MappingTable></AxTableMapping></Mappings></AxTable>',
+      ),
+    }),
   )
   await open(method('_vehicle.Weights::gro|ss();'))
   expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
     'AxMap/Weights.xml <Name>[gross]</Name>',
   ])
-  const { items } = await request<CompletionList>('textDocument/completion')
-  expect(items.map(({ label }) => label)).toEqual(['gross'])
+  for (const [code, label] of [
+    ['_vehicle.Weights::gro|ss();', 'gross'],
+    ['_vehicle.We|', 'Weights'],
+  ]) {
+    await open(method(code!))
+    const { items } = await request<CompletionList>('textDocument/completion')
+    expect(items.map((item) => item.label)).toEqual([label])
+  }
 })
 
 test.each([
@@ -537,6 +550,7 @@ describe('references of a variable are its uses', () => {
       'a field, not the variables of that name',
       'class D { int «size»; void a() { «si|ze» = this.«Size»; } void b(int size) { size = 1; } }',
     ],
+    ['a field with many uses', `class D { int «siz|e»; void a() { ${'this.«size» = 1; '.repeat(50)}} }`],
   ])('%s', async (_name, text) => {
     const { open, request } = await startInProcess()
     await open(marked(text))
@@ -623,6 +637,12 @@ describe('code lenses', () => {
       ['rates: 0 references', 'rates: ▶ Run test'],
     ],
   ])('%s', async (_name, text, expected) => expect(await count(text)).toEqual(expected))
+
+  test('the references to a constructor are the places that call it', async () => {
+    const rental = axClass('Rental', 'class Rental {}', 'void run() { car = new Car(); a = new Bus(car); }')
+    const extraFiles = { 'Fleet/Fleet/AxClass/Rental.xml': rental }
+    expect(await count('class Car { void new() {} }', 'Car.xpp', extraFiles)).toEqual(['new: 1 reference'])
+  })
 
   test('the reference count is capped at "200+"', async () => {
     const busy = axClass('Busy', 'class Busy {}', `void run()\n{\n${'price();\n'.repeat(250)}}`)

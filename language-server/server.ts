@@ -30,11 +30,16 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
-import { fieldInMarkup, findBoundMember } from './markup-names'
+import { fieldInMarkup, findBoundMember, methodInMarkup } from './markup-names'
 import { fieldAt, isMethodName, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
-import { findFieldReferences, findReferencesIndexed, findUsesIndexed } from './references'
+import {
+  findFieldReferences,
+  findMethodReferences,
+  findReferencesIndexed,
+  findUsesIndexed,
+} from './references'
 import { findVariableReferences } from './variable-references'
 import {
   diagnosticsFromVirtual,
@@ -207,11 +212,19 @@ export function startServer(connection: Connection): void {
     if (variable) return variable
     const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
     if (field) return findFieldReferences(index, field, near)
-    const owners = code && ownerAt(code, index)
+    if (!code) {
+      const method = methodInMarkupAt(params)
+      return method
+        ? findMethodReferences(index, word, { near, ...method })
+        : findReferencesIndexed(index, word, { near })
+    }
+    const token = nameTokenAt(code)
+    const owners = ownerAt(code, index)
     // On a method's declaration, the list has to match the count that is shown above it.
-    return code && isMethodName(nameTokenAt(code))
-      ? findUsesIndexed(index, word, { near, ...owners })
-      : findReferencesIndexed(index, word, { near, ...owners })
+    if (isMethodName(token)) return findUsesIndexed(index, word, { near, ...owners })
+    return owners || token?.nextToken?.text === '('
+      ? findMethodReferences(index, word, { near, ...owners })
+      : findReferencesIndexed(index, word, { near })
   }
 
   connection.onWorkspaceSymbol(({ query }) =>
@@ -276,6 +289,11 @@ export function startServer(connection: Connection): void {
   function fieldInMarkupAt(params: TextDocumentPositionParams, index: WorkspaceIndex) {
     const markup = markupAt(params)
     return markup ? fieldInMarkup(markup.document, markup.offset, index) : null
+  }
+
+  function methodInMarkupAt(params: TextDocumentPositionParams) {
+    const markup = markupAt(params)
+    return markup ? methodInMarkup(markup.document, markup.offset) : null
   }
 
   /** Reads the word from the raw text, so that names in markup resolve like names in code. */

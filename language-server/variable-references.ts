@@ -1,5 +1,9 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
-import { candidateFilesForSourceWord, findElements } from '@tarn-forge/metadata-index'
+import {
+  candidateFilesForExtensionOf,
+  candidateFilesForSourceWord,
+  findElements,
+} from '@tarn-forge/metadata-index'
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
 import { isSameName } from './members'
@@ -79,17 +83,12 @@ function filesWithField(workspace: WorkspaceIndex, { owner, name, isPublic }: Cl
   const declaring = [...classes.values()].flatMap((type) => findElements(index, type))
   const extended = declaring.flatMap(({ name, type }) =>
     type === 'AxForm'
-      ? [
-          `formStr(${name})`,
-          `formDataSourceStr(${name}`,
-          `formDataFieldStr(${name}`,
-          `formControlStr(${name}`,
-        ]
-      : `classStr(${name})`,
+      ? ['formStr', 'formDataSourceStr', 'formDataFieldStr', 'formControlStr'].map((kind) => [kind, name])
+      : [['classStr', name]],
   )
   return [
     ...declaring.flatMap(({ type, file_path }) => (/^Ax(Class|Form)$/.test(type) ? file_path : [])),
-    ...extended.flatMap((type) => candidateFilesForSourceWord(index, `ExtensionOf(${type}`, MAX_FILES)),
+    ...extended.flatMap((words) => candidateFilesForExtensionOf(index, words, MAX_FILES)),
     ...(isPublic ? candidateFilesForSourceWord(index, [owner, name], MAX_FILES) : []),
   ]
 }

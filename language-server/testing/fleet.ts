@@ -74,7 +74,7 @@ void refresh() { }
   ),
   'Fleet/Fleet/AxClass/Vehicle_Fleet_Extension.xml': axClass(
     'Vehicle_Fleet_Extension',
-    '[ExtensionOf(tableStr(Vehicle))]\nfinal class Vehicle_Fleet_Extension\n{\n}',
+    '[\n    ExtensionOf( TableStr (Vehicle) )\n]\nfinal class Vehicle_Fleet_Extension\n{\n}',
     '    public void park()\n    {\n    }',
     '    public void update()\n    {\n        next update();\n    }',
   ),

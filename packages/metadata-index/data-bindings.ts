@@ -133,6 +133,16 @@ export function readDataBindings(
   })
 }
 
+/** Returns the table of a form's data source, or null. `text` is the XML of the form. */
+export function tableOfDataSource(
+  index: IndexHandle,
+  text: string,
+  readFile: ReadFile,
+  dataSource: string,
+): string | null {
+  return readSources(index, text, readFile).tables().get(dataSource.toLowerCase()) ?? null
+}
+
 type PropertyListener = NonNullable<Parameters<typeof readElement>[1]>
 
 function readSources(

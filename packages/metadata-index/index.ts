@@ -29,7 +29,7 @@ export {
 export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'
 export { searchMetadata } from './search'
-export { candidateFilesForSourceWord, searchSources } from './search-files'
+export { candidateFilesForExtensionOf, candidateFilesForSourceWord, searchSources } from './search-files'
 export { UnfinishedSearchError } from './search-timeout'
 export type { StartSourceThread } from './source-thread'
 export {

@@ -55,6 +55,24 @@ export function candidateFilesForSourceWord(
     .map((row) => row.file_path)
 }
 
+/** In tokens; enough for the widest spacing of `ExtensionOf(formDataFieldStr(Form, DataSource, Field))`. */
+const MAX_ATTRIBUTE_LENGTH = 24
+
+/**
+ * Returns the relative paths of at most `cap` files whose code has these words in an `ExtensionOf` attribute. A few
+ * other files can be among them.
+ */
+export function candidateFilesForExtensionOf({ db }: IndexHandle, words: string[], cap: number): string[] {
+  // Phrases would depend on the spaces between the words.
+  const phrases = ['ExtensionOf', ...words].map((word) => phrase(tokensOf(word).join(' ')))
+  return db
+    .prepare<[string, number], { file_path: string }>(
+      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? LIMIT ?`,
+    )
+    .all(`NEAR(${phrases.join(' ')}, ${MAX_ATTRIBUTE_LENGTH})`, cap)
+    .map((row) => row.file_path)
+}
+
 export function* searchCode(
   index: IndexHandle,
   { code, names, properties }: MetadataQuery,

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { canName, type NameKind } from './name-syntax'
+import { wordOffsets } from './words'
+
+test.each<[NameKind, string]>([
+  ['method', 'Rate rate = car.«rate»(rate); new Rate(); a = car.Rate; next «rate» (1);'],
+  ['method', 'methodStr(Car, «rate»); tableStr(Rate); call(rate); car.«rate» += eventhandler(Log::«rate»);'],
+  [
+    'field',
+    'Rate rate = car.«Rate»; car.rate(); Log::rate(rate); car.Map::«Rate» = rate; fieldNum(Car, «Rate»);',
+  ],
+  ['field', 'select sum(«Rate») from car order by «Rate» where car.«Rate» == rate; call(rate);'],
+  ['field', 'update_recordset car setting «Rate» = rate + 1, «Rate» = car.«Rate»;'],
+  ['type', 'class A extends «Rate» { «Rate» rate; «Rate» a() { rate = «Rate»::find(new «Rate»()); } }'],
+  ['type', 'while select rate where rate.Id == b as «Rate» { classStr(«Rate»); return rate; }'],
+])('what can name a %s: %s', (kind, marked) => {
+  const text = marked.replace(/[«»]/g, '')
+  const found = [...wordOffsets(text, 'rate')].filter((offset) => canName(kind, text, offset, 4))
+  const result = found.reduceRight(
+    (rest, at) => `${rest.slice(0, at)}«${rest.slice(at, at + 4)}»${rest.slice(at + 4)}`,
+    text,
+  )
+  expect(result).toBe(marked)
+})
