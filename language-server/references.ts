@@ -3,6 +3,7 @@ import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { MAX_REFERENCES } from '@tarn-forge/common/max-references'
 import {
+  candidateFilesForMethod,
   candidateFilesForSourceWord,
   createModelFinder,
   findElements,
@@ -40,12 +41,12 @@ interface ReferenceOptions {
   near?: string
   /** The type that declares the name. Code that mentions it, or one of its base classes, precedes the rest of its model. */
   owner?: string | null
-  /** The element with the code of the method that has the name. For a method of an extension class, that class. */
-  declaredIn?: string | null
   /** Files to search in addition to those whose code has the word. They precede the rest of their model, too. */
   files?: string[]
   /** By default, every whole word is a reference. */
   offsetsIn?: OffsetsIn
+  /** Returns the files whose code can have references, with `type` only those that mention it. */
+  findCandidates?(filter: { type?: string; models?: string[] }): string[]
 }
 
 /**
@@ -58,23 +59,21 @@ export function findReferencesIndexed(
   {
     near,
     owner = null,
-    declaredIn = null,
-    files = declaredIn === null ? [] : filesBindingMethod(workspace.index, word, declaredIn),
+    files = [],
     offsetsIn = wordsIn(workspace, word),
+    findCandidates = ({ type, models }) =>
+      candidateFilesForSourceWord(workspace.index, type ? [type, word] : word, MAX_CANDIDATE_FILES, models),
   }: ReferenceOptions = {},
 ): FoundReferences {
   const { index } = workspace
   const related = new Set(files)
   for (const type of classAndBases(workspace, owner)) {
-    const withBoth = candidateFilesForSourceWord(index, [type, word], MAX_CANDIDATE_FILES)
-    for (const file of withBoth) related.add(file)
+    for (const file of findCandidates({ type })) related.add(file)
   }
-  const inSources = candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES)
+  const inSources = findCandidates({})
   const named = findElements(index, word).map((element) => element.file_path)
   const { own } = ownModels(workspace, near)
-  const nearby = own.flatMap((models) =>
-    candidateFilesForSourceWord(index, word, MAX_CANDIDATE_FILES, models),
-  )
+  const nearby = own.flatMap((models) => findCandidates({ models }))
   const others = [...nearby, ...inSources, ...named, ...openFilesWith(workspace, word)]
   const { locations, truncated } = searchFiles(workspace, [related, others], word, offsetsIn, near)
   return { locations, truncated: truncated || inSources.length === MAX_CANDIDATE_FILES }
@@ -167,7 +166,10 @@ function isLabel(text: string, offset: number): boolean {
   return text[offset - 1] === ':' && /@\w+:$/.test(text.slice(Math.max(0, offset - 100), offset))
 }
 
-type MethodOptions = Pick<ReferenceOptions, 'near' | 'owner' | 'declaredIn'>
+interface MethodOptions extends Pick<ReferenceOptions, 'near' | 'owner'> {
+  /** The element with the method's code. For a method of an extension class, that class. */
+  declaredIn?: string | null
+}
 
 /**
  * Finds the references to a method that are neither declarations of a method with that name nor in a comment. The
@@ -196,7 +198,9 @@ export function findMethodReferences(
     name,
     options,
     ({ offset, code, tag }, text) =>
-      code !== null || METHOD_PROPERTIES.has(tag) || METHOD_START.test(text.slice(0, offset).slice(-100)),
+      code !== null ||
+      METHOD_PROPERTIES.has(tag) ||
+      METHOD_START.test(text.slice(Math.max(0, offset - 100), offset)),
   )
 }
 
@@ -209,8 +213,10 @@ function findMethod(
   const type = options.owner ?? options.declaredIn
   if (type && isSameName(name, 'new')) return findConstructorCalls(workspace, type, options)
   return findReferencesIndexed(workspace, name, {
-    ...options,
+    near: options.near,
+    owner: options.owner,
     files: filesBindingMethod(workspace.index, name, options.declaredIn ?? null),
+    findCandidates: (filter) => candidateFilesForMethod(workspace.index, name, MAX_CANDIDATE_FILES, filter),
     *offsetsIn(text) {
       for (const occurrence of occurrencesOf(text, name)) {
         const { offset, code } = occurrence
@@ -228,6 +234,8 @@ function findConstructorCalls(
 ): FoundReferences {
   return findReferencesIndexed(workspace, type, {
     near,
+    findCandidates: ({ models }) =>
+      candidateFilesForSourceWord(workspace.index, `new ${type}`, MAX_CANDIDATE_FILES, models),
     *offsetsIn(text) {
       for (const { offset, code } of occurrencesOf(text, type)) {
         if (code === null) continue

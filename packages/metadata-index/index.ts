@@ -29,7 +29,12 @@ export {
 export type * from './rows'
 export { INDEX_SCHEMA_VERSION } from './schema'
 export { searchMetadata } from './search'
-export { candidateFilesForExtensionOf, candidateFilesForSourceWord, searchSources } from './search-files'
+export {
+  candidateFilesForExtensionOf,
+  candidateFilesForMethod,
+  candidateFilesForSourceWord,
+  searchSources,
+} from './search-files'
 export { UnfinishedSearchError } from './search-timeout'
 export type { StartSourceThread } from './source-thread'
 export {

@@ -40,19 +40,38 @@ export function searchSources(
 
 /** Returns the relative paths of at most `cap` files whose code has the whole word, or several words close together. */
 export function candidateFilesForSourceWord(
-  { db }: IndexHandle,
+  index: IndexHandle,
   words: string | string[],
   cap: number,
   models?: string[],
 ): string[] {
-  const inModel = models === undefined ? ALWAYS : equalsAny('e.model', models)
-  const query = [words].flat().map((word) => phrase(tokensOf(word).join(' ')))
-  return db
-    .prepare<(string | number)[], { file_path: string }>(
-      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
-    )
-    .all(query.join(' AND '), ...inModel.values, cap)
-    .map((row) => row.file_path)
+  return filesMatching(index, [words].flat().map(phraseOf).join(' AND '), cap, models)
+}
+
+/** The functions whose arguments name a method. */
+const METHOD_FUNCTIONS = (
+  'methodStr staticMethodStr tableMethodStr tableStaticMethodStr formMethodStr queryMethodStr delegateStr ' +
+  'staticDelegateStr identifierStr eventHandler'
+).split(' ')
+/** In tokens; enough for the widest spacing of `tableStaticMethodStr(Table, method)`. */
+const MAX_ARGUMENTS_LENGTH = 12
+
+/**
+ * Like `candidateFilesForSourceWord`, for code that names a method. With `type`, the code also has that word. Most files
+ * with the word itself can be without a call, because variables and types have the same names as methods.
+ */
+export function candidateFilesForMethod(
+  index: IndexHandle,
+  method: string,
+  cap: number,
+  { type, models }: { type?: string; models?: string[] } = {},
+): string[] {
+  const spellings = ['x(', 'x (', '"x"', "'x'", 'x +=', 'x -='].map((text) =>
+    phraseOf(text.replace('x', method)),
+  )
+  const inArguments = METHOD_FUNCTIONS.map((name) => near([name, method], MAX_ARGUMENTS_LENGTH))
+  const query = `(${[...spellings, ...inArguments].join(' OR ')})`
+  return filesMatching(index, type === undefined ? query : `${query} AND ${phraseOf(type)}`, cap, models)
 }
 
 /** In tokens; enough for the widest spacing of `ExtensionOf(formDataFieldStr(Form, DataSource, Field))`. */
@@ -62,14 +81,26 @@ const MAX_ATTRIBUTE_LENGTH = 24
  * Returns the relative paths of at most `cap` files whose code has these words in an `ExtensionOf` attribute. A few
  * other files can be among them.
  */
-export function candidateFilesForExtensionOf({ db }: IndexHandle, words: string[], cap: number): string[] {
-  // Phrases would depend on the spaces between the words.
-  const phrases = ['ExtensionOf', ...words].map((word) => phrase(tokensOf(word).join(' ')))
+export function candidateFilesForExtensionOf(index: IndexHandle, words: string[], cap: number): string[] {
+  return filesMatching(index, near(['ExtensionOf', ...words], MAX_ATTRIBUTE_LENGTH), cap)
+}
+
+/** A full-text query for words with at most that many tokens between them. Unlike a phrase, it ignores spacing. */
+function near(words: string[], distance: number): string {
+  return `NEAR(${words.map(phraseOf).join(' ')}, ${distance})`
+}
+
+function phraseOf(text: string): string {
+  return phrase(tokensOf(text).join(' '))
+}
+
+function filesMatching({ db }: IndexHandle, query: string, cap: number, models?: string[]): string[] {
+  const inModel = models === undefined ? ALWAYS : equalsAny('e.model', models)
   return db
-    .prepare<[string, number], { file_path: string }>(
-      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? LIMIT ?`,
+    .prepare<(string | number)[], { file_path: string }>(
+      `SELECT DISTINCT file_path FROM ${SOURCE_TABLES} WHERE source_words MATCH ? AND ${inModel.sql} LIMIT ?`,
     )
-    .all(`NEAR(${phrases.join(' ')}, ${MAX_ATTRIBUTE_LENGTH})`, cap)
+    .all(query, ...inModel.values, cap)
     .map((row) => row.file_path)
 }
 
