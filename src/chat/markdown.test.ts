@@ -11,6 +11,7 @@ test.each([
     'CustTable_Fleet_Extension a__b__ _sender and _args',
   ],
   ['**a\nb**', '**a\nb**'],
+  ['**`a*b`** *`c` d*', '**<code a*b>** <italic `c` d>'],
   ['Qty * Price * 2 ``a * b * c`` `` `d` `` ``e', 'Qty * Price * 2 <code a * b * c> <code `d`> ``e'],
   ['[x] [a]( HTTPS://b ) [c](javascript:d) [e](http://f', '[x] <link a> [c](javascript:d) [e](http://f'],
 ])('inline spans of %j', (text, expected) => {
@@ -41,6 +42,7 @@ test.each([
   ['less indented than its fence', `   \`\`\`\n${SOURCE}\n\`\`\`\nGo`, null],
   ['with an info string', `\`\`\` c# title="a b"\n${SOURCE}\n\`\`\`\nGo`, 'c#'],
   ['with text behind the fence', `~~~\n${SOURCE}\n~~~ Go`, null],
+  ['in a quote', `> \`\`\`xpp\n${indented('> ')}\n> \`\`\`\nGo`, 'xpp'],
 ])('code %s is complete, and the text goes on behind it', (_case, text, lang) => {
   const blocks = parseMarkdownBlocks(text)
   const at = blocks.findIndex(({ kind }) => kind === 'code')
@@ -54,6 +56,17 @@ test('a longer or another fence contains fences, and code in one line is no fenc
     { kind: 'code', lang: 'md', code: '```xpp\na\n```\n~~~' },
     { kind: 'code', lang: null, code: '```\n~~~' },
     { kind: 'paragraph' },
+  ])
+})
+
+test.each([
+  ['in markdown', '```markdown\n# T\n```xpp\n_x_\n```\n```\n_b_', ['# T\n```xpp\n_x_\n```']],
+  ['after unclosed code', '```\na\n```xpp\n_x_\n```\n_b_', ['a', '_x_']],
+])('a tagged fence %s opens code', (_case, text, codes) => {
+  const blocks = parseMarkdownBlocks(text)
+  expect(blocks).toEqual([
+    ...codes.map((code) => expect.objectContaining({ code })),
+    { kind: 'paragraph', spans: [{ kind: 'italic', text: 'b' }] },
   ])
 })
 

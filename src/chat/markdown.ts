@@ -10,8 +10,8 @@ export type Block =
   | { kind: 'list'; start: number | null; items: Span[][] }
   | { kind: 'paragraph'; spans: Span[] }
 
-/** Its indentation, which can include the marker of a list item, the fence itself and the info string. */
-const FENCE = /^(\s*(?:(?:[-*+]|\d{1,9}[.)])\s+)*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/s
+/** Its indentation, which can include the markers of list items and quotes, the fence itself and the info string. */
+const FENCE = /^(\s*(?:(?:[-*+>]|\d{1,9}[.)])\s+)*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/s
 const HEADING = /^(#{1,6})\s+(.*)$/s
 const BULLET_ITEM = /^\s*[-*+]\s+/
 const ORDERED_ITEM = /^\s*\d+[.)]\s+/
@@ -19,10 +19,10 @@ const PARAGRAPH_ENDS = [/^\s*$/, FENCE, HEADING, BULLET_ITEM, ORDERED_ITEM]
 
 /**
  * Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker, nor is an asterisk
- * before a space, as in a product.
+ * before a space, as in a product, or a marker inside inline code.
  */
 const MARKED =
-  /(?<!`)(?<ticks>`+)(?!`)[^\n]*?(?<!`)\k<ticks>(?!`)|\[|\*\*(?!\s)[^*\n]+(?<!\s)\*\*|\*(?!\s)[^*\n]+(?<!\s)\*|(?<![\p{L}\p{N}_])(?<line>__?)[^_\n]+\k<line>(?![\p{L}\p{N}_])/gu
+  /(?<!`)(?<ticks>`+)(?!`)[^\n]*?(?<!`)\k<ticks>(?!`)|\[|(?<stars>\*\*?)(?!\s)(?:[^*`\n]|`[^*`\n]*`)+(?<!\s)\k<stars>|(?<![\p{L}\p{N}_])(?<line>__?)(?:[^_`\n]|`[^_`\n]*`)+\k<line>(?![\p{L}\p{N}_])/gu
 
 /** A longer paragraph or list continues in another block, so that a growing one isn't drawn again as a whole. */
 const MAX_BLOCK_LENGTH = 10_000
@@ -65,9 +65,10 @@ export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block
     const marker = [BULLET_ITEM, ORDERED_ITEM].find((item) => item.test(line))
     if (fence) {
       const [, indentation = '', marks = '', info = ''] = fence
-      const end = findClosingFence(text, at, marks)
+      const lang = info.trim().split(/\s/)[0] || null
+      const end = findClosingFence(text, at, { marks, lang, isQuoted: indentation.includes('>') })
       const code = removeIndentation(text.slice(at, Math.max(at, end.start - 1)), indentation)
-      blocks.push({ kind: 'code', lang: info.trim().split(/\s/)[0] || null, code })
+      blocks.push({ kind: 'code', lang, code })
       at = end.next
     } else if (marks) {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
@@ -89,25 +90,48 @@ function lineEndAfter(text: string, offset: number) {
   return end < 0 ? text.length : end
 }
 
+interface OpenFence {
+  marks: string
+  lang: string | null
+  isQuoted: boolean
+}
+
 /**
  * Returns where the line begins that closes the code at `start`, and where the text goes on. Both are behind the text if
- * there is none. Another tagged fence closes the code too, because a closing fence can be missing.
+ * there is none. Another tagged fence closes the code too, because a closing fence can be missing. It opens the next
+ * code if it has a closing fence itself. In markdown, tagged fences are part of the code.
  */
-function findClosingFence(text: string, start: number, marks: string) {
-  const fence = new RegExp(`(?<![^\\n])[^\\S\\n]*${marks[0]}{${marks.length},}([^\\s${marks[0]}]*)`, 'g')
-  fence.lastIndex = start
-  const found = fence.exec(text)
+function findClosingFence(text: string, start: number, { marks, lang, isQuoted }: OpenFence) {
+  const [mark = ''] = marks
+  const margin = isQuoted ? '[^\\S\\n]*(?:>[^\\S\\n]*)*' : '[^\\S\\n]*'
+  const fence = new RegExp(`(?<![^\\n])${margin}${mark}{${marks.length},}([^\\s${mark}]*)`, 'g')
+  const findNext = (from: number) => {
+    fence.lastIndex = from
+    const found = fence.exec(text)
+    if (!found) return undefined
+    const { index, 1: tag = '' } = found
+    const lineEnd = lineEndAfter(text, fence.lastIndex)
+    // Some replies go on in the line of the closing fence.
+    const isFollowedByText = text.slice(fence.lastIndex, lineEnd).trim() !== ''
+    const next = isFollowedByText ? fence.lastIndex - tag.length : lineEnd + 1
+    return { start: index, next, isTagged: tag !== '' && !isFollowedByText }
+  }
+
+  const isMarkdown = /^(md|markdown)$/i.test(lang ?? '')
+  let found = findNext(start)
+  for (let depth = 1; isMarkdown && found; found = findNext(found.next)) {
+    depth += found.isTagged ? 1 : -1
+    if (depth === 0) break
+  }
   if (!found) return { start: text.length + 1, next: text.length + 1 }
-  const lineEnd = lineEndAfter(text, fence.lastIndex)
-  // Some replies go on in the line of the closing fence.
-  const isFollowedByText = text.slice(fence.lastIndex, lineEnd).trim() !== ''
-  const textStart = fence.lastIndex - (found[1]?.length ?? 0)
-  return { start: found.index, next: isFollowedByText ? textStart : lineEnd + 1 }
+  const opensNext = found.isTagged && findNext(found.next)?.isTagged === false
+  return { start: found.start, next: opensNext ? found.start : found.next }
 }
 
 /** Code in a list item is indented like its fence, unless its first line shows that it isn't. */
 function removeIndentation(code: string, indentation: string): string {
   if (indentation === '') return code
+  if (indentation.includes('>')) return code.replace(/(?<![^\n])[^\S\n]*> ?/g, '')
   const space = indentation.startsWith('\t') ? '\t' : ' '
   const first = new RegExp(`^(?:\\s*\\n)?(${space}{1,${indentation.length}})`).exec(code)?.[1]
   return first ? code.replace(new RegExp(`(?<![^\\n])${space}{1,${first.length}}`, 'g'), '') : code
