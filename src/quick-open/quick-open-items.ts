@@ -42,7 +42,7 @@ export function commandItems(
   query: string,
   recentIds: readonly string[],
 ): QuickOpenItem[] {
-  const commands = rankCommands(all, query, recentIds, QUICK_OPEN_MAX_ROWS)
+  const commands = rankCommands(firstOfEachTitle(all), query, recentIds, QUICK_OPEN_MAX_ROWS)
   if (commands.length === 0) return [message('no matching commands')]
   return commands.map((command) => ({
     kind: 'command',
@@ -50,6 +50,16 @@ export function commandItems(
     command,
     enabled: isEnabled(command),
   }))
+}
+
+/** Some commands are registered twice, such as "Build Project" and "X++: Build Project". */
+function firstOfEachTitle(all: readonly CommandSpec[]): CommandSpec[] {
+  const byTitle = new Map<string, CommandSpec>()
+  for (const command of all) {
+    const title = command.title.replace(/^X\+\+: /, '')
+    if (!byTitle.has(title)) byTitle.set(title, command)
+  }
+  return [...byTitle.values()]
 }
 
 export function recentItems(files: readonly RecentFile[]): QuickOpenItem[] {

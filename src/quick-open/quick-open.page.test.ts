@@ -100,6 +100,11 @@ test('the palette finds a command by a few letters and runs it', async () => {
   expect(await rows()).toHaveLength(20)
 })
 
+test('a command that is also an editor action is listed once', async () => {
+  await openPalette('build project')
+  expect(await rows()).toEqual(['> Build Project | Run'])
+})
+
 test('a disabled command is dimmed and keeps the palette open', async () => {
   await openPalette('cancel build')
   await page.keyboard.press('Enter')
