@@ -1,20 +1,29 @@
 import { findModel, modelFolder } from '@tarn-forge/common/model-rules'
+import type { ModelRecord } from '../../host/models/channels'
 import { bridge } from '../bridge'
 import { activeModelNote } from '../scaffold/active-model-note'
 
 export interface ActiveDestination {
   model: string
   module: string
-  note: string
+  /** Says why the model is proposed; absent for the only one that could be. */
+  note?: string
 }
 
-/** Returns the folders of the active model, or undefined if there is none. */
+/**
+ * Returns the folders of the active model or, without one, of the only model that isn't Microsoft's. Returns undefined
+ * if the user has to choose.
+ */
 export async function readActiveDestination(): Promise<ActiveDestination | undefined> {
-  const anchor = await bridge.activeModel.get()
+  const [anchor, { models }] = await Promise.all([bridge.activeModel.get(), bridge.models.list()])
   const { activeModel } = anchor
-  if (!activeModel) return undefined
-  const record = findModel((await bridge.models.list()).models, activeModel)
-  const model = record?.packageFolder ?? activeModel
-  const module = (record && modelFolder(record, model)) || activeModel
-  return { model, module, note: activeModelNote(anchor) }
+  if (activeModel) return { ...foldersOf(activeModel, models), note: activeModelNote(anchor) }
+  const [only, ...others] = models.filter(({ microsoft }) => !microsoft)
+  return only && others.length === 0 ? foldersOf(only.name, models) : undefined
+}
+
+function foldersOf(name: string, models: ModelRecord[]) {
+  const record = findModel(models, name)
+  const model = record?.packageFolder ?? name
+  return { model, module: (record && modelFolder(record, model)) || name }
 }

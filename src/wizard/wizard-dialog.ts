@@ -112,8 +112,10 @@ export function openWizardDialog(
       return
     }
     destination = active
-    note.textContent = active.note
-    dialog.parts.header.append(note)
+    if (active.note) {
+      note.textContent = active.note
+      dialog.parts.header.append(note)
+    }
     if (!context.model && !context.module) {
       const inputs = (['model', 'module'] as const).map((key) => {
         context[key] = active[key]

@@ -330,6 +330,15 @@ test('the active model fills in empty folders, and its note shows only while the
   await page.waitForSelector('.wizard-active-model-note', { hidden: true })
 })
 
+test('without an active model, the only own one fills in the folders', async () => {
+  const own = { name: 'Rentals', packageFolder: 'Fleet' } as ModelRecord
+  const platform = { name: 'Foundation', packageFolder: 'Suite', microsoft: true } as ModelRecord
+  await answer('models.list', { ok: true, models: [platform, own] })
+  await open('enum', {})
+  const values = () => page.$$eval('.wizard-page input', (all) => all.map(({ value }) => value))
+  await expect.poll(values).toEqual(['Fleet', 'Rentals', ''])
+})
+
 test('a name typed before the active model is known is the name of the element', async () => {
   await page.evaluate(() => {
     answers['activeModel.get'] = () =>

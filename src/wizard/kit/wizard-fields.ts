@@ -145,6 +145,24 @@ export function checkboxField({ fieldId, get, set }: Binding<boolean>, label: st
   return withFieldClasses(field).element
 }
 
+/** A checkbox, followed by the text fields that can be edited only while it is ticked. */
+export function optionalFields(
+  box: Binding<boolean>,
+  boxLabel: string,
+  ...fields: HTMLElement[]
+): HTMLElement[] {
+  const inputs = fields.flatMap((field) => [...field.querySelectorAll('input')])
+  const update = () => {
+    for (const input of inputs) input.disabled = !box.get()
+  }
+  update()
+  const set = (value: boolean) => {
+    box.set(value)
+    update()
+  }
+  return [checkboxField({ ...box, set }, boxLabel), ...fields]
+}
+
 /** An input without a label, for a row. */
 export function textControl({ fieldId, get, set }: Binding<string>, placeholder: string): HTMLInputElement {
   const input = textInput({ value: get(), placeholder, oninput: () => set(input.value) })

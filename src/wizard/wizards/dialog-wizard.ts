@@ -13,8 +13,8 @@ import {
 import { prefillParam, unlessBlank, type WizardDefinition } from '../kit/wizard-definition'
 import {
   bind,
-  checkboxField,
   nameControl,
+  optionalFields,
   rowTableEditor,
   selectField,
   textControl,
@@ -22,6 +22,7 @@ import {
   wizardNote,
 } from '../kit/wizard-fields'
 import {
+  BUTTON_SET_CHOICES,
   commonFormParams,
   FORM_DEFAULTS,
   type FormContext,
@@ -115,7 +116,7 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
       title: 'Buttons',
       render: (container, context) =>
         container.append(
-          selectField(bind(context, 'buttonSet'), 'Button set', FORM_BUTTON_SETS),
+          selectField(bind(context, 'buttonSet'), 'Button set', BUTTON_SET_CHOICES),
           wizardNote(
             'The dialog gets an OK/Cancel or a Yes/No pair of buttons. Change their captions in the form designer after create.',
           ),
@@ -138,8 +139,11 @@ export const dialogWizard: WizardDefinition<DialogWizardState> = {
           context.controllerTouched = true
         })
         container.append(
-          checkboxField(controller, 'Generate a controller class (main / run / parm per field)'),
-          textField(bind(context, 'controllerName'), 'Controller class name (blank = <Dialog>Controller)'),
+          ...optionalFields(
+            controller,
+            'Generate a controller class (main / run / parm per field)',
+            textField(bind(context, 'controllerName'), 'Controller class name (blank = <Dialog>Controller)'),
+          ),
           wizardNote(
             'RunBase-style skeleton: static main constructs and runs the class; run() holds the post-dialog action; each field gets a parm method.',
           ),

@@ -1,4 +1,5 @@
 // What the form, dialog, list page and details wizards share.
+import type { FormButtonSet } from '@tarn-forge/scaffolding/builders/form-params'
 import type { WizardPrefill } from '../../dom/page-events'
 import { basicsContext } from '../kit/basics-step'
 import {
@@ -15,7 +16,12 @@ import {
   type ValidationIssue,
   type WizardStep,
 } from '../kit/wizard-definition'
-import { bind, checkboxField, nameField, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+import { bind, nameField, optionalFields, textField, trimmed, wizardNote } from '../kit/wizard-fields'
+
+export const BUTTON_SET_CHOICES: { value: FormButtonSet; label: string }[] = [
+  { value: 'okCancel', label: 'OK and Cancel' },
+  { value: 'yesNo', label: 'Yes and No' },
+]
 
 export interface FormContext extends BasicsContext {
   caption: string
@@ -80,11 +86,12 @@ export function menuItemStep(note: string): WizardStep<FormContext> {
 }
 
 export function menuItemFields(context: FormContext, boxLabel: string, noun: string): HTMLElement[] {
-  return [
-    checkboxField(bind(context, 'menuItem'), boxLabel),
+  return optionalFields(
+    bind(context, 'menuItem'),
+    boxLabel,
     textField(bind(context, 'menuItemName'), `Menu item name (blank = ${noun} name)`),
     textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
-  ]
+  )
 }
 
 export function validateMenuItem({ menuItem, menuItemName }: FormContext): ValidationIssue[] {

@@ -1,7 +1,6 @@
 import { isRecord } from '@tarn-forge/common/type-guards'
 import {
   DEFAULT_DETAILS_TAB_NAME,
-  FORM_BUTTON_SETS,
   FORM_DEFAULT_CLASS_DECLARATION,
   type FormPatternKey,
   WIZARD_FORM_PATTERNS,
@@ -16,6 +15,7 @@ import {
   checkboxField,
   LABEL_PLACEHOLDER,
   nameControl,
+  optionalFields,
   rowTableEditor,
   selectField,
   textControl,
@@ -23,6 +23,7 @@ import {
   wizardNote,
 } from '../kit/wizard-fields'
 import {
+  BUTTON_SET_CHOICES,
   commonFormParams,
   DATA_SOURCE_TYPES,
   FORM_DEFAULTS,
@@ -127,9 +128,12 @@ export const formWizard: WizardDefinition<FormWizardState> = {
       },
       render: (container, context) =>
         container.append(
-          checkboxField(bind(context, 'menuItem'), 'Also create a display menu item for this form'),
-          textField(bind(context, 'menuItemName'), 'Menu item name', 'Default = the form name'),
-          textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)', LABEL_PLACEHOLDER),
+          ...optionalFields(
+            bind(context, 'menuItem'),
+            'Also create a display menu item for this form',
+            textField(bind(context, 'menuItemName'), 'Menu item name', 'Default = the form name'),
+            textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)', LABEL_PLACEHOLDER),
+          ),
           textField(
             bind(context, 'classDeclaration'),
             'classDeclaration (after public class <name>)',
@@ -217,7 +221,7 @@ function layoutFields(context: FormWizardState): HTMLElement[] {
   switch (context.pattern) {
     case 'dialog':
       return [
-        selectField(bind(context, 'buttonSet'), 'Dialog buttons', FORM_BUTTON_SETS),
+        selectField(bind(context, 'buttonSet'), 'Dialog buttons', BUTTON_SET_CHOICES),
         checkboxField(bind(context, 'gridOption'), 'Include a grid in the content group'),
       ]
     case 'listPage':

@@ -16,8 +16,8 @@ import {
 } from '../kit/wizard-definition'
 import {
   bind,
-  checkboxField,
   nameControl,
+  optionalFields,
   rowTableEditor,
   selectField,
   splitCommaList,
@@ -125,9 +125,12 @@ const menuItemsStep: WizardStep<ReportContext> = {
       context.menuItemTouched = true
     })
     container.append(
-      checkboxField(bind(context, 'menuItem'), 'Create output menu items'),
-      textField(name, 'Menu item name'),
-      textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
+      ...optionalFields(
+        bind(context, 'menuItem'),
+        'Create output menu items',
+        textField(name, 'Menu item name'),
+        textField(bind(context, 'menuItemLabel'), 'Menu item label (optional)'),
+      ),
       wizardNote(
         'Two output menu items are generated: <name> opens the report dialog, <name>Preview renders straight to screen. Both point at the controller and carry the SSRSReport linked-permission wiring.',
       ),

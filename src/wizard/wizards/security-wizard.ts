@@ -9,9 +9,9 @@ import {
 } from '../kit/wizard-definition'
 import {
   bind,
-  checkboxField,
   LABEL_PLACEHOLDER,
   nameControl,
+  optionalFields,
   optionalLabelField,
   rowTableEditor,
   selectControl,
@@ -100,9 +100,12 @@ export const securityPrivilegeWizard: WizardDefinition<SecurityContext> = {
       },
       render: (container, context) =>
         container.append(
-          checkboxField(bind(context, 'dutyEnabled'), 'Co-generate a duty that references this privilege'),
-          textField(trimmed(bind(context, 'dutyName')), 'Duty name'),
-          textField(bind(context, 'dutyLabel'), 'Duty label (optional)', LABEL_PLACEHOLDER),
+          ...optionalFields(
+            bind(context, 'dutyEnabled'),
+            'Co-generate a duty that references this privilege',
+            textField(trimmed(bind(context, 'dutyName')), 'Duty name'),
+            textField(bind(context, 'dutyLabel'), 'Duty label (optional)', LABEL_PLACEHOLDER),
+          ),
           wizardNote(
             "Not in this wizard: data entity permissions, direct access permissions, form control overrides, entry-point Forms subtrees, sub-duties and security role assignment — add them in the element's XML after create.",
           ),
