@@ -91,7 +91,7 @@ export function createWireframePicture(boxes: FormPreviewNode[]): HTMLElement {
     const item = h(
       'li',
       { className: classNames('wireframe-region', isLeaf && 'leaf') },
-      h('div', { className: 'row row-text', title: label }, label),
+      h('div', { className: 'row', title: label }, h('span', { className: 'row-text' }, label)),
       ...(isLeaf ? [] : [createWireframePicture(children)]),
     )
     item.dataset.kind = kind
