@@ -38,8 +38,7 @@ export const SETTINGS_SCHEMA: readonly SettingsSchemaEntry[] = [
   setting('activeModel', 'workbench', 'string', 'Active development model', {
     default: '',
     blankClears: true,
-    description:
-      "The model that new extensions are written into; without one, the extended element's own model.",
+    description: 'The model that new extensions are written into while no project is active.',
   }),
   setting('setup', 'workbench', 'json', 'Deferred setup state', {
     internal: true,
