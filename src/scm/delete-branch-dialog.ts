@@ -35,7 +35,7 @@ export function askBranchToDelete(root: string, names: string[]): Promise<Branch
     })
     const dialog = openModalDialog({
       id: 'git-confirm',
-      title: 'Delete branch',
+      title: 'Delete Branch',
       content: [branch.element, loss],
       buttons: [deleteButton, formButton('Cancel', { onclick: () => dialog.close() })],
       submitOnEnter: true,
