@@ -53,3 +53,18 @@ test('a root that was deleted and created again is watched again', async () => {
   writeFileSync(path, '')
   await vi.waitFor(() => expect(changes).toContainEqual({ path, kind: 'file' }))
 })
+
+test('a watch that the system ends is opened again, unless it has just begun', async () => {
+  const onReady = vi.fn()
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(watchTree(tempFolder(), { includes: () => true, onChanged: () => {}, onReady }))
+  const fail = () => vi.mocked(watch).mock.results.at(-1)!.value.emit('error', new Error('lost'))
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(1))
+  vi.advanceTimersByTime(60_000)
+  fail()
+  await vi.waitFor(() => expect(onReady).toHaveBeenCalledTimes(2))
+  fail()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(onReady).toHaveBeenCalledTimes(2)
+})

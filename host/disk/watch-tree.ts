@@ -37,6 +37,8 @@ const IS_RECURSIVE = process.platform === 'win32' || process.platform === 'darwi
 const FILE_NAME = /\.(xml|txt|tmp)$/i
 /** How often a deleted root is looked for. */
 const ROOT_RETRY_MS = 2000
+/** A watch that fails sooner after its start would only fail again. */
+const MIN_WATCH_MS = 60_000
 /** Packages and models, the levels at which developers link folders of their repositories into the metadata. */
 const LINK_DEPTH = 2
 
@@ -145,10 +147,13 @@ export function watchTree(root: string, { includes, onChanged, onReady }: TreeWa
           void addEntry(join(folder, name), entryDepth).catch(reportUnexpected)
         }
       })
-      // The folder may be deleted while it is watched.
+      const startedAt = performance.now()
+      // The folder may be deleted while it is watched, or the connection to a network drive is lost, as in sleep mode.
       watcher.on('error', () => {
         forget(real)
-        if (folder === root) void reopenReplacedRoot().catch(reportUnexpected)
+        // An id that no folder has, so that the root counts as replaced.
+        if (performance.now() - startedAt >= MIN_WATCH_MS) rootId = ''
+        void reopenReplacedRoot().catch(reportUnexpected)
       })
       return watcher
     } catch (error) {
