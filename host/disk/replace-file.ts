@@ -79,7 +79,11 @@ function resolveTarget(path: string): { target: string; old: Stats | undefined }
   if (old) {
     assertRegularFile(old, target)
     // The system would not enforce this: a rename ignores the file's mode, and so does an administrator.
-    if (isReadOnly(old)) throw new Error(`${basename(target)} is read-only`)
+    if (isReadOnly(old)) {
+      throw new Error(
+        `${basename(target)} is read-only — check it out of your source control, or remove its read-only attribute`,
+      )
+    }
   }
   return { target, old }
 }
