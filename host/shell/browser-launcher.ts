@@ -33,7 +33,7 @@ export interface LaunchedBrowser extends Browser {
 }
 
 interface LauncherOptions extends Omit<BrowserOptions, 'program'> {
-  /** The browsers to use, in this order. Another one is tried only if a policy forbids those before it. */
+  /** The browsers to use, in this order. Another one is tried only if those before it can't be used. */
   programs: string[]
   /** False to use a plain app window, in which the browser draws a title bar of its own. */
   useWebApp: boolean
@@ -233,9 +233,9 @@ export function createBrowserLauncher({
     try {
       return await launchCurrent(first)
     } catch (error) {
-      const next = error instanceof DebuggingForbiddenError ? otherPrograms.shift() : undefined
+      const next = otherPrograms.shift()
       if (!next) throw error
-      reportUnexpected(`[shell] ${messageOf(error)} Trying ${next}.`)
+      reportUnexpected(`[shell] Trying ${next}: ${messageOf(error)}`)
       options.program = next
       notice = undefined
       return launch(first)

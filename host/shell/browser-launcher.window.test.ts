@@ -79,12 +79,16 @@ test.for([
   },
 )
 
-test('a browser that a policy forbids is given up at once, and the next one is used', async ({ skip }) => {
+test('a browser that a policy forbids or that exits is given up at once, and the next one is used', async ({
+  skip,
+}) => {
   skip(process.platform === 'win32', 'needs a shell script')
   reportUnexpected.mockClear()
   const forbidden = join(tempFolder(), 'browser')
   const line = 'DevTools remote debugging is disallowed by the system admin.'
   writeFileSync(forbidden, `#!/bin/sh\necho "${line}" >&2\nexec sleep 60\n`, { mode: 0o755 })
+  const broken = join(tempFolder(), 'browser')
+  writeFileSync(broken, '#!/bin/sh\nexit 3\n', { mode: 0o755 })
   const launcher = (programs: string[]) =>
     createBrowserLauncher({
       programs,
@@ -97,8 +101,11 @@ test('a browser that a policy forbids is given up at once, and the next one is u
       extraArguments: [],
     })
   const window = { width: 500, height: 400, background: '#222222' }
-  const browser = await launcher([forbidden, findBrowser()!]).launch(window)
+  const browser = await launcher([forbidden, broken, findBrowser()!]).launch(window)
   await browser.close()
-  expect(reportUnexpected.mock.calls).toEqual([[expect.stringContaining(`Trying ${findBrowser()}`)]])
+  expect(reportUnexpected.mock.calls).toEqual([
+    [expect.stringContaining(`Trying ${broken}: The policy RemoteDebuggingAllowed`)],
+    [expect.stringMatching(`Trying ${findBrowser()}: .*exit code 3`)],
+  ])
   await expect(launcher([forbidden]).launch(window)).rejects.toThrow('The policy RemoteDebuggingAllowed')
 })
