@@ -68,7 +68,7 @@ test('an operation is cancelled while its progress changes, and moves to the his
   await expect.poll(rows).toContain('◌Fleet (cancelling…)')
   await change('finished', newer)
   await change('finished', operation('Fleet', { state: 'cancelled', outcome: 'cancelled' }))
-  await expect.poll(rows).toEqual(['⚠Fleet', '✗newer', '✓older — built'])
+  await expect.poll(rows).toEqual(['⚠Fleet — cancelled', '✗newer', '✓older — built'])
 })
 
 test('the history keeps the last 50 toasts; clearing it keeps what runs', async () => {

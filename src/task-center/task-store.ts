@@ -100,7 +100,9 @@ function historyEntryFromOp(op: LroSnapshot): TaskHistoryEntry {
     id: `op:${op.opId}`,
     opId: op.opId,
     severity: severityForOutcome(op.outcome),
-    text: [op.label || op.kind, op.summary?.trim()].filter(Boolean).join(' — '),
+    text: [op.label || op.kind, op.summary?.trim() || (op.outcome === 'cancelled' && 'cancelled')]
+      .filter(Boolean)
+      .join(' — '),
     at: op.finishedAt ?? op.startedAt,
   }
 }
