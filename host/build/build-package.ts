@@ -194,8 +194,12 @@ async function runTool(
     return
   }
   startStage(job, stage)
-  job.output.line(`${module}: running ${label} (${tool})`)
   const record = part && (await beginRecord(job, { part }))
+  if (record?.isNothing) {
+    finishStage(stage, { status: 'succeeded', exitCode: 0 })
+    return job.output.line(`${module}: no ${label} to compile`)
+  }
+  job.output.line(`${module}: running ${label} (${tool})`)
   const result = await catchToolFailure(job, () =>
     job.runners.runStage(tool, { ...toolOptions(job), exePath }),
   )

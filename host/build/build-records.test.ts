@@ -187,9 +187,10 @@ test.each<[CompiledPart, string, string]>([
   ['reports', 'Fleet/Fleet/AxReport/Cars.xml', 'Fleet/Reports/Cars.rdl'],
 ])('%s have a record of their own', async (part, source, output) => {
   const { write, outdated, begin } = setUp()
-  await (await begin({ part })).end({ exitCode: 1, errors: 0 })
+  expect(await begin({ part })).toMatchObject({ isNothing: true })
   expect(await outdated({ part })).toBeNull()
   write(source, 2000)
+  await (await begin({ part })).end({ exitCode: 1, errors: 0 })
   expect(await outdated({ part })).toContain('FAILED')
   const compile = await begin({ part })
   write(output, 1000)

@@ -55,6 +55,8 @@ export interface CompileEnd {
 export interface RunningCompile {
   /** Whether a compile of only what changed would give complete output. */
   allowsIncremental: boolean
+  /** The package has no labels or reports that the tool could compile, nor had any. Never set for code. */
+  isNothing?: boolean
   /** Sources in the compiled output that no longer exist. An incremental compile would keep them. */
   deleted: string[]
   end(result: CompileEnd): Promise<void>
@@ -171,6 +173,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     const current = await readSourceTimes(packageFolder, selected)
     const all = elements && !record ? await readSourceTimes(packageFolder, filter) : current
     const compiled = record?.sources ?? notNewerThan(outputTime, all)
+    if (part !== 'code' && current.size === 0 && compiled.size === 0) return { ...NO_RECORD, isNothing: true }
     // Without a record, nobody knows what was deleted since the last full compile.
     const before: Omit<BuildRecord, 'outputTime'> = {
       ...(record ?? { needsFullCompile: true }),
