@@ -66,6 +66,12 @@ export interface Documents {
 interface DiskState {
   /** The hash of the text that was last read or written. */
   hash: string
+  /**
+   * The document's alternative version with that text, to which Undo and Redo can return. Undefined if there is none,
+   * or if the file is known to have another text by now.
+   */
+  savedVersion: number | undefined
+  isWriting: boolean
   deleted: boolean
   /** Whether `deleted` has been determined since the document was opened. */
   isChecked: boolean
@@ -99,6 +105,8 @@ export function createDocuments(): Documents {
     if (known) return known
     const state = disk ?? {
       hash: textHash(model.getValue()),
+      savedVersion: model.getAlternativeVersionId(),
+      isWriting: false,
       deleted: false,
       isChecked: false,
       model,
@@ -106,8 +114,10 @@ export function createDocuments(): Documents {
     }
     tracked.set(model, state)
     model.onDidChangeContent(() => {
-      setDirty(model, true)
-      edited.emit(model)
+      // During a write, the file's text may already be another one. The only copy of a deleted file is this one.
+      const isSaved = isAtSavedVersion(model, state) && !state.isWriting && !state.deleted
+      setDirty(model, !isSaved)
+      if (!isSaved) edited.emit(model)
       if (state.isChecked) return
       state.isChecked = true
       // A document can be opened for a file that doesn't exist yet, and only then may a save create it.
@@ -118,6 +128,10 @@ export function createDocuments(): Documents {
       setDirty(model, false)
     })
     return state
+  }
+
+  function isAtSavedVersion(model: TextModel, { model: current, savedVersion }: DiskState) {
+    return model === current && model.getAlternativeVersionId() === savedVersion
   }
 
   function setDirty(model: TextModel, isDirty: boolean) {
@@ -144,6 +158,8 @@ export function createDocuments(): Documents {
     model.pushStackElement()
     const text = model.getValue()
     const version = model.getVersionId()
+    const savedVersion = model.getAlternativeVersionId()
+    disk.isWriting = true
     const writing = bridge.file.save(uri, text, overwrite ? undefined : disk.hash, disk.deleted)
     const hash = textHash(text) // computed while the host writes the file
     try {
@@ -152,13 +168,17 @@ export function createDocuments(): Documents {
       // Marks the document as deleted, unless the file was renamed.
       if (isMissing(error)) await refresh(model)
       throw error
+    } finally {
+      disk.isWriting = false
     }
     disk.hash = hash
     const current = disk.model
     if (!current.isDisposed()) {
       setDeleted(current, false)
-      const isSaved = current === model ? model.getVersionId() === version : current.getValue() === text
-      if (isSaved) setDirty(current, false)
+      // A renamed file has a new document, whose versions are others.
+      if (current === model) disk.savedVersion = savedVersion
+      else if (current.getValue() === text) disk.savedVersion = current.getAlternativeVersionId()
+      setDirty(current, !isAtSavedVersion(current, disk))
     }
     windows.postMessage(uri)
     saved.emit(uri, version)
@@ -170,7 +190,7 @@ export function createDocuments(): Documents {
     const hash = textHash(text)
     const hadEdits = dirty.has(uri)
     if (hash !== textHash(model.getValue())) replaceText(model, text)
-    track(model).hash = hash
+    Object.assign(track(model), { hash, savedVersion: model.getAlternativeVersionId() })
     setDeleted(model, false)
     setDirty(model, false)
     loaded.emit(uri, hadEdits)
@@ -189,8 +209,15 @@ export function createDocuments(): Documents {
     })
     if (model.isDisposed()) return
     setDeleted(model, isGone)
-    // Don't overwrite edits made while the file was being read.
-    if (text === null || wasDirty || model.getVersionId() !== version) return
+    if (text === null) return
+    if (dirty.has(uri)) {
+      // Don't overwrite the edits, and keep them marked as unsaved even if they are undone.
+      const disk = track(model)
+      if (textHash(text) !== disk.hash) disk.savedVersion = undefined
+      return
+    }
+    // It was saved, or edited and restored, while the file was being read.
+    if (wasDirty || model.getVersionId() !== version) return refresh(model)
     loadText(model, text)
     // The other windows must have the new text before they draw the markers that this one has moved.
     if (document.hasFocus()) windows.postMessage(uri)
@@ -207,6 +234,7 @@ export function createDocuments(): Documents {
       // Share the state object, since a write of the old document may still be pending.
       const disk = track(model)
       disk.model = next
+      disk.savedVersion = dirty.has(model.uri.toString()) ? undefined : next.getAlternativeVersionId()
       track(next, disk)
       if (!dirty.has(model.uri.toString())) return
       setDirty(next, true)
@@ -216,6 +244,7 @@ export function createDocuments(): Documents {
       const disk = track(model)
       // Any other hash means that the file has further changes, which a save must not overwrite.
       if (disk.hash === oldHash) disk.hash = newHash
+      disk.savedVersion = undefined
     },
     notifyWritten(uri, text) {
       windows.postMessage(uri)

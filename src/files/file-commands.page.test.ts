@@ -71,6 +71,16 @@ const type = (text: string, ...names: string[]) =>
     text,
     names,
   )
+/** Runs an action of the active editor, such as "type", and returns its text. */
+const run = (action: string, text?: string) =>
+  page.evaluate(
+    (action, text) => {
+      groups.activeEditor().trigger('keyboard', action, { text })
+      return groups.activeEditor().getValue()
+    },
+    action,
+    text,
+  )
 const KEEP_DELAY_MS = 500
 const { answer, called, push: choose } = fakeHost(page)
 const files = () => page.evaluate(() => disk)
@@ -116,19 +126,44 @@ test('what is typed while a save runs stays unsaved, and the next save writes it
 })
 
 test('Undo after a save returns to the saved text first', async () => {
-  const run = (action: string, text?: string) =>
-    page.evaluate(
-      (action, text) => {
-        groups.activeEditor().trigger('keyboard', action, { text })
-        return groups.activeEditor().getValue()
-      },
-      action,
-      text,
-    )
   await run('type', '12')
   await choose('file.onMenuSave')
   await run('type', '34')
   expect([await run('undo'), await run('undo')]).toEqual(['12cid', 'cid'])
+})
+
+test('a document is saved again once Undo or Redo restores the text of its file', async () => {
+  const isMarked = async () => (await tabs())[0]!.endsWith('*')
+  await run('type', '1')
+  await run('undo')
+  expect(await isMarked()).toBe(false)
+  await run('redo')
+  expect(await isMarked()).toBe(true)
+
+  // The file gets the text with "1" while Undo restores the one without it.
+  await page.evaluate(() => {
+    window.writing = new Promise((resolve) =>
+      window.addEventListener('disk-is-free', resolve, { once: true }),
+    )
+  })
+  await choose('file.onMenuSave')
+  await run('undo')
+  expect(await isMarked()).toBe(true)
+  await page.evaluate(() => window.dispatchEvent(new Event('disk-is-free')))
+  await settle(page)
+  expect([await isMarked(), (await files()).cid]).toEqual([true, '1cid'])
+  await run('redo')
+  expect(await isMarked()).toBe(false)
+
+  // Another program changes the file while it has unsaved edits here.
+  await run('type', '2')
+  await page.evaluate(() => {
+    disk.cid = 'theirs'
+    window.dispatchEvent(new Event('focus'))
+  })
+  await settle(page)
+  await run('undo')
+  expect(await isMarked()).toBe(true)
 })
 
 test('the host receives an unsaved text once, then its edits', async () => {

@@ -107,9 +107,9 @@ export async function restoreUnsavedText(
     openInTab(uri, name, saved, languageId)
     const model = monaco.editor.getModel(monaco.Uri.parse(uri))!
     replaceText(model, text)
-    // If another program has changed the file since, a save must say so.
-    if (diskHash !== undefined)
-      documents.acceptDiskChange(model, { oldHash: textHash(saved), newHash: diskHash })
+    // If another program has changed the file since, a save must say so. Undo alone doesn't discard the restored text.
+    const oldHash = textHash(saved)
+    documents.acceptDiskChange(model, { oldHash, newHash: diskHash ?? oldHash })
     return true
   }
 }
