@@ -38,6 +38,8 @@ export interface EditorGroups {
   closeGroup(id: number): void
   /** A document that is open already keeps its text; `text` is for a new one. */
   openInActiveGroup(uri: string, label: string, text: string, languageId: string, takesFocus?: boolean): void
+  /** Adds a tab to the active group without activating it, unless the group shows no document yet. */
+  openBehind(uri: string, label: string, text: string, languageId: string): void
   /** Replaces a document with another one in every group, keeping the cursor position. */
   replaceDocument(oldUri: string, uri: string, label: string, text: string, languageId: string): void
   moveTabToGroup(uri: string, targetId: number): void
@@ -116,6 +118,14 @@ export function createEditorGroups(center: HTMLElement, monaco: typeof Monaco): 
     openInActiveGroup(uri, label, text, languageId, takesFocus = true) {
       show(addDocument(uri, label, text, languageId), active)
       if (takesFocus) active.editor.focus()
+      tabsChanged.emit()
+    },
+
+    openBehind(...document) {
+      if (!active.tabs.activeUri()) return editorGroups.openInActiveGroup(...document, false)
+      const uri = addDocument(...document)
+      active.tabs.add(uri, ...tabLabel(uri))
+      updateTabState(uri, active.tabs)
       tabsChanged.emit()
     },
 

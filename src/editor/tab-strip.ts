@@ -9,8 +9,10 @@ import { fileUriToPath, withNativeSeparators } from './file-uri'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
 export interface TabStrip {
-  /** Adds a tab, or activates the existing one. */
+  /** Adds a tab if there is none, and activates it. */
   open(uri: string, ...label: TabLabel): void
+  /** Adds a tab if there is none, without activating it. */
+  add(uri: string, ...label: TabLabel): void
   activate(uri: string): void
   /** Closes without confirmation. If the tab was active, its right neighbour (or else its left) is activated. */
   close(uri: string): void
@@ -73,12 +75,15 @@ export function createTabStrip(strip: HTMLElement, { beforeUserClose, receive }:
 
   const tabStrip: TabStrip = {
     open(uri, ...label) {
-      if (!find(uri)) {
-        const tab = buildTab(uri, label)
-        tabs = [...tabs, tab]
-        strip.append(tab.element)
-      }
+      tabStrip.add(uri, ...label)
       tabStrip.activate(uri)
+    },
+
+    add(uri, ...label) {
+      if (find(uri)) return
+      const tab = buildTab(uri, label)
+      tabs = [...tabs, tab]
+      strip.append(tab.element)
     },
 
     activate(uri) {

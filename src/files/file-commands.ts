@@ -34,7 +34,10 @@ export function initFileCommands(host: FileCommandsHost): void {
 
   editorGroups.forEachEditor(trackEditor)
   editorGroups.onDidChangeActiveEditor(showTitle)
-  editorGroups.onDidChangeTabs(showTitle)
+  editorGroups.onDidChangeTabs(() => {
+    trackNewDocuments()
+    showTitle()
+  })
   documents.onDidChangeDirty((uri, dirty) => {
     editorGroups.setDirty(uri, dirty)
     showTitle()
@@ -80,6 +83,16 @@ export function initFileCommands(host: FileCommandsHost): void {
     }
     editor.onDidChangeModel(trackModel)
     trackModel()
+  }
+
+  /** A document can have a tab before an editor shows it. */
+  function trackNewDocuments() {
+    const known = new Set(documents.all())
+    for (const { tabs } of editorGroups.groups())
+      for (const uri of tabs.uris()) {
+        const model = monaco.editor.getModel(monaco.Uri.parse(uri))
+        if (model && !known.has(model)) documents.track(model)
+      }
   }
 
   function showTitle() {

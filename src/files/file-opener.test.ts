@@ -6,7 +6,7 @@ import { createFileOpener } from './file-opener'
 vi.mock('../toast/toast')
 
 /** Creates an opener for the given files; `log` records its actions. */
-function createOpener(files: Record<string, string>) {
+function createOpener(files: Record<string, string | Promise<string>>) {
   const log: string[] = []
   const read = async (path: string) => files[path] ?? Promise.reject(new Error(`${path} is missing`))
   const tabs = {
@@ -24,6 +24,7 @@ function createOpener(files: Record<string, string>) {
     groups: () => [{ tabs }],
     activeEditor: () => editor,
     openInActiveGroup: (...args: unknown[]) => log.push(args.slice(0, 4).join(' ')),
+    openBehind: (uri: string) => log.push(`behind: ${uri}`),
   }
   const reading = {
     aot: { root: async () => 'C:\\AOT\\', readFile: (relPath: string) => read(`AOT ${relPath}`) },
@@ -56,4 +57,19 @@ test('the cursor moves only if the file was opened', async () => {
   await opener.openLocation('file:///C:/open.xml', 3, 4)
   expect(log).toEqual(['activate file:///c%3A/open.xml', '3:4'])
   expect(vi.mocked(showToast).mock.calls).toEqual([['could not open gone.xml', 'error']])
+})
+
+test('of two files, the one requested last ends in front, with its cursor', async () => {
+  let readSlow = (_text: string) => {}
+  const slow = new Promise<string>((resolve) => (readSlow = resolve))
+  const { opener, log } = createOpener({ 'AOT slow.xml': slow, 'AOT fast.xml': '<b/>' })
+  const opening = [opener.openAtLine('slow.xml', 5), opener.openAtLine('fast.xml', 7)]
+  await opening[1]
+  readSlow('<a/>')
+  await opening[0]
+  expect(log).toEqual([
+    'file:///c%3A/AOT/fast.xml fast.xml <b/> xml',
+    '7:1',
+    'behind: file:///c%3A/AOT/slow.xml',
+  ])
 })

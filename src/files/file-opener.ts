@@ -1,5 +1,6 @@
+import { createLatest } from '@tarn-forge/common/latest'
 import type { TarnForgeBridge } from '../../host/bridge/channels'
-import type { EditorGroups } from '../editor/editor-groups'
+import type { EditorGroup, EditorGroups } from '../editor/editor-groups'
 import {
   fileBaseName,
   fileUriToPath,
@@ -12,6 +13,9 @@ import { showToast } from '../toast/toast'
 
 export type FileOpener = ReturnType<typeof createFileOpener>
 
+/** A document that has been read, as the arguments that open it in a tab. */
+type ReadDocument = [uri: string, label: string, text: string, languageId: string]
+
 type Reading = Pick<TarnForgeBridge, 'aot' | 'files' | 'fsops' | 'workspace'>
 
 /** Opens documents for the page's views. Positions are revealed in the active editor. */
@@ -20,6 +24,9 @@ export function createFileOpener(
   { aot, files, fsops, workspace }: Reading,
   onOpened: (uri: string, label: string) => void,
 ) {
+  /** Files are read in parallel. The one that was requested last ends in front, even if it is read first. */
+  const requests = createLatest()
+
   const opener = {
     openInTab(...[uri, label, ...document]: Parameters<EditorGroups['openInActiveGroup']>) {
       editorGroups.openInActiveGroup(uri, label, ...document)
@@ -28,20 +35,12 @@ export function createFileOpener(
 
     /** Opens a file by its path relative to the metadata root. */
     async openSource(relPath: string, takesFocus = true): Promise<void> {
-      opener.openInTab(...(await readSource(relPath)), takesFocus)
+      await openRead(readSource(relPath), () => takesFocus)
     },
 
     /** Activates the URI's tab, or opens the file. Returns false if it can't be read. */
-    async openUri(uri: string, groups = editorGroups.groups(), mayTakeFocus = () => true): Promise<boolean> {
-      const normalizedUri = normalizeUri(uri)
-      const strip = groups.find(({ tabs }) => tabs.uris().includes(normalizedUri))?.tabs
-      if (strip) {
-        strip.activate(normalizedUri)
-        return true
-      }
-      const file = await readUri(uri).catch(() => null)
-      if (file) opener.openInTab(...file, mayTakeFocus())
-      return file !== null
+    async openUri(uri: string): Promise<boolean> {
+      return (await openOrActivate(uri, editorGroups.groups(), () => true)) !== 'unreadable'
     },
 
     /** Opens a link target in the active group, even if the other group already has the document. */
@@ -65,15 +64,16 @@ export function createFileOpener(
       groups = editorGroups.groups(),
       mayTakeFocus = () => true,
     ): Promise<void> {
-      if (!(await opener.openUri(uri, groups, mayTakeFocus)))
-        showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+      const outcome = await openOrActivate(uri, groups, mayTakeFocus)
+      if (outcome === 'unreadable') showToast(`could not open ${uriLabelParts(uri).label}`, 'error')
+      else if (outcome === 'behind') return
       else if (line) reveal(line, column, mayTakeFocus())
       else if (mayTakeFocus()) editorGroups.activeEditor().focus()
     },
 
     async openAtLine(relPath: string, line = 0, takesFocus = true): Promise<void> {
-      await opener.openSource(relPath, takesFocus)
-      if (line > 0) reveal(line, 1, takesFocus)
+      const isInFront = await openRead(readSource(relPath), () => takesFocus)
+      if (isInFront && line > 0) reveal(line, 1, takesFocus)
     },
 
     /** Moves the active editor's cursor, scrolls to it and focuses the editor. */
@@ -89,14 +89,42 @@ export function createFileOpener(
 
     /** Does nothing without an open workspace folder. */
     async openWorkspaceFile(relPath: string, takesFocus = true): Promise<void> {
-      const { root } = await workspace.get()
-      if (root === null) return
-      const result = await fsops.readFile(relPath)
-      if (!result.ok) throw new Error(result.error)
-      opener.openInTab(...documentOf(`${toForwardSlashes(root)}/${relPath}`, result.content), takesFocus)
+      await openRead(readWorkspaceFile(relPath), () => takesFocus)
     },
   }
   return opener
+
+  async function openOrActivate(uri: string, groups: EditorGroup[], mayTakeFocus: () => boolean) {
+    const normalizedUri = normalizeUri(uri)
+    const strip = groups.find(({ tabs }) => tabs.uris().includes(normalizedUri))?.tabs
+    if (strip) {
+      requests.cancel()
+      strip.activate(normalizedUri)
+      return 'in front'
+    }
+    const reading = readUri(uri).catch(() => null)
+    const isInFront = await openRead(reading, mayTakeFocus)
+    if ((await reading) === null) return 'unreadable'
+    return isInFront ? 'in front' : 'behind'
+  }
+
+  /** Opens a document once it has been read. Returns false if it isn't shown, because another one was requested since. */
+  async function openRead(reading: Promise<ReadDocument | null>, mayTakeFocus: () => boolean) {
+    const isLatest = requests.begin()
+    const document = await reading
+    if (!document) return false
+    if (isLatest()) opener.openInTab(...document, mayTakeFocus())
+    else editorGroups.openBehind(...document)
+    return isLatest()
+  }
+
+  async function readWorkspaceFile(relPath: string) {
+    const { root } = await workspace.get()
+    if (root === null) return null
+    const result = await fsops.readFile(relPath)
+    if (!result.ok) throw new Error(result.error)
+    return documentOf(`${toForwardSlashes(root)}/${relPath}`, result.content)
+  }
 
   async function readUri(uri: string) {
     const path = fileUriToPath(uri)
@@ -133,10 +161,6 @@ export function createFileOpener(
 /** Converts a folder path to forward slashes and removes the trailing one. */
 const toForwardSlashes = (folder: string) => folder.replaceAll('\\', '/').replace(/\/$/, '')
 
-/** The arguments that open a document in a tab. */
-function documentOf(
-  path: string,
-  text: string,
-): [uri: string, label: string, text: string, languageId: string] {
+function documentOf(path: string, text: string): ReadDocument {
   return [pathToFileUri(path), fileBaseName(path), text, languageIdForFile(path)]
 }
