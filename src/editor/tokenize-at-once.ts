@@ -13,12 +13,18 @@ interface ModelWithTokens extends Monaco.editor.ITextModel {
 /** Tokenizing this many lines takes a few dozen milliseconds. */
 const MAX_LINES_AT_ONCE = 2000
 
-/** Colors the visible lines before they are painted. Monaco does that when the page is idle, which flickers. */
+/**
+ * Colors the visible lines before they are painted. Monaco does that when the page is idle, which flickers. A document
+ * of ordinary length is tokenized as a whole, or a bracket would be red until its counterpart below has tokens too.
+ */
 export function tokenizeVisibleLinesAtOnce(editor: CodeEditor): void {
   const tokenize = () => {
-    const line = editor.getVisibleRanges().at(-1)?.endLineNumber
-    if (!line) return
-    if (line <= MAX_LINES_AT_ONCE) (editor.getModel() as ModelWithTokens).tokenization.forceTokenization(line)
+    const model = editor.getModel() as ModelWithTokens | null
+    const lastVisibleLine = editor.getVisibleRanges().at(-1)?.endLineNumber
+    if (!model || !lastVisibleLine) return
+    const lineCount = model.getLineCount()
+    const line = lineCount <= MAX_LINES_AT_ONCE ? lineCount : lastVisibleLine
+    if (line <= MAX_LINES_AT_ONCE) model.tokenization.forceTokenization(line)
     // Further down, Monaco guesses from the lines around, and corrects the colors later.
     else editor.handleInitialized?.()
   }
