@@ -23,6 +23,7 @@ const AVAILABLE_IN_DIALOGS = new Set([
 export function disableShortcutsInDialogs(): void {
   const disabledKeys = [
     'F1',
+    'Ctrl+G',
     ...shortcutTable.filter(({ id }) => !AVAILABLE_IN_DIALOGS.has(id)).map(({ keys }) => keys.split(' ')[0]!),
   ]
   /** How many keys of the dialog's own chord have been pressed. */

@@ -1,3 +1,4 @@
+import { matchesChord } from '@tarn-forge/common/chord'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import type { Workbench } from '../workbench/workbench'
@@ -21,6 +22,15 @@ export function startEditor({ monaco, editorGroups, menus }: Workbench): void {
   ])
   installEditMenu(menus, editorGroups)
   bridge.layout.onSplitEditor(editorGroups.splitRight)
+
+  // Works from every view, except the terminal, whose shell gets the key. The focused editor handles it itself.
+  listen(window, 'keydown', (event) => {
+    if (event.defaultPrevented || !matchesChord(event, 'Ctrl+G')) return
+    const editor = editorGroups.activeEditor()
+    if (!editor.getModel() || !editor.getContainerDomNode().checkVisibility()) return
+    event.preventDefault()
+    editorGroups.runAction('editor.action.gotoLine')
+  })
 
   // Hiding the focused view drops the focus to <body>; move it to the editor instead.
   listen(document, 'focusout', ({ target, relatedTarget }) => {
