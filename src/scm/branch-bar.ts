@@ -7,6 +7,7 @@ import { iconButton, toolButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
 import { openOnChoosingKey, selectInput, setOptions, textInput } from '../widgets/fields'
 import { refreshIcon } from '../widgets/icon'
+import { rowLabel } from '../widgets/row-label'
 import { askBranchToDelete, commitList } from './delete-branch-dialog'
 
 interface Handlers {
@@ -24,7 +25,8 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
   let current: string | null = null
   /** Whether a switch would leave a detached HEAD, whose commits may be on no branch. */
   let leavesCommits = false
-  const label = h('span', { id: 'git-branch-label', className: 'row-text' })
+  /** Drawn in place of the list's own text, which could only be cut at its end. */
+  const label = h('span', { id: 'git-branch-label' })
   const select = selectInput([], {
     id: 'git-branch-select',
     ariaLabel: 'Branch',
@@ -58,7 +60,13 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
 
   return {
     elements: [
-      h('div', { className: 'git-controls' }, label, select, deleteButton, refreshButton),
+      h(
+        'div',
+        { className: 'git-controls' },
+        h('div', { className: 'git-branch' }, select, label),
+        deleteButton,
+        refreshButton,
+      ),
       createRow,
     ],
 
@@ -66,10 +74,9 @@ export function createBranchBar({ report, showError, refresh }: Handlers) {
       root = status.root
       current = list.current
       leavesCommits = current === null && hasCommits && !status.operation
-      label.textContent = list.isRepo
-        ? `⎇ ${current ?? (hasCommits ? '(detached HEAD)' : '(no commits)')}`
-        : ''
-      label.title = label.textContent
+      const branch = `⎇ ${current ?? (hasCommits ? '(detached HEAD)' : '(no commits)')}`
+      label.replaceChildren(...(list.isRepo ? [rowLabel(branch)] : []))
+      select.title = label.textContent
       select.disabled = deleteButton.disabled = !list.isRepo
       // A branch without commits is not listed. Without it "New branch" would be selected, and couldn't be chosen.
       const names = current && !list.branches.includes(current) ? [current, ...list.branches] : list.branches

@@ -1,6 +1,6 @@
 import './file-row.css'
 import { h } from '../dom/h'
-import { rowLabel } from './row-label'
+import { rowFolder, rowLabel } from './row-label'
 
 /** The header row for one file's entries in a list: file name, dimmed folder, and `end` at the right edge. */
 export function fileRow(
@@ -8,11 +8,5 @@ export function fileRow(
   { label, folder }: { label: string; folder: string },
   end: HTMLElement,
 ): HTMLElement {
-  return h(
-    'div',
-    { className: 'row file-row', title: uri },
-    rowLabel(label),
-    h('span', { className: 'row-text row-folder' }, h('bdi', {}, folder)),
-    end,
-  )
+  return h('div', { className: 'row file-row', title: uri }, rowLabel(label), rowFolder(folder), end)
 }

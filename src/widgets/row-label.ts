@@ -17,10 +17,15 @@ export function rowLabel(name: string, className = ''): HTMLElement {
   return label
 }
 
-/** A path in a row. In a narrow row, it first loses the start of its folder, then the middle of its file name. */
+/** A path in a row: the file's name, then its folder. */
 export function rowPath(path: string, nameStart = path.lastIndexOf('/') + 1): HTMLElement {
-  const folder = h('span', { className: 'row-text row-folder' }, h('bdi', {}, path.slice(0, nameStart)))
-  return h('span', { className: 'row-path' }, folder, rowLabel(path.slice(nameStart)))
+  const folder = path.slice(0, Math.max(0, nameStart - 1))
+  return h('span', { className: 'row-path' }, rowLabel(path.slice(nameStart)), rowFolder(folder))
+}
+
+/** The dim folder after a file's name. In a narrow row it loses its start, before the name is shortened. */
+export function rowFolder(folder: string): HTMLElement {
+  return h('span', { className: 'row-text row-folder' }, h('bdi', {}, folder))
 }
 
 /**
