@@ -9,11 +9,13 @@ import type { View } from '../layout/view'
 import { toolButton } from '../widgets/buttons'
 import { ensureId, selectInput, setOptions } from '../widgets/fields'
 import { refreshIcon } from '../widgets/icon'
+import { rowLabel } from '../widgets/row-label'
 import { createToolbar } from '../widgets/toolbar'
 import { type DeployRunRowModel, deployHistoryPageModel, distinctDeployModels } from './history-rows'
 
 const DEPLOY_HISTORY_PAGE_SIZE = 20
 const COLUMNS = ['', 'Model', 'Environment', 'Pipeline', 'Started', 'Duration', 'Ids']
+const EXPAND_HINT = 'click for the stage breakdown'
 const ALL_MODELS = { value: '', label: 'All models' }
 const NO_RUNS: DeployHistoryPage = { runs: [], total: 0, offset: 0, limit: DEPLOY_HISTORY_PAGE_SIZE }
 const EMPTY_TEXT =
@@ -122,7 +124,7 @@ export function createDeployHistoryView(): View {
       },
       glyphCell(run),
       ...[run.model, run.environment, run.pipelineText, run.startedText, run.durationText].map((text) =>
-        h('td', isExpandable ? {} : { title: text }, text),
+        h('td', { title: isExpandable ? `${text}\n${EXPAND_HINT}` : text }, rowLabel(text)),
       ),
       idsCell(run.correlationText),
     )
@@ -131,7 +133,7 @@ export function createDeployHistoryView(): View {
   }
 
   function makeExpandable(row: HTMLElement, key: string) {
-    row.title = 'click for the stage breakdown'
+    row.title = EXPAND_HINT
     row.tabIndex = 0
     row.dataset.key = key
     row.onclick = () => {

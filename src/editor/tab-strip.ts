@@ -5,6 +5,7 @@ import { h } from '../dom/h'
 import { copyText } from '../toast/copy-text'
 import { openContextMenu } from '../widgets/context-menu'
 import { closeIcon, createIcon } from '../widgets/icon'
+import { rowLabel } from '../widgets/row-label'
 import { fileUriToPath, withNativeSeparators } from './file-uri'
 
 /** The tabs of one editor group. Operations on a URI without a tab do nothing. */
@@ -311,7 +312,7 @@ export function dropIndex(from: number, over: number, after: boolean): number {
 }
 
 function labelContent([name, folder]: TabLabel) {
-  const parts = [h('span', { className: 'editor-tab-name', textContent: name })]
+  const parts = [rowLabel(name, 'editor-tab-name')]
   if (folder) parts.push(h('span', { className: 'editor-tab-folder', textContent: ` (${folder})` }))
   return parts
 }

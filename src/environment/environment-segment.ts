@@ -1,6 +1,7 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { bridge } from '../bridge'
 import { createStatusSegment } from '../status-bar/status-segment'
+import { rowLabel } from '../widgets/row-label'
 import { environmentSegmentLabel } from './segment-label'
 
 /** The status-bar button that names the active environment and opens the picker. */
@@ -10,7 +11,7 @@ export function createEnvironmentSegment(): HTMLElement {
       .then(({ openEnvironmentPicker }) => openEnvironmentPicker(refresh))
       .catch(reportUnexpected)
   })
-  element.textContent = environmentSegmentLabel([], '').text
+  element.replaceChildren(rowLabel(environmentSegmentLabel([], '').text))
   // A switch in another window applies to this one too.
   bridge.settings.onChanged(refresh)
   // This window isn't notified of its own change in the settings dialog, but of the root switch that follows.
@@ -22,7 +23,7 @@ export function createEnvironmentSegment(): HTMLElement {
     bridge.env.list().then(
       ({ profiles, active }) => {
         const { text, tooltip } = environmentSegmentLabel(profiles, active)
-        element.textContent = text
+        element.replaceChildren(rowLabel(text))
         element.title = tooltip
       },
       () => {

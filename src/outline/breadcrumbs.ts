@@ -5,6 +5,7 @@ import { h } from '../dom/h'
 import type { CodeEditor } from '../editor/editor-types'
 import { createSubscriptions } from '../editor/subscriptions'
 import type { LanguageDocuments } from '../language/language-documents'
+import { rowLabel } from '../widgets/row-label'
 import { breadcrumbSegments } from './breadcrumb-segments'
 import { isXppCodeModel, onServerConnected, requestSymbols, revealSymbol } from './symbol-source'
 import { type DocumentSymbol, innermostSymbolAtLine } from './symbols'
@@ -59,7 +60,7 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
     const uri = editor?.getModel()?.uri
     const path = uri ? breadcrumbSegments(uri) : []
     const crumbs: HTMLElement[] = path.map((text) =>
-      h('span', { className: 'breadcrumb', title: uri!.toString() }, text),
+      h('span', { className: 'breadcrumb', title: uri!.toString() }, rowLabel(text)),
     )
     if (symbol) crumbs.push(symbolCrumb(symbol))
     element.replaceChildren(...crumbs)
@@ -74,7 +75,7 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
         title: `${kindName(symbol.kind)} — line ${symbol.line + 1}`,
         onclick: () => editor && revealSymbol(editor, symbol),
       },
-      symbol.name,
+      rowLabel(symbol.name),
     )
   }
 }

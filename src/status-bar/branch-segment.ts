@@ -3,7 +3,8 @@ import type { StatusSnapshot } from '../../host/status/channels'
 import { bridge } from '../bridge'
 import { listen } from '../dom/listen'
 import { dispatch, onPageEvent } from '../dom/page-events'
-import { createStatusSegment, showStatus } from './status-segment'
+import { rowLabel } from '../widgets/row-label'
+import { createStatusSegment } from './status-segment'
 import { createThrottledRead } from './throttled-read'
 
 const GIT_MIN_INTERVAL_MS = 15_000
@@ -56,7 +57,7 @@ export function createBranchSegment() {
     if (branch === null) return
     const counts = remote ? ` ↑${remote.ahead} ↓${remote.behind}` : ''
     const upstream = remote ? ` vs ${remote.upstream} (↑ ahead / ↓ behind)` : ''
-    showStatus(element, `⎇ ${branch}${counts}`)
+    element.replaceChildren(rowLabel(`⎇ ${branch}`), counts)
     element.title = `Git branch: ${branch}${upstream} — click to Sync (pull then push)`
   }
 }

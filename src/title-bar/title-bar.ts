@@ -7,6 +7,7 @@ import { bridge } from '../bridge'
 import type { Menus } from '../commands/menus'
 import { h } from '../dom/h'
 import { closeIcon, createIcon, type Icon } from '../widgets/icon'
+import { rowLabel } from '../widgets/row-label'
 import { followState } from '../workbench/follow-state'
 import { createMenuBar } from './menu-bar'
 
@@ -44,7 +45,9 @@ export function initTitleBar(bar: HTMLElement, menus: Menus): void {
 function createTitle() {
   const title = h('h1', { className: 'titlebar-title' })
   const show = () => {
-    title.textContent = title.title = document.title
+    title.title = document.title
+    const [name, ...rest] = document.title.split(/(?= — Tarnforge$)/)
+    title.replaceChildren(rowLabel(name!), ...rest.map((text) => h('span', {}, text)))
   }
   new MutationObserver(show).observe(document.head, { childList: true, characterData: true, subtree: true })
   show()
