@@ -186,6 +186,24 @@ test.each([
   expect(await rows()).toMatch(/^\[?Cars\]? -Audi/)
 })
 
+test('a new name is typed in the place of the old one, whose extension stays unless it is selected', async () => {
+  await page.evaluate(() => {
+    cars = ['Audi', 'Fiat.txt']
+  })
+  await press('ArrowRight')
+  await page.waitForFunction(() => tree.element.textContent!.includes('Fiat.txt'))
+  const asked = page.evaluate(() => tree.promptName(['cars'], 'Fiat.txt'))
+  await page.waitForSelector('.tree-prompt input')
+  const distance = await page.evaluate(() => {
+    const row = [...document.querySelectorAll('li')].find(({ textContent }) => textContent === 'Fiat.txt')!
+    const top = (element: Element) => element.getBoundingClientRect().top
+    return top(document.querySelector('.tree-prompt .row')!) - top(row)
+  })
+  expect(distance).toBe(0)
+  await press('x', 'Enter')
+  expect(await asked).toBe('x.txt')
+})
+
 test('ten thousand rows are all in the document, and the last one comes into view', async () => {
   await page.evaluate(() => {
     cars = Array.from({ length: 10_000 }, (_, index) => `Car ${index}`)

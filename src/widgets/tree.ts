@@ -69,8 +69,8 @@ export interface Tree {
   /** Removes a node immediately, without waiting for its branch to reload. */
   remove(path: string[]): void
   /**
-   * Opens a branch and lets the user type a name in a row above its children. Resolves to null after
-   * Escape, and for an empty or unchanged name.
+   * Opens a branch and lets the user type a name: that of a new child in a row above the others, or, if `text` is the
+   * name of a child, a new one in its place. Resolves to null after Escape, and for an empty or unchanged name.
    */
   promptName(path: string[], text?: string): Promise<string | null>
   /** Focuses the current row. */
@@ -451,13 +451,22 @@ export function createTree(label: string): Tree {
       const prompt = h('ul', { className: 'tree-prompt', role: 'none' }, h('li', { className: 'row' }, input))
       prompt.style.setProperty('--depth', `${parent.depth + 1}`)
       parent.row.after(prompt)
+      const renamed = parent.children.find(({ node }) => node.key === text)
+      if (renamed) placeOver(renamed.row, prompt)
       input.focus()
-      input.select()
+      const extensionStart = renamed?.node.children ? -1 : text.lastIndexOf('.')
+      input.setSelectionRange(0, extensionStart > 0 ? extensionStart : text.length)
     })
   }
 }
 
 const rowTemplates = new Map<string, HTMLElement>()
+
+/** The prompt isn't put into the row's list, since a reload of the branch would remove it. */
+function placeOver(row: HTMLElement, prompt: HTMLElement) {
+  prompt.classList.add('tree-rename')
+  prompt.style.top = `${row.getBoundingClientRect().top - prompt.getBoundingClientRect().top}px`
+}
 
 /** Returns a row without content. Cloning a template is several times faster than building each row. */
 function emptyRow(tag: 'summary' | 'li', depth: number, { children, chevronTooltip = '' }: TreeNode) {
