@@ -2,7 +2,11 @@ import './command-list.css'
 import type * as Monaco from 'monaco-editor/editor.js'
 import type { CodeEditor } from './editor-types'
 
-export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGlobalEditorOptions = {
+type EditorOptions = Monaco.editor.IEditorOptions & Monaco.editor.IGlobalEditorOptions
+/** An option that Monaco's types lack. It widens the list to its longest entry. */
+type SuggestWidth = { suggest: { fitWidthToDetails: boolean } }
+
+export const baseEditorOptions: EditorOptions & SuggestWidth = {
   fontFamily: "'Cascadia Code', Consolas, 'Courier New', monospace",
   fontSize: 14,
   padding: { top: 8 },
@@ -25,6 +29,8 @@ export const baseEditorOptions: Monaco.editor.IEditorOptions & Monaco.editor.IGl
   gotoLocation: { multipleDefinitions: 'goto' },
   // Otherwise arbitrary words from the document would be mixed into member completions.
   wordBasedSuggestions: 'off',
+  // Long class names often differ only at their end.
+  suggest: { fitWidthToDetails: true },
 }
 
 const TOKEN_COLORS: [scopes: string[], dark: string, light: string][] = [
