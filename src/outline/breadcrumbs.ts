@@ -59,11 +59,12 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
   function show(symbol?: DocumentSymbol) {
     const uri = editor?.getModel()?.uri
     const path = uri ? breadcrumbSegments(uri) : []
-    const crumbs: HTMLElement[] = path.map((text) =>
+    const crumbs = path.map((text) =>
       h('span', { className: 'breadcrumb', title: uri!.toString() }, rowLabel(text)),
     )
-    if (symbol) crumbs.push(symbolCrumb(symbol))
-    element.replaceChildren(...crumbs)
+    const name = crumbs.pop()
+    const folders = h('span', { className: 'breadcrumb-folders' }, ...crumbs)
+    element.replaceChildren(...(name ? [folders, name] : []), ...(symbol ? [symbolCrumb(symbol)] : []))
   }
 
   function symbolCrumb(symbol: DocumentSymbol) {
