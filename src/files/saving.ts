@@ -171,7 +171,9 @@ export function createSaving(documents: Documents, { monaco, editorGroups, openI
 }
 
 export function showSaveFailure(name: string, error: unknown): void {
-  showToast(`could not save ${name}: ${messageOf(error)}`, 'error')
+  const reason = messageOf(error)
+  const shortReason = reason.startsWith(`${name} `) ? `it${reason.slice(name.length)}` : reason
+  showToast(`could not save ${name}: ${shortReason}`, 'error')
 }
 
 /** Adds the file to Open Recent. */
