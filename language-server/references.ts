@@ -155,7 +155,7 @@ function wordsIn({ index }: WorkspaceIndex, word: string): OffsetsIn {
         names.size > 0 &&
         !names.has(text.slice(offset, offset + word.length)) &&
         !canName('type', text, offset, word.length) &&
-        !isInText(text.slice(code, offset))
+        textAround(text.slice(code, offset)) === null
       if (!isVariable) yield offset
     }
   }
@@ -183,7 +183,8 @@ export function findUsesIndexed(
   return findMethod(workspace, name, options, ({ offset, code, tag }, text) =>
     code === null
       ? METHOD_PROPERTIES.has(tag)
-      : !isInComment(text.slice(code, offset)) && methodNameOffset(text.slice(code)) !== offset - code,
+      : textAround(text.slice(code, offset)) !== 'comment' &&
+        methodNameOffset(text.slice(code)) !== offset - code,
   )
 }
 
@@ -240,15 +241,20 @@ function findConstructorCalls(
       for (const { offset, code } of occurrencesOf(text, type)) {
         if (code === null) continue
         const before = text.slice(code, offset)
-        if (/\bnew\s+$/i.test(before) && !isInText(before)) yield offset
+        if (/\bnew\s+$/i.test(before) && textAround(before) === null) yield offset
       }
     },
   })
 }
 
-/** Whether the name in code, a comment or a string can be that of a method or field. */
+/** Whether the name can be that of a method or field. A comment can contain it, but a string has to consist of it. */
 function canBeIn(code: number | null, kind: NameKind, text: string, offset: number, name: string): boolean {
-  return code === null || canName(kind, text, offset, name.length) || isInText(text.slice(code, offset))
+  if (code === null || canName(kind, text, offset, name.length)) return true
+  const before = text.slice(code, offset)
+  const around = textAround(before)
+  const isWholeString = () =>
+    /["'](?:\w+(?:::|\.))?$/.test(before.slice(-100)) && /["']/.test(text.charAt(offset + name.length))
+  return around === 'comment' || (around === 'string' && isWholeString())
 }
 
 /** Finds a table's field: its declaration, its name in code, and what binds it in forms, views and queries. */
@@ -325,17 +331,12 @@ function* occurrencesOf(text: string, word: string): Generator<Occurrence, void,
 /** A string that is not closed has an empty group. */
 const STRING = /"(?:\\.|[^"\\])*("?)|'(?:\\.|[^'\\])*('?)/g
 
-/** Whether the code ends inside a comment. */
-function isInComment(code: string): boolean {
-  return code.lastIndexOf('/*') > code.lastIndexOf('*/') || lastLineWithoutStrings(code).includes('//')
-}
-
-/** Whether the code ends inside a comment or a string. */
-function isInText(code: string): boolean {
-  return isInComment(code) || /["']/.test(lastLineWithoutStrings(code))
-}
-
-function lastLineWithoutStrings(code: string): string {
+/** Returns what the code ends inside of; null outside comments and strings. */
+function textAround(code: string): 'comment' | 'string' | null {
+  if (code.lastIndexOf('/*') > code.lastIndexOf('*/')) return 'comment'
   const line = code.slice(code.lastIndexOf('\n') + 1)
-  return line.replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
+  const open = line.replace(STRING, (text, ...closing) => (closing.slice(0, 2).includes('') ? text : ''))
+  const [start] = /\/\/|["']/.exec(open) ?? []
+  if (!start) return null
+  return start === '//' ? 'comment' : 'string'
 }

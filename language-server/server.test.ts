@@ -638,10 +638,14 @@ describe('code lenses', () => {
     ],
   ])('%s', async (_name, text, expected) => expect(await count(text)).toEqual(expected))
 
-  test('the references to a constructor are the places that call it', async () => {
-    const rental = axClass('Rental', 'class Rental {}', 'void run() { car = new Car(); a = new Bus(car); }')
+  test.each([
+    ['a constructor, where it is called', 'new', 'car = new Car(); a = new Bus(car);'],
+    ['a method named by a string, not in a sentence', 'wheel', 'call("wheel"); info("one wheel"); // wheel'],
+  ])('%s', async (_name, method, code) => {
+    const rental = axClass('Rental', 'class Rental {}', `void run() { ${code}\n}`)
     const extraFiles = { 'Fleet/Fleet/AxClass/Rental.xml': rental }
-    expect(await count('class Car { void new() {} }', 'Car.xpp', extraFiles)).toEqual(['new: 1 reference'])
+    const lenses = await count(`class Car { void ${method}() {} }`, 'Car.xpp', extraFiles)
+    expect(lenses).toEqual([`${method}: 1 reference`])
   })
 
   test('the reference count is capped at "200+"', async () => {
