@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { canName, type NameKind } from './name-syntax'
+import { canName, isMethodDeclaration, type NameKind } from './name-syntax'
 import { wordOffsets } from './words'
 
 test.each<[NameKind, string]>([
@@ -21,4 +21,15 @@ test.each<[NameKind, string]>([
     text,
   )
   expect(result).toBe(marked)
+})
+
+test.each([
+  ['public static Car find(', true],
+  ['void find(', true],
+  ['{ return find(', false],
+  ['Car car = next find(', false],
+  ['this.find(', false],
+  ['// to see\n    find(', false],
+])('%s declares a method: %s', (text, expected) => {
+  expect(isMethodDeclaration(text, text.indexOf('find'))).toBe(expected)
 })

@@ -18,6 +18,18 @@ const QUERY = /\b(?:select|join|update_recordset|insert_recordset)\b[^;{}]*$/i
 const VARIABLE_FOLLOWED_BY =
   /^\s+(?:where|join|exists|notexists|outer|order|group|index|setting|as|is|in|like|div|mod)\b/i
 
+/** A word before a method's name is the type that it returns, or a modifier, unless it is one of these. */
+const BEFORE_CALL = new Set(
+  'and as await by case div do else in is like mod new next not or print return throw where'.split(' '),
+)
+
+/** Whether the name at the offset, which a bracket follows, is that of a method or local function declared there. */
+export function isMethodDeclaration(text: string, offset: number): boolean {
+  const [, before] =
+    /\b([a-z_]\w*)[^\S\n]+$/i.exec(text.slice(Math.max(0, offset - LOOK_BEHIND), offset)) ?? []
+  return before !== undefined && !BEFORE_CALL.has(before.toLowerCase())
+}
+
 /** Whether the word at the offset, which is in code but not in a comment or a string, can name such a thing. */
 export function canName(kind: NameKind, text: string, offset: number, length: number): boolean {
   const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)

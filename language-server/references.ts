@@ -17,11 +17,10 @@ import {
   readDataBindings,
   tableAndDerived,
 } from '@tarn-forge/metadata-index/data-bindings'
-import { methodNameOffset } from '@tarn-forge/metadata-index/xpp-header'
 import type { Location } from 'vscode-languageserver/node'
 import type { TableField } from './markup-names'
 import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
-import { canName, type NameKind } from './name-syntax'
+import { canName, isMethodDeclaration, type NameKind } from './name-syntax'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -183,8 +182,7 @@ export function findUsesIndexed(
   return findMethod(workspace, name, options, ({ offset, code, tag }, text) =>
     code === null
       ? METHOD_PROPERTIES.has(tag)
-      : textAround(text.slice(code, offset)) !== 'comment' &&
-        methodNameOffset(text.slice(code)) !== offset - code,
+      : textAround(text.slice(code, offset)) !== 'comment' && !isMethodDeclaration(text, offset),
   )
 }
 

@@ -54,13 +54,6 @@ export function readMethodHeader(source: string): MethodHeader {
   return { signature, modifiers: leadingModifiers(signature), attributes }
 }
 
-/** The offset of the name that a method's header declares; -1 when the text isn't a method. */
-export function methodNameOffset(source: string): number {
-  const start = skipToHeader(source, [])
-  const header = /^[^({;]*?\b(\w+)\s*\(/.exec(source.slice(start))
-  return header ? start + header[0].lastIndexOf(header[1]!) : -1
-}
-
 /** The base class that a class declaration names, or null. */
 export function parseExtendsTarget(declaration: string): string | null {
   const start = skipToHeader(declaration, [])
