@@ -26,6 +26,7 @@ import { changeGroups } from './change-groups'
 import { confirmInit } from './confirm-init'
 import type { GitRemotePanel } from './git-remote-panel'
 import { commitRow, disclosure, emptyRow } from './panel-parts'
+import { reserveLastHeight } from './reserve-height'
 
 /** Saves and rescans come in bursts; the status is read once per burst. */
 const FILE_CHANGE_DEBOUNCE_MS = 500
@@ -105,11 +106,13 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
   )
   const element = h('details', { id: 'git-panel', className: NO_REPOSITORY, open: true }, heading, body)
 
+  const releaseHeight = reserveLastHeight(element)
   updateCommitControls()
   // A section that is created open also reports a toggle.
   let wasOpen = true
   element.ontoggle = () => {
     if (element.open && !wasOpen) requestRefresh()
+    if (!element.open) releaseHeight()
     wasOpen = element.open
   }
   listen(window, 'focus', requestRefresh)
@@ -160,6 +163,7 @@ export function createGitPanel(remote: GitRemotePanel, unsavedFiles: () => strin
     branchBar.show(status, branches, log.commits.length > 0)
     showHistory(log)
     updateCommitControls()
+    releaseHeight()
     const hasEnded = operationOfError !== undefined && status.operation !== operationOfError
     if (!status.isRepo || hasEnded) showOutcome('')
   }
