@@ -1,4 +1,5 @@
 import type { ErrorResult } from '@tarn-forge/common/ipc-result'
+import editIcon from '@vscode/codicons/src/icons/edit.svg?raw'
 import trashIcon from '@vscode/codicons/src/icons/trash.svg?raw'
 import type { ChatSessionMeta } from '../../host/chat/channels'
 import { bridge } from '../bridge'
@@ -35,7 +36,7 @@ export function sessionRow(
     h('span', { className: 'chat-history-session-time note' }, age),
   )
   const className = 'chat-history-action'
-  const renameButton = iconButton({ glyph: '✎' }, 'Rename session', { className, onclick: startRename })
+  const renameButton = iconButton({ svg: editIcon }, 'Rename session', { className, onclick: startRename })
   const deleteButton = iconButton({ svg: trashIcon }, 'Delete session', { className, onclick: onDeleteClick })
   const rowClass = 'chat-history-item chat-history-session chat-history-session-row row'
   return h('div', { className: rowClass }, main, renameButton, deleteButton)

@@ -1,4 +1,6 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import addIcon from '@vscode/codicons/src/icons/add.svg?raw'
+import removeIcon from '@vscode/codicons/src/icons/remove.svg?raw'
 import type {
   GitChangeList,
   GitFileChange,
@@ -10,6 +12,7 @@ import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { iconButton } from '../widgets/buttons'
 import { confirmDialog } from '../widgets/dialog-prompts'
+import { type Icon, resetIcon } from '../widgets/icon'
 import { opensDocument } from '../widgets/open-row'
 import { rowGroups } from '../widgets/row-groups'
 import { rowPath } from '../widgets/row-label'
@@ -22,9 +25,11 @@ interface Handlers {
 }
 
 interface Action {
-  glyph: string
+  icon: Icon
   tooltip: string
+  /** Asked first, with `verb` on the button that agrees. */
   question?: string
+  verb?: string
   /** `askedAt` is the time when the question was shown. */
   send(askedAt: number): Promise<GitUnstageResult>
 }
@@ -45,13 +50,15 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   const { root } = status
   const { git } = bridge
   const stage = (path: string, tooltip: string) => ({
-    glyph: '+',
+    icon: { svg: addIcon },
     tooltip,
+    verb: 'Stage',
     send: () => git.stage([path], root),
   })
   const unstage = (path: string) => ({
-    glyph: '−',
+    icon: { svg: removeIcon },
     tooltip: 'Unstage',
+    verb: 'Unstage',
     question: status.operation
       ? `If ${path} is a result of the ${status.operation}, its commit will then lack that change. Unstage it?`
       : undefined,
@@ -60,9 +67,10 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   const discard = ({ path, status }: GitFileChange) => {
     const isNew = status === 'untracked'
     return {
-      glyph: '↩',
+      icon: resetIcon,
       tooltip: isNew ? 'Delete this untracked file' : 'Discard changes',
       question: isNew ? `Permanently delete ${path}?` : `Discard the unstaged changes to ${path}?`,
+      verb: isNew ? 'Delete' : 'Discard',
       send: (askedAt: number) => git.discard([path], root, askedAt),
     }
   }
@@ -70,8 +78,8 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     ...stage(change.path, 'Mark resolved — stage this file'),
     question: lossOfResolving(change),
   })
-  const unstageAll = { glyph: '−', tooltip: 'Unstage all', send: () => git.unstageAll(root) }
-  const stageAll = { glyph: '+', tooltip: 'Stage all', send: () => git.stageAll(root) }
+  const unstageAll = { icon: { svg: removeIcon }, tooltip: 'Unstage all', send: () => git.unstageAll(root) }
+  const stageAll = { icon: { svg: addIcon }, tooltip: 'Stage all', send: () => git.stageAll(root) }
 
   return [
     ...group('Merge Changes', 'conflicts', [], (change) => [resolve(change)]),
@@ -117,7 +125,7 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
   }
 
   function actionButton(action: Action) {
-    const button = iconButton({ glyph: action.glyph }, action.tooltip, {
+    const button = iconButton(action.icon, action.tooltip, {
       onclick(event) {
         event.stopPropagation()
         // The list keeps the focus of rows across a redraw, but not that of their buttons.
@@ -128,9 +136,11 @@ export function changeGroups(status: GitStatusResult, { report, openFile }: Hand
     return button
   }
 
-  async function run({ tooltip, question, send }: Action) {
+  async function run({ tooltip, question, verb, send }: Action) {
     const askedAt = Date.now()
-    if (question && !(await confirmDialog({ id: 'git-confirm', title: tooltip, message: question }))) return
+    const ask = () =>
+      confirmDialog({ id: 'git-confirm', title: tooltip, message: question, okButton: { label: verb } })
+    if (question && !(await ask())) return
     await report(send(askedAt))
   }
 }
