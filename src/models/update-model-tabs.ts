@@ -34,7 +34,7 @@ export function createParametersTab(onEdit: () => void) {
   const lowerParts = ['minor', 'build', 'revision'].map(versionInput)
   const versionParts = [major, ...lowerParts]
   const version = createField('Version', major, ...lowerParts)
-  const identity = h('p', { className: 'note wide' })
+  const identity = h('p', { className: 'model-identity note wide' })
   const fields = [displayName, publisher, description, layer, customization, version]
   const element = fieldColumns(...fields.map((field) => field.element), identity)
   description.element.classList.add('wide')
