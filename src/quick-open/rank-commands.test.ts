@@ -31,8 +31,10 @@ test.each([
   expect(rankCommands(commands, query, recent, 2).map(({ title }) => title)).toEqual(titles.slice(0, 2))
 })
 
-test('a whole word precedes the beginning of a longer one', () => {
-  const titles = ['X++: Create Deployable Package…', 'X++: Deploy (Build + Sync)']
-  const commands = titles.map((title) => ({ id: title, title }))
-  expect(rankCommands(commands, 'deploy', []).map(({ title }) => title)).toEqual(titles.toReversed())
+test.each([
+  ['deploy', ['X++: Deploy (Build + Sync)', 'X++: Create Deployable Package…']],
+  ['edt', ['New EDT (Wizard)…', 'Split Editor Right']],
+])('"%s" prefers the title that contains it as a word', (query, titles) => {
+  const commands = titles.toReversed().map((title) => ({ id: title, title }))
+  expect(rankCommands(commands, query, []).map(({ title }) => title)).toEqual(titles)
 })

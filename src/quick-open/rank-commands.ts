@@ -35,25 +35,32 @@ export function rankCommands<T extends Rankable>(
     })
   }
 
-  const isWholeWord = wholeWordTest(query)
-  const scored: { command: T; score: number }[] = []
+  const scored: { command: T; score: number; isWord: boolean }[] = []
   for (const command of commands) {
+    const wordAt = findWord(command.title, query)
     const score = Math.max(
       fuzzyScore(command.title, query) ?? -1,
+      // "edt" finds "New EDT", although its first "e" is in "New".
+      fuzzyScore(wordAt < 0 ? '' : command.title.slice(wordAt), query) ?? -1,
       fuzzyScore(command.title, withoutCategory(query, command.category)) ?? -1,
       (fuzzyScore(command.category ?? '', query) ?? -1) * CATEGORY_SCORE_WEIGHT,
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
     )
     if (score < 0) continue
     const index = recent.get(command.id)
-    scored.push({ command, score: index === undefined ? score : score + RECENT_COMMAND_BOOST - index })
+    scored.push({
+      command,
+      score: index === undefined ? score : score + RECENT_COMMAND_BOOST - index,
+      isWord: wordAt >= 0,
+    })
   }
   return sortedPrefix(
     scored,
     limit,
     (a, b) =>
       b.score - a.score ||
-      Number(isWholeWord(b.command.title)) - Number(isWholeWord(a.command.title)) ||
+      // "deploy" prefers "Deploy" to "Create Deployable Package".
+      Number(b.isWord) - Number(a.isWord) ||
       compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
 }
@@ -65,15 +72,17 @@ function withoutCategory(query: string, category = ''): string {
   return category && trimmed.toLowerCase().startsWith(prefix) ? trimmed.slice(prefix.length) : query
 }
 
-/** Lets "deploy" prefer "Deploy" to "Create Deployable Package". */
-function wholeWordTest(query: string): (title: string) => boolean {
+/** Returns the position of the query as whole words of the text, or -1. */
+function findWord(text: string, query: string): number {
+  const searched = text.toLowerCase()
   const word = query.trim().toLowerCase()
-  return (title) => {
-    const text = title.toLowerCase()
-    const at = text.indexOf(word)
-    return at >= 0 && !/^[\p{L}\p{N}]/u.test(text.slice(at + word.length))
-  }
+  let at = searched.indexOf(word)
+  while (at >= 0 && (isWordPart(searched[at - 1]) || isWordPart(searched[at + word.length])))
+    at = searched.indexOf(word, at + 1)
+  return at
 }
+
+const isWordPart = (character = '') => /[\p{L}\p{N}]/u.test(character)
 
 /** Scores the query as a subsequence of the text. Returns null if it isn't one. */
 export function fuzzyScore(text: string, query: string): number | null {
