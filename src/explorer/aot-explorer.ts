@@ -11,11 +11,11 @@ import { onPageEvent } from '../dom/page-events'
 import { fileBaseName } from '../editor/file-uri'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createTree, messageNode, type TreeNode } from '../widgets/tree'
-import { codeQueryFor } from './code-query'
 import { eventsNode, isEventCapableType } from './element-events'
 import { createElementMenus } from './element-menu'
 import { filterValue } from './filter-value'
 import { searchHitLabel } from './search-hit-label'
+import { suggestedQueries } from './suggested-queries'
 import { typeLabel } from './type-label'
 import { createWorkspaceTree } from './workspace-tree'
 
@@ -258,7 +258,7 @@ export function createAotExplorer(host: ExplorerHost) {
     tree.show(`search ${query}`, [
       ...(partial ? [messageNode('source index still building — results may be partial')] : []),
       ...(error ? [messageNode(`search unavailable: ${error}`)] : []),
-      ...(hits.length === 0 ? [messageNode('no matches'), ...codeSearchNode(query)] : []),
+      ...(hits.length === 0 ? [messageNode('no matches'), ...suggestionNodes(query)] : []),
       // In the order of their best hits.
       ...[...groups].map(([label, found]) => ({
         key: label,
@@ -276,14 +276,14 @@ export function createAotExplorer(host: ExplorerHost) {
     ])
   }
 
-  function codeSearchNode(query: string): TreeNode[] {
-    const codeQuery = codeQueryFor(query)
-    if (codeQuery === undefined) return []
-    const activate = () => {
-      searchInput.value = codeQuery
-      void render()
-    }
-    return [{ ...messageNode(`Search the code: ${codeQuery}`), activate }]
+  function suggestionNodes(text: string): TreeNode[] {
+    return suggestedQueries(text).map(({ label, query }) => ({
+      ...messageNode(label),
+      activate() {
+        searchInput.value = query
+        void render()
+      },
+    }))
   }
 
   function hitNode(hit: MetadataSearchHit): TreeNode {

@@ -1,9 +1,20 @@
 const FILTERED = /(?:^|\s)(?:name|type|model|property|code):/i
+const LABEL = /^@[^\s"]+$/
+
+interface SuggestedQuery {
+  label: string
+  query: string
+}
 
 /**
- * The query that searches the code for this text; undefined if the text already has filters. Names and code are
- * searched separately, which nobody expects who has pasted a line of code.
+ * Returns the queries to offer when no name matches this text; none if the text already has filters. Names, code and
+ * properties are searched separately, which nobody expects who has pasted a line of code or a label.
  */
-export function codeQueryFor(text: string): string | undefined {
-  return FILTERED.test(text) ? undefined : `code:"${text}"`
+export function suggestedQueries(text: string): SuggestedQuery[] {
+  if (FILTERED.test(text)) return []
+  const suggest = (scope: string, query: string) => ({ label: `Search the ${scope}: ${query}`, query })
+  return [
+    ...(LABEL.test(text) ? [suggest('labels', `property:Label=${text}`)] : []),
+    suggest('code', `code:"${text}"`),
+  ]
 }

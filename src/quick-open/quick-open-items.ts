@@ -4,8 +4,8 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import type { CommandRegistry, CommandSpec } from '../commands/command-registry'
 import { fileBaseName } from '../editor/file-uri'
 import { uriLabelParts } from '../editor/uri-label'
-import { codeQueryFor } from '../explorer/code-query'
 import { searchHitLabel, searchHitType } from '../explorer/search-hit-label'
+import { suggestedQueries } from '../explorer/suggested-queries'
 import { typeLabel } from '../explorer/type-label'
 import type { Icon } from '../widgets/icon'
 import { rankCommands } from './rank-commands'
@@ -99,12 +99,10 @@ export function searchItems(query: string, { hits, partial, error }: MetadataSea
       line: hit.via === 'element' && !hit.subelement ? undefined : hit.line,
     }
   })
-  const codeQuery = hits.length === 0 && !error ? codeQueryFor(query) : undefined
+  const suggestions = hits.length === 0 && !error ? suggestedQueries(query) : []
   return [
     ...withNotices(rows, partial, error),
-    ...(codeQuery
-      ? [{ kind: 'search' as const, label: `Search the code: ${codeQuery}`, query: codeQuery }]
-      : []),
+    ...suggestions.map((suggestion) => ({ kind: 'search' as const, ...suggestion })),
   ]
 }
 

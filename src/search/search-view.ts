@@ -6,10 +6,10 @@ import type { MetadataSearchReply } from '../../host/aot/channels'
 import { bridge } from '../bridge'
 import { h } from '../dom/h'
 import { fileBaseName } from '../editor/file-uri'
-import { codeQueryFor } from '../explorer/code-query'
 import { eventsNode, isEventCapableType } from '../explorer/element-events'
 import { createElementMenus } from '../explorer/element-menu'
 import { searchHitLabel, searchHitType } from '../explorer/search-hit-label'
+import { suggestedQueries } from '../explorer/suggested-queries'
 import { reportOpenFailure } from '../toast/report-open-failure'
 import { createIcon } from '../widgets/icon'
 import { createOptionList } from '../widgets/option-list'
@@ -165,7 +165,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
         return [{ element: title }, ...found.map(hitRow)]
       }),
       ...(more ? [messageRow(MORE_HITS)] : []),
-      ...(hits.length === 0 && !error ? [messageRow('No results'), ...codeSearchRow(query)] : []),
+      ...(hits.length === 0 && !error ? [messageRow('No results'), ...suggestionRows(query)] : []),
     ]
   }
 
@@ -210,15 +210,14 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
     row.prepend(toggle)
   }
 
-  function codeSearchRow(query: string) {
-    const codeQuery = codeQueryFor(query)
-    if (codeQuery === undefined) return []
-    const row = h('div', { className: 'row search-view-code' }, `Search the code: ${codeQuery}`)
-    const searchCode = () => {
-      input.value = codeQuery
-      void search()
-    }
-    return [{ element: row, item: searchCode }]
+  function suggestionRows(text: string) {
+    return suggestedQueries(text).map(({ label, query }) => ({
+      element: h('div', { className: 'row search-view-code' }, label),
+      item() {
+        input.value = query
+        void search()
+      },
+    }))
   }
 }
 
