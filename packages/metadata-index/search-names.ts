@@ -1,3 +1,4 @@
+import { isMicrosoftModel, listModels } from './models'
 import { collectUpTo, namesContaining } from './name-lookup'
 import { normalizeName } from './property-words'
 import { TYPE_RANK } from './queries'
@@ -24,7 +25,10 @@ interface Part {
   line: number | null
 }
 
-/** Yields elements before parts; within each group exact matches, then prefix matches, then the rest. */
+/**
+ * Yields elements before parts; within each group exact matches, then prefix matches, then the rest. Elements that
+ * only contain the text can be thousands of Microsoft's, so the user's own come first among them.
+ */
 export function* searchNames(
   index: IndexHandle,
   query: MetadataQuery,
@@ -33,7 +37,7 @@ export function* searchNames(
 ): Generator<MetadataSearchHit> {
   const find = createNameFinder(index)
   const names = find.rarestFirst(query.names)
-  if (scope.wants !== 'parts') yield* elementsNamed(index.db, names, scope, limit, find)
+  if (scope.wants !== 'parts') yield* elementsNamed(index, names, scope, limit, find)
   if (scope.wants === 'elements') return
   const seen = new Set<string>()
   for (const [element, { line, ...part }] of candidateParts(index.db, names, scope, find)) {
@@ -47,18 +51,20 @@ export function* searchNames(
 }
 
 function* elementsNamed(
-  db: Db,
+  index: IndexHandle,
   [texts, ...others]: string[][],
   { where }: SearchScope,
   limit: number,
   find: NameFinder,
 ): Generator<MetadataSearchHit> {
   const conditions = [where, ...others.map((other) => containsAny('e.name', other))]
-  const steps = texts ? [...exactThenPrefix('e.name', texts), find.elementNameContains(texts)] : [ALWAYS]
+  const steps = texts
+    ? [...exactThenPrefix('e.name', texts), ...ownFirst(find.elementNameContains(texts))]
+    : [ALWAYS]
   const seen = new Set<number>()
   for (const step of steps) {
     const { sql, values } = allOf([step, ...conditions])
-    const elements = db
+    const elements = index.db
       .prepare<(string | number)[], ElementRow>(
         `SELECT ${ELEMENT_COLUMNS} FROM elements e WHERE ${sql} ORDER BY e.name, ${TYPE_RANK} LIMIT ?`,
       )
@@ -67,6 +73,13 @@ function* elementsNamed(
       if (!seen.has(element.id)) yield createHit('element', element, { line: element.line })
       seen.add(element.id)
     }
+  }
+
+  function ownFirst(condition: Condition): Condition[] {
+    const own = listModels(index).flatMap(({ name, publisher }) =>
+      isMicrosoftModel(name, publisher) ? [] : name,
+    )
+    return [allOf([condition, equalsAny('e.model', own)]), condition]
   }
 }
 

@@ -63,6 +63,17 @@ async function openSamples(files: Record<string, string> = FILES) {
 const label = ({ element, subelement }: MetadataSearchHit) =>
   `${element.type.slice(2)} ${element.name}${subelement ? ` › ${subelement.name}` : ''}`
 
+test("among names that contain the text, those of the user's own models come first", async () => {
+  const { index } = await openSamples({
+    'Suite/Descriptor/Suite.xml': '<AxModelInfo><Publisher>Microsoft Corporation</Publisher></AxModelInfo>',
+    'Fleet/Descriptor/Fleet.xml': '<AxModelInfo><Publisher>Contoso</Publisher></AxModelInfo>',
+    'Suite/Suite/AxClass/CarTest.xml': '<AxClass><Name>CarTest</Name></AxClass>',
+    'Suite/Suite/AxClass/Tests.xml': '<AxClass><Name>Tests</Name></AxClass>',
+    'Fleet/Fleet/AxClass/VanTest.xml': '<AxClass><Name>VanTest</Name></AxClass>',
+  })
+  expect(searchMetadata(index, 'test').map(label)).toEqual(['Class Tests', 'Class VanTest', 'Class CarTest'])
+})
+
 test.each<[string, string[]]>([
   ['custtable', ['Table CustTable', 'MenuItemDisplay CustTable', 'TableExtension CustTable.Fleet']],
   ['Table.Fl', ['TableExtension CustTable.Fleet']],
