@@ -570,6 +570,7 @@ describe('references of a variable are its uses', () => {
         use,
       ),
       'Fleet/Fleet/AxClass/Other.xml': axClass('Other', 'class Other { int size; }', use),
+      'Fleet/Fleet/AxClass/User.xml': axClass('User', 'class User { }', 'void run(Leaf a) { a.shown = 3; }'),
     })
     const { open, request } = await startInProcess(root)
     const found = async (name: string) => {
@@ -586,6 +587,7 @@ describe('references of a variable are its uses', () => {
       'Leaf',
       'Middle',
       'Other',
+      'User',
     ])
   })
 })

@@ -15,6 +15,8 @@ import { locationOf, type WorkspaceIndex } from './workspace'
 /** A class with more subclasses is one of the platform's base classes. */
 const MAX_CLASSES = 1000
 const MAX_FILES = 500
+/** Each takes a query. */
+const MAX_NAMED_CLASSES = 50
 
 /** Finds the uses of a local variable, a parameter or a field of a class. Returns null for other names. */
 export function findVariableReferences(
@@ -86,10 +88,15 @@ function filesWithField(workspace: WorkspaceIndex, { owner, name, isPublic }: Cl
       ? ['formStr', 'formDataSourceStr', 'formDataFieldStr', 'formControlStr'].map((kind) => [kind, name])
       : [['classStr', name]],
   )
+  // Other code has the object as one of the class, of a subclass, or of the class that this one extends.
+  const targets = declaring.flatMap(
+    ({ declaration }) => /\bExtensionOf\W+\w+\W+(\w+)/i.exec(declaration ?? '')?.[1] ?? [],
+  )
+  const named = isPublic ? [...classes.values(), ...targets].slice(0, MAX_NAMED_CLASSES) : []
   return [
     ...declaring.flatMap(({ type, file_path }) => (/^Ax(Class|Form)$/.test(type) ? file_path : [])),
     ...extended.flatMap((words) => candidateFilesForExtensionOf(index, words, MAX_FILES)),
-    ...(isPublic ? candidateFilesForSourceWord(index, [owner, name], MAX_FILES) : []),
+    ...named.flatMap((type) => candidateFilesForSourceWord(index, [type, name], MAX_FILES)),
   ]
 }
 

@@ -1,7 +1,7 @@
 import { SYMBOLS } from './source-tokens'
 
 /** Increment this whenever the stored data changes. An index with another version is rebuilt. */
-export const INDEX_SCHEMA_VERSION = 10
+export const INDEX_SCHEMA_VERSION = 11
 
 // `files` has one row for every XML file below the metadata root; an element has the id of its file. The tables
 // elements, methods, subelements and enum_values are also queried outside this package. Source code and properties

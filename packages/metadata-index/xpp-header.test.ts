@@ -22,6 +22,10 @@ test("a method's header is found after comments, macros and attributes", () => {
 test.each([
   ['[Form]\npublic class Fleet extends FormRun\n{\n    int a(); }', null],
   ['void half(int _a', 'void half(int _a'],
+  [
+    'void a(int _a, // don\'t (\n    str _b = "//", /* ) */ int _c)\n{\n}',
+    'void a(int _a, str _b = "//", int _c)',
+  ],
   ['', null],
 ])('%j has the signature %j', (source, signature) => {
   expect(readMethodHeader(source).signature).toBe(signature)

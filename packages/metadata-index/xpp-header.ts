@@ -50,7 +50,7 @@ export function readMethodHeader(source: string): MethodHeader {
   const start = skipToHeader(source, attributes)
   const end = headerEnd(source, start)
   if (end === -1 || end - start > MAX_SIGNATURE_LENGTH) return { signature: null, modifiers: '', attributes }
-  const signature = oneLine(source.slice(start, end))
+  const signature = oneLine(withoutComments(source.slice(start, end)))
   return { signature, modifiers: leadingModifiers(signature), attributes }
 }
 
@@ -140,6 +140,8 @@ function closing(source: string, open: number, close: number): number {
     if (code === opening) depth++
     else if (code === close && --depth === 0) return at
     else if (code === QUOTE || code === APOSTROPHE) at = endOfString(source, at)
+    else if (code === SLASH && source.charCodeAt(at + 1) === SLASH) at = after(source, '\n', at) - 1
+    else if (code === SLASH && source.charCodeAt(at + 1) === STAR) at = after(source, '*/', at + 2) - 1
   }
   return source.length
 }
@@ -176,6 +178,13 @@ function leadingModifiers(signature: string): string {
   const words = signature.split(' ')
   const end = words.findIndex((word) => !MODIFIERS.has(word.toLowerCase()))
   return words.slice(0, end === -1 ? undefined : end).join(' ')
+}
+
+function withoutComments(header: string): string {
+  if (!header.includes('//') && !header.includes('/*')) return header
+  return header.replace(/"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\/\/.*|\/\*[\s\S]*?\*\//g, (text) =>
+    text.startsWith('/') ? ' ' : text,
+  )
 }
 
 function oneLine(text: string): string {
