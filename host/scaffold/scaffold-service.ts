@@ -24,7 +24,7 @@ import { findExtensionTarget, readTargetCode } from './extension-target'
 import { generateElement, type TargetFacts } from './generate-element'
 import { type PlacementSources, resolveExtensionPlacement } from './scaffold-precondition'
 import { checkIdentifiers, checkNames, readKind, readScaffoldRequest } from './scaffold-request'
-import { checkNameIsFree, findNamesake } from './taken-names'
+import { checkNameIsFree, type FindNamesake, findNamesake } from './taken-names'
 
 /** What is needed to read the element that an extension refers to. */
 export type TargetSources = Pick<AotService, 'getAotRoot' | 'aotIndexRequest'> &
@@ -81,16 +81,20 @@ export async function scaffold(
 export async function proposeName(
   kindValue: unknown,
   targetValue: unknown,
-  aotIndexRequest: AotService['aotIndexRequest'],
+  {
+    aotIndexRequest,
+    getActiveModelAnchor,
+  }: Pick<ScaffoldSources, 'aotIndexRequest' | 'getActiveModelAnchor'>,
 ): Promise<string> {
   const kind = readKind(kindValue)
   const targetName = optionalString(targetValue) ?? ''
   const target = await findExtensionTarget(aotIndexRequest, targetName, extendedTypes(kind)).catch(() => null)
   const type = extensionElementType(kind)
+  const model = (await getActiveModelAnchor()).activeModel ?? ''
   return pickFreeName(
     kind,
     target?.name ?? targetName,
-    async (name) => (await findNamesake(elementsIn(aotIndexRequest), type, name)) !== undefined,
+    async (name) => (await findNamesake(aotIndexRequest, { type, name, model })) !== undefined,
   )
 }
 
@@ -127,18 +131,18 @@ async function generateAndWrite(
   checkNames(request)
   const { packageFolder, modelFolder } = await findModelFolder(root, request.model, request.module)
   const type = extensionElementType(request.kind)
-  const findElements = elementsIn(aotIndexRequest)
+  const findTaken: FindNamesake = (wanted) => findNamesake(aotIndexRequest, wanted)
   const pathOf = (name: string) => join(packageFolder, modelFolder, type, `${name}.xml`)
   // The index lists a new file only after a moment.
   const isTaken = async (name: string) =>
     existsSync(resolveInside(root, pathOf(name))) ||
-    (await findNamesake(findElements, type, name)) !== undefined
+    (await findTaken({ type, name, model: modelFolder })) !== undefined
 
   const target = facts?.element.name ?? request.targetName
   const extensionName = request.extensionName ?? (await pickFreeName(request.kind, target, isTaken))
   const { fileName, xml } = generateElement({ ...request, extensionName }, facts)
   const relPath = pathOf(extensionName)
-  await checkNameIsFree(findElements, { type, name: extensionName, relPath })
+  await checkNameIsFree(findTaken, { type, name: extensionName, model: modelFolder, relPath })
   const fullPath = resolveInside(root, relPath)
   await changeFiles(() => createFiles([{ path: fullPath, content: xml }]))
   return { fileName, relPath, fullPath }

@@ -44,6 +44,8 @@ async function startScaffold(activeModel: string | null, { isIndexed = true, fil
     ...descriptor('Fleet', 'Fleet', 'Fleet', ['Suite']),
     ...descriptor('Fleet', 'FleetTests', 'Fleet'),
     ...descriptor('Old', 'Old', 'Sources', ['Fleet']),
+    // No model uses both this one and "Fleet".
+    ...descriptor('Rival', 'Rival', 'Rival', ['Suite']),
     ...element('Suite/Base', 'AxForm', 'Cust'),
     ...element('Suite/Base', 'AxTable', 'Cust', classCode('class Cust', { delete: 'void delete() {}' })),
     ...element('Suite/Base', 'AxEnum', 'Setup'),
@@ -89,6 +91,12 @@ test.each<[string | null, Partial<ScaffoldRequest>, string, string]>([
     { kind: 'tableExtension', fields: [{ name: 'A', type: 'string', edt: 'Color' }] },
     'Suite/Base/AxTableExtension/Cust.Extension.xml',
     '<EnumType>Color</EnumType>',
+  ],
+  [
+    'Rival',
+    { extensionName: 'Taken_Extension' },
+    'Rival/Rival/AxClass/Taken_Extension.xml',
+    'tableStr(Cust)',
   ],
   ['fleet', { module: '' }, 'Fleet/Fleet/AxClass/Cust_Extension.xml', 'tableStr(Cust)'],
   ['Old', { targetName: 'Setup' }, 'Old/Sources/AxClass/Setup_Extension.xml', 'formStr(Setup)'],

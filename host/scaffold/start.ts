@@ -18,7 +18,7 @@ export function startScaffoldService(
   })
   router.handle('scaffold:proposeName', async (_from, kind, targetName) => {
     const { proposeName } = await import('./scaffold-service')
-    return proposeName(kind, targetName, sources.aotIndexRequest)
+    return proposeName(kind, targetName, sources)
   })
   router.handle('scaffold:listMembers', async (_from, kind, targetName, targetKind) => {
     const { listMembers } = await import('./scaffold-service')

@@ -1,30 +1,67 @@
-import { sameName } from '@tarn-forge/common/model-rules'
-import type { ElementFilter, IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import { findModel, includesName, sameName } from '@tarn-forge/common/model-rules'
+import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
+import type { IndexElementRow } from '@tarn-forge/metadata-index/rows'
+import type { AotService } from '../aot/aot-service'
+import { extensibleModels } from './extension-target'
 
-type FindElements = (filter: ElementFilter) => Promise<IndexElementRow[]>
+type IndexRequest = AotService['aotIndexRequest']
 
-/** Returns the element that already has the name. Names are unique per element type over all packages. */
-export async function findNamesake(
-  findElements: FindElements,
-  type: string,
-  name: string,
-): Promise<IndexElementRow | undefined> {
-  // An exact match is listed first. Without an index, only files in the same folder can be recognized.
-  const [found] = await findElements({ search: name, type, limit: 1 }).catch(() => [])
-  return found && sameName(found.name, name) ? found : undefined
+export interface NewName {
+  type: string
+  name: string
+  /** The model that gets the element; "" if it isn't known yet. */
+  model: string
 }
 
-/** Throws if a file other than `relPath` has an element of this type and name. */
+export type FindNamesake = (wanted: NewName) => Promise<IndexElementRow | undefined>
+
+/** Returns the element because of which the name can't be used, if there is one. */
+export async function findNamesake(
+  aotIndexRequest: IndexRequest,
+  { type, name, model }: NewName,
+): Promise<IndexElementRow | undefined> {
+  // Without an index, only files in the same folder can be recognized.
+  const found = await aotIndexRequest('findElements', { name }).catch(() => [])
+  for (const element of found) {
+    if (!sameName(element.type, type)) continue
+    if (!model || (await areUsedTogether(aotIndexRequest, model, element.model))) return element
+  }
+  return undefined
+}
+
+/**
+ * Whether some model can use the elements of both, so that two of a type can't have the same name. Variants for
+ * different customers can be side by side in one folder. Microsoft's models are always installed.
+ */
+export async function areUsedTogether(
+  aotIndexRequest: IndexRequest,
+  model: string,
+  other: string,
+): Promise<boolean> {
+  const graph = await aotIndexRequest('modelGraph')
+  return (
+    !graph.ready ||
+    // A folder can have another name than its model.
+    !findModel(graph.models, model) ||
+    isMicrosoftModel(other, findModel(graph.models, other)?.publisher ?? null) ||
+    graph.models.some(({ name }) => {
+      const usable = extensibleModels(graph, name)
+      return includesName(usable, model) && includesName(usable, other)
+    })
+  )
+}
+
+/** Throws if a file other than `relPath` keeps the element from getting this name. */
 export async function checkNameIsFree(
-  findElements: FindElements,
-  { type, name, relPath }: { type: string; name: string; relPath: string },
+  find: FindNamesake,
+  { relPath, ...wanted }: NewName & { relPath: string },
 ): Promise<void> {
-  const namesake = await findNamesake(findElements, type, name)
+  const namesake = await find(wanted)
   // The index may still list a file that has just been deleted.
   if (namesake && !sameName(namesake.file_path, relPath.replaceAll('\\', '/')))
     throw new Error(takenNameMessage(namesake))
 }
 
 export function takenNameMessage({ type, name, model }: IndexElementRow): string {
-  return `${type} "${name}" already exists in model "${model}"; names are unique over all models`
+  return `${type} "${name}" already exists in model "${model}"; names are unique over all models that are used together`
 }

@@ -1,23 +1,22 @@
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import type { MetadataAccess } from '../designer/related-elements'
 import { findModelFolder, findPackageFolder, type UnknownFolderCode } from '../models/destination'
-import { findNamesake, takenNameMessage } from '../scaffold/taken-names'
+import { takenNameMessage } from '../scaffold/taken-names'
 import type { BasicsProblems } from './channels'
 import { writableModelGate } from './model-folders'
-import { microsoftModelMessage } from './wizard-plan'
+import { microsoftModelMessage, type PlanDeps } from './wizard-plan'
 
 /** Finds out early what a preview would refuse. */
 export async function checkBasics(
   value: unknown,
-  { getAotRoot, findElements }: MetadataAccess,
+  { getAotRoot, findNamesake }: Pick<PlanDeps, 'getAotRoot' | 'findNamesake'>,
 ): Promise<BasicsProblems> {
   const basics = fieldsOf(value)
   const [model = '', module = '', name = '', type = ''] = ['model', 'module', 'name', 'type'].map((key) =>
     optionalString(basics[key])?.trim(),
   )
-  const namesake = name && (await findNamesake(findElements, type, name))
+  const namesake = name && (await findNamesake({ type, name, model: module }))
   return {
     ...(model && (await checkFolders(getAotRoot(), model, module))),
     ...(namesake && { name: takenNameMessage(namesake) }),

@@ -179,7 +179,7 @@ test('unknown folders and names that another model has are reported before the p
   const { check, preview } = await startWizards({ isIndexed: true })
   const basics = { model: 'suite', module: 'fleet', name: 'car', type: 'AxTable' }
   expect(await check(basics)).toEqual({
-    name: 'AxTable "Car" already exists in model "Base"; names are unique over all models',
+    name: 'AxTable "Car" already exists in model "Base"; names are unique over all models that are used together',
   })
   expect(await check({ ...basics, type: 'AxForm' })).toEqual({})
   expect(await check({ ...basics, model: 'Suit', name: '' })).toEqual({

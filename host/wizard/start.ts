@@ -18,15 +18,17 @@ export function startWizardService(
   const core = () => (loading ??= load())
 
   async function load() {
-    const [{ createWizardCore }, { resolveExtensionPlacement }] = await Promise.all([
+    const [{ createWizardCore }, { resolveExtensionPlacement }, { findNamesake }] = await Promise.all([
       import('./wizard-service'),
       import('../scaffold/scaffold-precondition'),
+      import('../scaffold/taken-names'),
     ])
     return createWizardCore({
       getAotRoot: sources.getAotRoot,
       runTextTask,
       changeFiles,
       findElements: async (filter) => (await sources.aotIndexRequest('elements', filter)).elements,
+      findNamesake: (wanted) => findNamesake(sources.aotIndexRequest, wanted),
       resolvePlacement: (request) => resolveExtensionPlacement(request, sources),
       reindex: sources.reindexFiles,
       log: (line) => status.logLine('aot', `[wizard] ${line}`),

@@ -9,13 +9,14 @@ import type { MetadataAccess } from '../designer/related-elements'
 import { readTextFileVerbatim } from '../disk/text-file'
 import { findModelFolder } from '../models/destination'
 import type { ExtensionPlacementRequest, ExtensionPlacementResult } from '../scaffold/scaffold-precondition'
-import { checkNameIsFree } from '../scaffold/taken-names'
+import { checkNameIsFree, type FindNamesake } from '../scaffold/taken-names'
 import type { GeneratedFilePreview, WizardFile, WizardGenerateRequest } from './channels'
 import { findCustomMenuFile, locate, writableModelGate } from './model-folders'
 import { attempt, Refusal, refuseUnless } from './refusal'
 import { buildWithTypes } from './resolve-types'
 
 export interface PlanDeps extends MetadataAccess {
+  findNamesake: FindNamesake
   resolvePlacement(request: ExtensionPlacementRequest): Promise<ExtensionPlacementResult>
 }
 
@@ -73,7 +74,12 @@ export async function planWizard(
     if (exists) plan.existing.push(relPath)
     else
       await refuseUnless(() =>
-        checkNameIsFree(deps.findElements, { type: file.axFolder, name: nameOf(file), relPath }),
+        checkNameIsFree(deps.findNamesake, {
+          type: file.axFolder,
+          name: nameOf(file),
+          model: module,
+          relPath,
+        }),
       )
   }
   if (wizardId === 'menu') plan.menuAttach = await planMenuMerge(deps.runTextTask, root, params)

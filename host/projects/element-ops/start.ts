@@ -1,11 +1,9 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
-import { findModel, includesName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
-import { isMicrosoftModel } from '@tarn-forge/metadata-index/models'
 import type { AotService } from '../../aot/aot-service'
 import { getActiveProfile } from '../../environment/metadata-root'
 import type { HostContext } from '../../host-context'
-import { extensibleModels } from '../../scaffold/extension-target'
+import { areUsedTogether } from '../../scaffold/taken-names'
 import type { ElementOpResult } from '../channels'
 import type { ElementOps, ElementOpsDependencies } from './element-ops'
 
@@ -40,7 +38,7 @@ export function startElementOpsService(
         findElements: (name) => deps.aotIndexRequest('findElements', { name }).catch(() => []),
         mutationUnavailable: () =>
           getActiveProfile(settings).kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
-        areUsedTogether,
+        areUsedTogether: (model, other) => areUsedTogether(deps.aotIndexRequest, model, other),
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,
         reindexAll: deps.reindexAot,
@@ -52,19 +50,6 @@ export function startElementOpsService(
       }),
     )
     return ops
-  }
-
-  /** Variants for different customers can be side by side in one folder. Microsoft's models are always installed. */
-  async function areUsedTogether(model: string, other: string) {
-    const graph = await deps.aotIndexRequest('modelGraph')
-    return (
-      !graph.ready ||
-      isMicrosoftModel(other, findModel(graph.models, other)?.publisher ?? null) ||
-      graph.models.some(({ name }) => {
-        const usable = extensibleModels(graph, name)
-        return includesName(usable, model) && includesName(usable, other)
-      })
-    )
   }
 
   /** The first load takes a moment, in which the user may switch to a folder with an element of the same name. */
