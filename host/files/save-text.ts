@@ -1,4 +1,5 @@
-import { basename } from 'node:path'
+import { mkdirSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { textHash } from '@tarn-forge/common/text-hash'
@@ -34,5 +35,7 @@ export function saveText(fsPath: string, text: string, expectedHash?: string, is
     if (old !== null && diskHash !== expectedHash && diskHash !== textHash(text))
       throw new Error(`${name} has changed on disk; Revert File loads that text, Save As keeps yours`)
   }
+  // The folder may have been deleted with the file.
+  if (old === null && isDeleted) mkdirSync(dirname(fsPath), { recursive: true })
   replaceFileSync(fsPath, old?.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text)
 }

@@ -197,7 +197,8 @@ export function createDocuments(): Documents {
   }
 
   async function refresh(model: TextModel) {
-    if (!hasFile(model)) return
+    // A rename replaces the model while its writes may still be queued.
+    if (!hasFile(model) || model.isDisposed()) return
     const uri = model.uri.toString()
     const wasDirty = dirty.has(uri)
     const version = model.getVersionId()
