@@ -27,16 +27,19 @@ const script = (root: string) => `(async () => {
       const extensionName = prefix + run + '_Extension'
       const prefill = { targetName: 'BenchTarget', extensionName }
       times.opening.push(await timed(() => send('xpp:new-object', { kind: 'classExtension', prefill })))
+      while (!document.querySelector('#scaffold-active-model-note')) await pause(10)
       times.generating.push(await timed(() => {
         document.querySelector('#scaffold-ok').click()
         return opened(extensionName)
       }))
       await pause(400)
       const relPath = '${CLASSES}/' + prefix + run + '.xml'
+      const path = ${JSON.stringify(root)} + '/' + relPath
       const text = await tarnForge.aot.readFile('${CLASSES}/' + extensionName + '.xml')
-      times.writing.push(await timed(() => {
-        // The file is written before the next request is handled; the response also waits for the index.
+      times.writing.push(await timed(async () => {
+        // The response also waits for the index, so look for the file instead.
         tarnForge.file.save(${JSON.stringify(pathToFileURL(root).href)} + '/' + relPath, text)
+        while (!(await tarnForge.files.read(path).catch(() => ''))) {}
         send('xpp:open-file', { relPath })
         return opened(prefix + run)
       }))
