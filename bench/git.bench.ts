@@ -12,21 +12,26 @@ const SMALL = 5000
 const LARGE = 100_000
 const FRAME_MS = 16
 
-// Runs in the page. It alternates between two lists, and measures from the arrival of the status to the painted frame.
+// Runs in the page. It alternates between two lists. The responses arrive in a task of their own, in which the panel also
+// draws, so measure from the end of the last task before it to the painted frame.
 const drawScript = `(async () => {
   const groups = document.querySelector('#git-groups')
   while (!groups.textContent.includes('(${SMALL})')) await new Promise((resolve) => setTimeout(resolve, 200))
+  let taskStart = 0
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = () => {
+    taskStart = performance.now()
+    port2.postMessage(null)
+  }
+  port2.postMessage(null)
   const times = []
   for (let turn = 0; turn < 5; turn++) {
+    const changed = new Promise((resolve) =>
+      new MutationObserver(() => resolve(taskStart)).observe(groups, { childList: true }),
+    )
     await tarnForge.git[turn % 2 ? 'unstage' : 'stage'](['Model0/Class0.txt'])
-    const changed = new Promise((resolve) => new MutationObserver(resolve).observe(groups, { childList: true }))
-    // The first request occupies the worker, so that the second shares its read with the panel's request.
-    tarnForge.git.status()
-    const read = tarnForge.git.status()
     document.querySelector('#git-refresh').click()
-    await read
-    const start = performance.now()
-    await changed
+    const start = await changed
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
     times.push(performance.now() - start)
   }
