@@ -1,4 +1,6 @@
 import { readFileSync } from 'node:fs'
+import { setImmediate } from 'node:timers/promises'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { Repository, Status, Tree } from 'es-git'
 import { refreshIndex } from './index-refresh'
 import { ownRepository } from './interrupted-change'
@@ -18,6 +20,9 @@ const SLOW_SCAN_FACTOR = 2
 
 /** By git directory. */
 const fastestScanMs = new Map<string, number>()
+
+/** The last refresh of the index after a slow scan. A status that doesn't wait for it would hash the same files again. */
+let refreshed = Promise.resolve()
 
 /** Above this number of paths, a scan of all files takes less time than a query for each path. */
 const MAX_SINGLE_QUERIES = 50
@@ -73,6 +78,7 @@ function toRows(repo: Repository, entries: [string, Status][]): StatusRow[] {
  * is otherwise hashed by every scan. Updating them costs a second scan, so it is done only when it is likely to help.
  */
 export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusRow[]> {
+  await refreshed
   const fastest = fastestScanMs.get(repo.path())
   if (fastest === undefined) await refreshTimestamps(repo)
   const start = performance.now()
@@ -83,7 +89,11 @@ export async function readRowsAndRefreshIndex(repo: Repository): Promise<StatusR
   const reference = wasSlow ? fastest * SLOW_SCAN_FACTOR : Math.min(duration, fastest ?? duration)
   fastestScanMs.set(repo.path(), reference)
   // The response doesn't wait for it.
-  if (wasSlow) setImmediate(() => void refreshTimestamps(repo))
+  if (wasSlow) {
+    refreshed = setImmediate()
+      .then(() => refreshTimestamps(repo))
+      .catch(reportUnexpected)
+  }
   return rows
 }
 
