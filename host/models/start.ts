@@ -102,7 +102,9 @@ function handleQueries({ router, status }: Host, { list }: ModelService, getAotR
       const models = await requireModels()
       // "modeldeps:view" waits for the same scan; computing both in one turn would block the host for over a frame.
       await setImmediate()
-      const packages = [...new Set(models.map(({ packageFolder }) => packageFolder))]
+      // Microsoft's packages are never built, so don't look for their sources.
+      const own = models.filter(({ microsoft }) => !microsoft)
+      const packages = [...new Set(own.map(({ packageFolder }) => packageFolder))]
       const order = buildOrderForModel(models, model, await omitPrebuilt(getAotRoot(), packages))
       status.logLine('aot', `modeldeps: build-order preview for ${model}: ${order.ordered.join(', ')}`)
       return order
