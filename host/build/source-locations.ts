@@ -16,6 +16,9 @@ interface ToolLocation {
 
 type Index = Pick<AotService, 'isReady' | 'aotIndexRequest'>
 
+/** Reading thousands of files one after another would take several times as long. */
+const FILES_AT_ONCE = 32
+
 const ELEMENT = /^dynamics:\/\/(\w+)\/([^/]+)/
 
 /**
@@ -34,27 +37,34 @@ export async function locateInFiles<Finding extends ToolLocation>(
   if (elements.size === 0 || !index.isReady()) return findings
   const paths = await findFiles([...elements.values()], index)
   const located = [...findings]
-  /** By relative path, the findings that have a line in that file. */
-  const byFile = new Map<string, { at: number; position: SourcePosition }[]>()
+  /** By relative path, the positions in `findings` of those in that file. */
+  const byFile = new Map<string, number[]>()
   for (const [at, finding] of findings.entries()) {
     const relPath = paths.get(elementOf(finding)?.key ?? '')
     if (!relPath) continue
-    const { line, column = 1 } = finding
-    const file = pathToFileURL(join(root, relPath)).href
-    located[at] = { ...finding, file, line: undefined, column: undefined }
-    if (!line) continue
-    const inFile = byFile.get(relPath) ?? []
-    inFile.push({ at, position: { line, column } })
-    byFile.set(relPath, inFile)
+    const inFile = byFile.get(relPath)
+    if (inFile) inFile.push(at)
+    else byFile.set(relPath, [at])
   }
-  for (const [relPath, inFile] of byFile) {
-    // An element that can't be read any longer has no positions.
-    const text = await readTextFile(join(root, relPath)).catch(() => '')
-    const wanted = inFile.map(({ position }) => position)
-    const found = await runTextTask('findXppPositions', text, wanted)
-    for (const [index, { at }] of inFile.entries()) Object.assign(located[at]!, found[index])
-  }
+  const files = [...byFile]
+  for (let start = 0; start < files.length; start += FILES_AT_ONCE)
+    await Promise.all(files.slice(start, start + FILES_AT_ONCE).map(locateInFile))
   return located
+
+  async function locateInFile([relPath, inFile]: [string, number[]]) {
+    const path = join(root, relPath)
+    const file = pathToFileURL(path).href
+    for (const at of inFile) located[at] = { ...findings[at]!, file, line: undefined, column: undefined }
+    const withLine = inFile.filter((at) => findings[at]!.line)
+    if (withLine.length === 0) return
+    // An element that can't be read any longer has no positions.
+    const text = await readTextFile(path).catch(() => '')
+    const wanted = withLine.map(
+      (at): SourcePosition => ({ line: findings[at]!.line!, column: findings[at]!.column ?? 1 }),
+    )
+    const found = await runTextTask('findXppPositions', text, wanted)
+    for (const [index, at] of withLine.entries()) Object.assign(located[at]!, found[index])
+  }
 }
 
 interface ToolElement {
