@@ -126,6 +126,19 @@ test('what is added to a form gets the form of the existing parts', () => {
   `)
 })
 
+test('a new pattern brings its version and style, unless they were sent', () => {
+  const design = (design: object) => ({ name: 'Car', raw: { AxForm: { Design: design } } })
+  const form = proposeText('AxForm/Car.xml', null, design({ Pattern: 'Dialog', Controls: '' }))
+  expect(form).toMatch(/>Dialog<.*<PatternVersion xmlns="">1.2<.*<Style xmlns="">Dialog</s)
+  const task = proposeText('AxForm/Car.xml', form, design({ Pattern: 'Task', PatternVersion: '1.1' }))
+  expect(task).toBe(
+    form
+      .replace('>Dialog<', '>Task<')
+      .replace('1.2', '1.1')
+      .replace(/\s*<Style.*/, ''),
+  )
+})
+
 test('a new element is completed to what the wizard makes of the same input', () => {
   const types = {
     edt: () => undefined,

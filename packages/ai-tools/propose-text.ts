@@ -2,6 +2,8 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isNonEmptyString, isRecord } from '@tarn-forge/common/type-guards'
 import { type MetadataRecord, readMetadata, writeMetadata } from '@tarn-forge/xml-metadata'
 import { type TableFields, withTableFields } from '@tarn-forge/xml-metadata/data-source-fields'
+import { CUSTOM_PATTERN, patternIdentity } from '@tarn-forge/xml-metadata/designer/form/pattern-identities'
+import { ownText } from '@tarn-forge/xml-metadata/form-structure'
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import {
   CLASS_DECLARATION,
@@ -12,7 +14,7 @@ import {
   typeFolderOf,
   withOuterLineBreaks,
 } from '@tarn-forge/xml-metadata/new-element'
-import { isNode, parseXml, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tree'
+import { isNode, parseXml, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { renameDeclaration } from '@tarn-forge/xml-metadata/rename-declaration'
 import { XmlError } from '@tarn-forge/xml-metadata/scan-xml'
 import { rootOf, serializeDocument } from '@tarn-forge/xml-metadata/write-xml'
@@ -82,9 +84,11 @@ export function proposeText(
   fields: unknown,
   tableFields: TableFields = new Map(),
 ): string {
-  const sent = checkValue(RECORD_SCHEMA, fields, 'model')
+  const given = checkValue(RECORD_SCHEMA, fields, 'model')
   checkFieldsKnown(fields)
-  const stored = readMetadata(current ?? newDocument(sent))
+  const existing = current === null ? undefined : readMetadata(current)
+  const sent = { ...given, ...(given.raw && { raw: withPatternIdentity(given.raw, existing?.raw) }) }
+  const stored = existing ?? readMetadata(newDocument(sent))
   const tag = rootTagOf(stored)
   if (!tag) throw new Error('the target is not readable XML')
   const otherRoot = [tagOfType(sent.type), ...Object.keys(sent.raw ?? {})].find(
@@ -131,6 +135,22 @@ export function sentTables(fields: unknown): string[] {
   const dataSources: unknown[] = [fieldsOf(fieldsOf(root).DataSources)[DATA_SOURCE_TAG]].flat()
   const tables = dataSources.map((dataSource) => fieldsOf(dataSource).Table)
   return [...new Set(tables.filter(isNonEmptyString))]
+}
+
+/** Adds the version and style of a form's new pattern if the model didn't send them. */
+function withPatternIdentity(raw: Record<string, unknown>, stored: XmlNode = {}): Record<string, unknown> {
+  const patternOf = (tree: object) => {
+    const { Pattern } = fieldsOf(fieldsOf(fieldsOf(tree).AxForm).Design)
+    return ownText(Pattern as XmlValue | undefined) ?? ''
+  }
+  const pattern = patternIdentity(patternOf(raw))
+  if (!pattern || pattern.id === CUSTOM_PATTERN || sameName(pattern.id, patternOf(stored))) return raw
+  const form = fieldsOf(raw.AxForm)
+  const { version = null, style = null } = pattern
+  return {
+    ...raw,
+    AxForm: { ...form, Design: { PatternVersion: version, Style: style, ...fieldsOf(form.Design) } },
+  }
 }
 
 function withListedFields(form: XmlNode, stored: XmlNode, tableFields: TableFields): XmlNode {
