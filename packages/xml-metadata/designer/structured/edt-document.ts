@@ -1,5 +1,6 @@
+import { listedChildren } from '../../child-order'
 import type { MetadataRecord } from '../../metadata-record'
-import { EDT_BASE_TYPES } from '../../metadata-record'
+import { EDT_BASE_TYPES, EDT_TYPES } from '../../metadata-record'
 import { XMLNS_I, type XmlNode } from '../../object-tree'
 import { buildEdtDocument } from '../../writers'
 import { bagFromRaw, mergeBagIntoRaw } from '../designer-values'
@@ -25,6 +26,7 @@ export function loadEdtDocument(edt: XmlNode, record: MetadataRecord, meta: Desi
 export function mergeEdtDocument({ document, record }: LoadedEdt, edt: XmlNode): XmlNode {
   const { baseType, properties } = document
   const root = { ...edt }
+  for (const tag of propertiesLostWith(record.baseType, baseType)) delete root[tag]
   mergeBagIntoRaw(root, properties, ROOT_PROPERTIES)
   // An EDT without a type may not declare the prefix of `i:type` yet.
   if (record.baseType === 'unknown' && baseType !== 'unknown') root['@_xmlns:i'] ??= XMLNS_I
@@ -50,6 +52,20 @@ export function validateEdtDocument({ meta, baseType, properties }: EdtDesignerD
     issues.push({ severity: 'error', code: 'self-extending-edt', message, propertyKey: 'Extends' })
   }
   return issues
+}
+
+/**
+ * Returns the properties that only the old base type has, such as the enum of an EDT that is now a number. Those that
+ * the designer shows stay until the user clears them.
+ */
+function propertiesLostWith(oldType: string | undefined, newType: string): string[] {
+  const listed = (baseType: string | undefined) =>
+    listedChildren('AxEdt', Object.keys(EDT_TYPES).find((name) => EDT_TYPES[name] === baseType) ?? '') ?? []
+  if (oldType === newType || listed(newType).length === 0) return []
+  const own = listed(oldType).slice(listed(oldType).indexOf('TableReferences') + 1)
+  return own.filter(
+    (tag) => !listed(newType).includes(tag) && !AX_EDT_PROPERTIES.some(({ key }) => key === tag),
+  )
 }
 
 function recordProperties({ stringSize = '', label }: MetadataRecord): PropertyBag {

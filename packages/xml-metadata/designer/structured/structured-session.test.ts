@@ -252,6 +252,14 @@ test('an EDT gets another base type with its properties, and cannot extend itsel
   expect(save()).toBe('1 new validation error(s) block saving: EDT "D" cannot extend itself.')
 })
 
+test('an EDT loses the properties of its old base type', () => {
+  const edt = (type: string, body = '') =>
+    `<AxEdt ${XMLNS} i:type="AxEdt${type}"><Name>D</Name><Label>L</Label>${body}</AxEdt>`
+  const { set, save } = open(edt('Enum', '<EnumType>NoYes</EnumType>'))
+  set('$element', 'BaseType', 'real')
+  expect(save()).toBe(edt('Real'))
+})
+
 describe('random edits', () => {
   const samples = join(import.meta.dirname, '../../../../samples')
   const sampleTexts = readdirSync(samples, { recursive: true, encoding: 'utf8' })
