@@ -2,7 +2,7 @@ import { oncePerFrame } from '../dom/once-per-frame'
 
 /**
  * While the bar is too narrow for all segments, omits the least important ones instead of truncating several.
- * `expendable` lists those that may be omitted, the least important one first. The last one always stays.
+ * `expendable` lists those that may be omitted, the least important one first.
  */
 export function fitSegments(bar: HTMLElement, expendable: () => HTMLElement[]): void {
   const fitSoon = oncePerFrame(() => fit(bar, expendable()))
@@ -18,7 +18,7 @@ function fit(bar: HTMLElement, expendable: HTMLElement[]) {
   let missing = Math.max(...ends) - rightEdge(bar) + Number.parseFloat(getComputedStyle(bar).paddingRight)
   const widths = expendable.map((segment) => segment.getBoundingClientRect().width)
   bar.classList.remove('status-measured')
-  for (const [index, segment] of expendable.slice(0, -1).entries()) {
+  for (const [index, segment] of expendable.entries()) {
     if (missing <= 0) return
     segment.classList.add('status-omitted')
     missing -= widths[index]!

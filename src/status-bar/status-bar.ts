@@ -69,7 +69,9 @@ export function createStatusBar(monaco: typeof Monaco): StatusBar {
       .map(([, segment]) => segment)
       .reverse()
       .sort((a, b) => importance(a) - importance(b))
-    return [...fixedLabels.toReversed(), ...byImportance]
+    // Only a service with a problem must stay.
+    const mustStay = byImportance.findLast((segment) => importance(segment) === 3)
+    return [...fixedLabels.toReversed(), ...byImportance.filter((segment) => segment !== mustStay)]
   })
 
   const statusBar: StatusBar = {
