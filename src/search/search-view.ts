@@ -178,7 +178,7 @@ export function createSearchView({ openAtLine }: SearchViewHost) {
       { className: 'row search-view-hit', title: `${name}${snippet}\n${hit.aotPath}` },
       createIcon(icon),
       rowLabel(name),
-      ...(snippet ? [h('span', { className: 'search-view-snippet' }, snippet)] : []),
+      ...(snippet ? [h('span', { className: 'search-view-snippet' }, snippet.replace(/^ — /, ''))] : []),
       h('span', { className: 'search-view-detail' }, detail),
     )
     if (!subelement) addElementFeatures(row, { ...element, file_path: filePath })

@@ -54,3 +54,16 @@ test.each([
     looksRight: true,
   })
 })
+
+test("an element's name is shortened before that of its member", async () => {
+  const isWhole = await page.evaluate(() => {
+    const tree = createTree('Names')
+    tree.element.style.width = '260px'
+    const label = 'DemoRentalAgreementLineServiceContract › calculateTotal'
+    tree.show('names', [{ key: 'member', label }])
+    document.querySelector('#dock-left')!.replaceChildren(tree.element)
+    const names = [...tree.element.querySelectorAll('.row-text-member > .row-text')]
+    return names.map(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)
+  })
+  expect(isWhole).toEqual([false, true])
+})

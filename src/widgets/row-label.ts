@@ -6,14 +6,24 @@ const END_LENGTH = 14
 
 export const fitsAnyRow = (name: string): boolean => name.length <= SHORT_LENGTH
 
+/** Between an element and its method or field. */
+const MEMBER_SEPARATOR = ' › '
+
 /**
  * The name in a row. In a narrow row it loses its middle, because long names often differ only at their end;
- * the row's tooltip shows the whole name.
+ * the row's tooltip shows the whole name. Of "Element › member", the element's name is shortened first.
  */
 export function rowLabel(name: string, className = ''): HTMLElement {
   const text = rowText(name)
   const label = h('span', { className: `row-text ${className}`.trim() }, text)
-  if (!fitsAnyRow(text)) keepEnd(label, text)
+  if (fitsAnyRow(text)) return label
+  const memberStart = text.indexOf(MEMBER_SEPARATOR)
+  if (memberStart < 0) keepEnd(label, text)
+  else {
+    label.classList.add('row-text-member')
+    const member = text.slice(memberStart + MEMBER_SEPARATOR.length)
+    label.replaceChildren(rowLabel(text.slice(0, memberStart)), MEMBER_SEPARATOR, rowLabel(member))
+  }
   return label
 }
 
