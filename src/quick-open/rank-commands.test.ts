@@ -34,6 +34,7 @@ test.each([
 test.each([
   ['deploy', ['X++: Deploy (Build + Sync)', 'X++: Create Deployable Package…']],
   ['edt', ['New EDT (Wizard)…', 'Split Editor Right']],
+  ['coc', ['New CoC Method Wrapper', 'Change All Occurrences']],
 ])('"%s" prefers the title that contains it as a word', (query, titles) => {
   const commands = titles.toReversed().map((title) => ({ id: title, title }))
   expect(rankCommands(commands, query, []).map(({ title }) => title)).toEqual(titles)

@@ -4,6 +4,8 @@ type Rankable = Pick<CommandSpec, 'id' | 'title' | 'category'>
 
 /** The bonus for the most recently run command. Each older one gets one point less. */
 const RECENT_COMMAND_BOOST = 50
+/** Prefers "New CoC Method Wrapper" for "coc" to "Change All Occurrences", which has the letters at word starts. */
+const WHOLE_WORD_BOOST = 30
 const CATEGORY_SCORE_WEIGHT = 0.5
 const ID_SCORE_WEIGHT = 0.25
 
@@ -35,33 +37,25 @@ export function rankCommands<T extends Rankable>(
     })
   }
 
-  const scored: { command: T; score: number; isWord: boolean }[] = []
+  const scored: { command: T; score: number }[] = []
   for (const command of commands) {
     const wordAt = findWord(command.title, query)
     const score = Math.max(
       fuzzyScore(command.title, query) ?? -1,
-      // "edt" finds "New EDT", although its first "e" is in "New".
-      fuzzyScore(wordAt < 0 ? '' : command.title.slice(wordAt), query) ?? -1,
+      // The first "e" of "New EDT" isn't the one that "edt" means.
+      wordAt < 0 ? -1 : WHOLE_WORD_BOOST + fuzzyScore(command.title.slice(wordAt), query)!,
       fuzzyScore(command.title, withoutCategory(query, command.category)) ?? -1,
       (fuzzyScore(command.category ?? '', query) ?? -1) * CATEGORY_SCORE_WEIGHT,
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
     )
     if (score < 0) continue
     const index = recent.get(command.id)
-    scored.push({
-      command,
-      score: index === undefined ? score : score + RECENT_COMMAND_BOOST - index,
-      isWord: wordAt >= 0,
-    })
+    scored.push({ command, score: index === undefined ? score : score + RECENT_COMMAND_BOOST - index })
   }
   return sortedPrefix(
     scored,
     limit,
-    (a, b) =>
-      b.score - a.score ||
-      // "deploy" prefers "Deploy" to "Create Deployable Package".
-      Number(b.isWord) - Number(a.isWord) ||
-      compare(a.command.title, b.command.title),
+    (a, b) => b.score - a.score || compare(a.command.title, b.command.title),
   ).map(({ command }) => command)
 }
 
