@@ -27,7 +27,8 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
   addRowKeys(list)
   const newButton = formButton('New profile…', {
     id: 'env-picker-new',
-    onclick: () => openNewProfileDialog(load),
+    // Enter then switches to the new profile.
+    onclick: () => openNewProfileDialog((name) => void load(name)),
   })
   const acquireButton = formButton('Acquire UDE metadata…', {
     id: 'env-picker-acquire',
@@ -47,14 +48,14 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
   })
   void load()
 
-  async function load() {
+  async function load(focusedProfile?: string) {
     const listing = await bridge.env.list().catch(() => null)
-    if (listing) return show(listing)
+    if (listing) return show(listing, focusedProfile)
     list.replaceChildren()
     dialog.status.showError('could not load the environment profiles')
   }
 
-  function show({ profiles, active, errors }: EnvironmentProfileListing) {
+  function show({ profiles, active, errors }: EnvironmentProfileListing, focusedProfile?: string) {
     const isUde = profiles.find(({ name }) => name === active)?.kind === 'ude'
     acquireButton.disabled = !isUde
     acquireButton.title = isUde
@@ -73,6 +74,7 @@ export function openEnvironmentPicker(onSwitched: () => void): void {
         ...(rows.length > 0 ? rows : [h('p', { className: 'empty-message' }, NO_PROFILES)]),
       ),
     )
+    rows[profiles.findIndex(({ name }) => name === focusedProfile)]?.focus()
     // The dialog opens with the focus on the list, which is still empty then.
     if (document.activeElement === list)
       (rows.find((row) => row.classList.contains('selected')) ?? rows[0] ?? newButton).focus()

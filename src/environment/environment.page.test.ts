@@ -95,6 +95,7 @@ test('a new profile is validated in the page and holds only the fields of its ki
   await page.keyboard.press('Enter')
   await expectText('#env-new, .xpp-toast', 'environment profile "cloud" saved')
   expect(await host.called('env.upsert')).toEqual([[ude]])
+  await expectText(':focus', 'UDEcloudhttps://org')
 })
 
 test('a download needs an https URL, and its failure is shown even after the dialog was closed', async () => {

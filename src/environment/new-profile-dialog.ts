@@ -18,7 +18,7 @@ const SECRET_HINT =
   'The client secret is never stored — set the XPP_UDE_CLIENT_SECRET environment variable on the machine running pac; it is read at invocation time only.'
 
 /** Stores a profile without activating it. A stored profile of the same name is replaced. */
-export function openNewProfileDialog(onSaved: () => void): void {
+export function openNewProfileDialog(onSaved: (name: string) => void): void {
   const fields = createFields()
   const { kind, name, metadataRoot, aossUrl, dataverseUrl, fnoUrl, authMethod, clientId, tenantId } = fields
   const udeFields = [dataverseUrl, fnoUrl, authMethod].map(({ element }) => element)
@@ -71,7 +71,7 @@ export function openNewProfileDialog(onSaved: () => void): void {
     if (!result.ok) return dialog.showFailure(result.error || 'save failed')
     showToast(`environment profile "${profile.name}" saved`)
     dialog.close()
-    onSaved()
+    onSaved(profile.name)
   }
 }
 
