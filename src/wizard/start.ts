@@ -36,7 +36,7 @@ export function installWizardLauncher(refreshDocuments: () => void): void {
     const [{ getWizard }, { openWizardDialog }] = await loadWizards()
     const wizard = getWizard(id)
     if (!wizard) return console.warn(`[wizard] unknown wizardId "${id}"`)
-    openWizardDialog(wizard, prefill, ([relPath], openAfter) => {
+    await openWizardDialog(wizard, prefill, ([relPath], openAfter) => {
       dispatch('xpp:aot-reload')
       refreshDocuments()
       if (relPath === undefined || openAfter === 'nothing') return

@@ -23,12 +23,20 @@ import { WIZARD_TITLES } from './wizard-titles'
 
 const VALIDATION_DELAY_MS = 300
 
+/** Usually longer than the host needs to name the active model, and too short to notice. */
+const DESTINATION_WAIT_MS = 150
+
 /** Runs a wizard, replacing one that is open. `onCommitted` is called even if the user has closed the dialog. */
-export function openWizardDialog(
+export async function openWizardDialog(
   wizard: WizardDefinition,
   prefill: WizardPrefill,
   onCommitted: (relPaths: string[], openAfter: OpenAfter) => void,
-): void {
+): Promise<void> {
+  // If it can't be read, the user can still type the folders.
+  const activeDestination = readActiveDestination().catch(() => undefined)
+  // Its note makes the header taller, which would move the fields of an open dialog.
+  await Promise.race([activeDestination, new Promise((resolve) => setTimeout(resolve, DESTINATION_WAIT_MS))])
+
   const { steps } = wizard
   const context = wizard.makeContext(prefill)
   /** The index of the shown step; `steps.length` for the Summary. */
@@ -95,11 +103,7 @@ export function openWizardDialog(
     }
   })
   enterPage(0)
-  // If it can't be read, the user can still type the folders.
-  void readActiveDestination()
-    .catch(() => undefined)
-    .then(useDestination)
-    .then(() => isNextPending && dialog.isOpen() && goToNext())
+  void activeDestination.then(useDestination).then(() => isNextPending && dialog.isOpen() && goToNext())
 
   function useDestination(active: ActiveDestination | undefined) {
     if (!dialog.isOpen()) return

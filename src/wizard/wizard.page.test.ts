@@ -342,7 +342,7 @@ test('without an active model, the only own one fills in the folders', async () 
 test('a name typed before the active model is known is the name of the element', async () => {
   await page.evaluate(() => {
     answers['activeModel.get'] = () =>
-      new Promise((resolve) => setTimeout(resolve, 100, { activeModel: 'Fleet', source: 'setting' }))
+      new Promise((resolve) => setTimeout(resolve, 300, { activeModel: 'Fleet', source: 'setting' }))
   })
   await open('enum', {})
   await page.keyboard.type('Color')
