@@ -73,6 +73,8 @@ export function openNewProjectDialog(preferredModel = '', onCreated = () => {}):
       )
     } else {
       setOptions(model.control, [{ value: '', label: list.reason ?? 'no models available' }])
+      // The entry is usually truncated.
+      model.control.title = list.reason ?? ''
       createButton.disabled = true
     }
   }
