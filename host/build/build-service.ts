@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import { isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { PackageFolders, ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { HostContext } from '../host-context'
@@ -114,7 +115,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
 
   async function buildRun(request: BuildRequest): Promise<BuildState> {
     const modules = request.modules.filter(isNonEmptyString)
-    const begun = operation.begin(modules.join(', '), { label: `Build ${modules.join(', ')}` })
+    const begun = operation.begin(modules.join(', '), { label: `Build ${listNames(modules)}` })
     if (!begun.ok) return { ...snapshot(), unavailableReason: 'a build is already running', refused: true }
     const { handle } = begun
     lastRequest = request

@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { canonicalUriToFsPath } from '@tarn-forge/common/canonical-file-uri'
 import { includesName } from '@tarn-forge/common/model-rules'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import { relativeToMetadataRoot } from '../disk/inside'
 import type { FindToolchain } from '../environment/toolchain'
 import type { BuildRecords } from './build-records'
@@ -35,7 +36,7 @@ export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
       const relPath = path && (await relativeToMetadataRoot(deps.getAotRoot(), path))
       if (relPath && includesName(packages, packageOfPath(relPath))) names.push(basename(relPath))
     }
-    return names.length > 0 ? `without the unsaved changes of ${names.join(', ')}` : null
+    return names.length > 0 ? `without the unsaved changes of ${listNames(names)}` : null
   }
 
   async function describe(requested: string[], builtSince?: number) {
@@ -47,7 +48,7 @@ export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
     for (const module of packages) {
       if (await deps.records.findOutdated({ folders, module, builtSince })) unbuilt.push(module)
     }
-    const parts = [unsaved, unbuilt.length > 0 && `without the unbuilt changes in ${unbuilt.join(', ')}`]
+    const parts = [unsaved, unbuilt.length > 0 && `without the unbuilt changes in ${listNames(unbuilt)}`]
     return parts.filter(Boolean).join(' and ') || null
   }
 

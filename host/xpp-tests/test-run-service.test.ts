@@ -129,13 +129,15 @@ describe.skipIf(process.platform === 'win32')('with a runner', () => {
     const file = (name: string) => [`P/M/AxClass/${name}.xml`, 'void testIt() {}'] as const
     const first = classes[0]!
     const last = classes.at(-1)!
-    const { service, install } = setUp(Object.fromEntries([file(first), file(last)]))
+    const { service, operations, install } = setUp(Object.fromEntries([file(first), file(last)]))
     const runner = install({})
     await service.start({ classes })
     const lists = runner.calls().map(({ args }) => args[0]!.slice('/test:'.length))
     expect(lists.every(({ length }) => length < 30_000)).toBe(true)
     expect(lists.join(',').split(',')).toEqual(classes)
     expect(service.getState().results.map(({ className }) => className)).toEqual([first, last])
+    const label = 'Test FleetVehicleTest0, FleetVehicleTest1, FleetVehicleTest2 and 1997 more'
+    expect(operations.list()).toMatchObject([{ label }])
   })
 
   test('times out', async () => {

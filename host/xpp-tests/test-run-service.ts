@@ -6,6 +6,7 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { createOutputBatcher } from '@tarn-forge/common/output-batcher'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
+import { listNames } from '@tarn-forge/common/truncate'
 import { splitList } from '@tarn-forge/process-runner'
 import type { HostContext } from '../host-context'
 import type { LroOutcome } from '../operations/channels'
@@ -31,7 +32,7 @@ interface TestRunServiceDeps extends Pick<HostContext, 'log' | 'operations' | 'r
 interface Run {
   request: TestRunRequest
   handle: LroHandle
-  /** The class names, for messages. */
+  /** The first class names, for messages. */
   label: string
 }
 
@@ -64,7 +65,7 @@ export function createTestRunService(deps: TestRunServiceDeps) {
     /** Resolves when the run has ended. */
     async start(request: TestRunRequest): Promise<TestRunStartResult> {
       if (request.classes.length === 0) return { ok: false, reason: 'no-tests' }
-      const label = request.classes.join(', ')
+      const label = listNames(request.classes)
       const begun = operation.begin(label, { label: `Test ${label}` })
       if (!begun.ok) return { ok: false, reason: 'busy', detail: 'a test run is already in progress' }
       const run = { request, label, handle: begun.handle }
