@@ -5,10 +5,10 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { isRecord, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { createStateFile } from '../disk/state-file'
-import { type Browser, type BrowserOptions, DebuggingForbiddenError, startBrowser } from './browser'
+import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { writeBrowserPreferences } from './browser-preferences'
 import type { WindowOptions } from './desktop-shell'
-import type { Devtools } from './devtools'
+import { DebuggingForbiddenError, type Devtools } from './devtools'
 import { gtkTheme } from './gtk-theme'
 import { emptyPageUrl, INSTALLING_PAGE, SERVER_ORIGIN } from './page-server'
 import type { PageStorage } from './page-storage'
@@ -231,7 +231,9 @@ export function createBrowserLauncher({
 
   async function launch(first: FirstWindow): Promise<LaunchedBrowser> {
     try {
-      return await launchCurrent(first)
+      const browser = await launchCurrent(first)
+      await assertDebuggable(browser)
+      return browser
     } catch (error) {
       const next = otherPrograms.shift()
       if (!next) throw error
@@ -314,6 +316,16 @@ function findWindow(devtools: Devtools, origin: string): Promise<string> {
     return targetInfos.find(({ url }) => url.startsWith(`${origin}/`))?.targetId
   }
   return poll(find, WEB_APP_TIMEOUT_MS, 'the browser opened no window')
+}
+
+/** A policy can allow the protocol for the browser, but not for its pages. */
+async function assertDebuggable({ devtools, webApp, close }: LaunchedBrowser) {
+  try {
+    await devtools.attach(await findWindow(devtools, webApp?.origin ?? SERVER_ORIGIN))
+  } catch (error) {
+    await close()
+    throw error
+  }
 }
 
 /** A browser that can install isolated web apps, but not remove their frame, would show them with a title bar. */

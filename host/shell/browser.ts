@@ -4,7 +4,7 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { childEnvironment, killProcessTreeSync } from '@tarn-forge/process-runner'
-import { connectDevtools, type Devtools } from './devtools'
+import { connectDevtools, DebuggingForbiddenError, type Devtools } from './devtools'
 
 export interface BrowserOptions {
   program: string
@@ -28,13 +28,6 @@ export interface Browser {
   close(): Promise<void>
   /** Kills the browser and its children synchronously; safe to call from an exit handler. */
   kill(): void
-}
-
-/** The browser runs, but a policy of the organisation doesn't let this application draw windows with it. */
-export class DebuggingForbiddenError extends Error {
-  constructor(program: string) {
-    super(`The policy RemoteDebuggingAllowed of your organisation keeps ${program} from drawing the windows.`)
-  }
 }
 
 /** Printed instead of an answer. */
@@ -97,7 +90,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     }
   } catch (error) {
     const exitReason = await exited
-    if (isForbidden) throw new DebuggingForbiddenError(options.program)
+    if (isForbidden) throw new DebuggingForbiddenError('RemoteDebuggingAllowed', options.program)
     const reason = timedOut ? `no answer within ${START_TIMEOUT_MS / 1000} seconds` : exitReason
     throw new Error(`The browser ${options.program} did not start: ${reason}\n${stderrTail}`.trim(), {
       cause: error,

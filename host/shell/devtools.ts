@@ -21,6 +21,13 @@ export interface Devtools extends DevtoolsSession {
   mute(): void
 }
 
+/** The browser runs, but a policy of the organisation doesn't let this application draw windows with it. */
+export class DebuggingForbiddenError extends Error {
+  constructor(policy: string, browser = 'the browser') {
+    super(`The policy ${policy} of your organisation keeps ${browser} from drawing the windows.`)
+  }
+}
+
 type Message =
   | { id: number; result: unknown; error?: undefined }
   | { id: number; error: { message: string; data?: string } }
@@ -106,7 +113,12 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   return {
     ...browser,
     async attach(targetId) {
-      const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+      const attaching = browser.send('Target.attachToTarget', { targetId, flatten: true })
+      const { sessionId } = await attaching.catch((error: Error) => {
+        throw error.message.endsWith('Not allowed')
+          ? new DebuggingForbiddenError('DeveloperToolsAvailability')
+          : error
+      })
       return session(sessionId)
     },
     mute() {
