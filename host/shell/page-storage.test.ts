@@ -41,6 +41,17 @@ test('the layout follows the user to another origin and back', async () => {
   expect(plain).toEqual({ layout: 'narrow' })
 })
 
+test('the layout is restored after the browser has deleted it', async () => {
+  const folder = tempFolder()
+  const origin = 'isolated-app://a'
+  const first = createPageStorage(folder)
+  await first.restore(pageOf(origin, { layout: 'wide' }), origin)
+  first.flush()
+  const cleared: Record<string, string> = {}
+  await createPageStorage(folder).restore(pageOf(origin, cleared), origin)
+  expect(cleared).toEqual({ layout: 'wide' })
+})
+
 test('quitting goes on if the copy cannot be written', async () => {
   const folder = tempFolder()
   const storage = createPageStorage(folder)

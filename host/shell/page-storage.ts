@@ -14,7 +14,7 @@ import { poll } from './poll'
 export interface PageStorage {
   /** Copies what earlier versions stored in the server's origin, unless there is a copy already. */
   importFrom(page: DevtoolsSession): Promise<void>
-  /** Carries the content over to a page of this origin, if another one was used last. */
+  /** Gives the content back to a page of this origin, if another one was used last or the browser has deleted it. */
   restore(page: DevtoolsSession, origin: string): Promise<void>
   /** Keeps the copy up to date with the changes that this page makes. */
   follow(page: DevtoolsSession): Promise<unknown>
@@ -60,8 +60,13 @@ export function createPageStorage(folder: string): PageStorage {
       file.writeSync(copy)
     },
     async restore(page, origin) {
-      const carriedOver = copy && copy.origin !== origin ? copy.items : undefined
-      copy = { origin, items: await exchangeItems(page, origin, carriedOver) }
+      const kept = copy?.items ?? {}
+      const carriedOver = copy && copy.origin !== origin ? kept : undefined
+      let items = await exchangeItems(page, origin, carriedOver)
+      // A policy can make the browser delete what pages have stored when it exits.
+      const isCleared = Object.keys(items).length === 0 && Object.keys(kept).length > 0
+      if (isCleared) items = await exchangeItems(page, origin, kept)
+      copy = { origin, items }
       writing.schedule()
     },
     follow(page) {
