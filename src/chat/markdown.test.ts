@@ -11,6 +11,7 @@ test.each([
     'CustTable_Fleet_Extension a__b__ _sender and _args',
   ],
   ['**a\nb**', '**a\nb**'],
+  ['Qty*Price*2 f(x)*a*b \\*c\\* C:\\_d_ 中**e**文', 'Qty*Price*2 f(x)*a*b \\*c\\* C:\\_d_ 中<bold e>文'],
   ['**`a*b`** *`c` d*', '**<code a*b>** <italic `c` d>'],
   ['Qty * Price * 2 ``a * b * c`` `` `d` `` ``e', 'Qty * Price * 2 <code a * b * c> <code `d`> ``e'],
   ['[x] [a]( HTTPS://b ) [c](javascript:d) [e](http://f', '[x] <link a> [c](javascript:d) [e](http://f'],

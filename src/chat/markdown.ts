@@ -18,11 +18,11 @@ const ORDERED_ITEM = /^\s*\d+[.)]\s+/
 const PARAGRAPH_ENDS = [/^\s*$/, FENCE, HEADING, BULLET_ITEM, ORDERED_ITEM]
 
 /**
- * Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker, nor is an asterisk
- * before a space, as in a product, or a marker inside inline code.
+ * Inline code, the start of a link, bold or italic. An underscore inside a name is not a marker, nor is an asterisk in a
+ * product, a marker inside inline code or one after a backslash.
  */
 const MARKED =
-  /(?<!`)(?<ticks>`+)(?!`)[^\n]*?(?<!`)\k<ticks>(?!`)|\[|(?<stars>\*\*?)(?!\s)(?:[^*`\n]|`[^*`\n]*`)+(?<!\s)\k<stars>|(?<![\p{L}\p{N}_])(?<line>__?)(?:[^_`\n]|`[^_`\n]*`)+\k<line>(?![\p{L}\p{N}_])/gu
+  /(?<!`)(?<ticks>`+)(?!`)[^\n]*?(?<!`)\k<ticks>(?!`)|\[|(?<stars>(?<!\\)\*\*|(?<![A-Za-z0-9_)\]\\])\*)(?!\s)(?:[^*`\n]|`[^*`\n]*`)+(?<!\s)\k<stars>|(?<![\p{L}\p{N}_\\])(?<line>__?)(?:[^_`\n]|`[^_`\n]*`)+\k<line>(?![\p{L}\p{N}_])/gu
 
 /** A longer paragraph or list continues in another block, so that a growing one isn't drawn again as a whole. */
 const MAX_BLOCK_LENGTH = 10_000
