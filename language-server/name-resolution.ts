@@ -324,6 +324,8 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
       {
         declaration: `${type} ${name}`,
         owner: found?.owner ?? null,
+        kind: 'part',
+        partType: part.type,
         type: isRecord ? table : partTypeName(isDataSource ? 'DataSource' : 'Control', part.name),
         locate: () => found?.locate() ?? null,
       },

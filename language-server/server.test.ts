@@ -558,6 +558,34 @@ describe('references of a variable are its uses', () => {
     expect(mark(marked(text).replace('|', ''), found)).toBe(text.replace('|', ''))
   })
 
+  test("a form's data source is found in its code, markup and extensions, in any letter case", async () => {
+    const use = 'void run() { cars.insert(); other.cars(); }'
+    const form = axClass('Rates', 'class Rates extends FormRun { }', use)
+      .replaceAll('AxClass', 'AxForm')
+      .replace(
+        '</AxForm>',
+        '<DataSources><AxFormDataSource><Name>Cars</Name><Table>Vehicle</Table></AxFormDataSource></DataSources>\n</AxForm>',
+      )
+    const root = tempFolder({
+      ...FLEET,
+      'Fleet/Fleet/AxForm/Rates.xml': form,
+      'Fleet/Fleet/AxClass/Rates_Extension.xml': axClass(
+        'Rates_Extension',
+        '[ExtensionOf(formStr(Rates))]\nfinal class Rates_Extension { }',
+        use,
+      ),
+      'Fleet/Fleet/AxClass/Other.xml': axClass('Other', 'class Other { Vehicle cars; }', use),
+    })
+    const { open, request, formatLocations } = await startInProcess(root)
+    const folder = pathToFileURL(root).pathname.slice(1)
+    await open(form.replace('{ cars.', '{ ca|rs.'), `${folder}/Fleet/Fleet/AxForm/Rates.xml`)
+    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+      'AxClass/Rates_Extension.xml void run() { [cars].insert(); other.cars(); }',
+      'AxForm/Rates.xml void run() { [cars].insert(); other.cars(); }',
+      'AxForm/Rates.xml <DataSources><AxFormDataSource><Name>[Cars]</Name><Table>Vehicle</Table></AxFormDataSource></DataSources>',
+    ])
+  })
+
   test('a field is found in the subclasses and extensions, and a public one wherever it is named', async () => {
     const use = 'void run(Base _base) { size = 1; _base.shown = 2; }'
     const root = tempFolder({

@@ -15,10 +15,15 @@ import { locationOf, type WorkspaceIndex } from './workspace'
 /** A class with more subclasses is one of the platform's base classes. */
 const MAX_CLASSES = 1000
 const MAX_FILES = 500
+/** The part of a file that has its element's name. */
+const MAX_HEADER_LENGTH = 1000
 /** Each takes a query. */
 const MAX_NAMED_CLASSES = 50
 
-/** Finds the uses of a local variable, a parameter or a field of a class. Returns null for other names. */
+/**
+ * Finds the uses of a local variable, a parameter, a field of a class, or a data source or control of a form. Returns
+ * null for other names.
+ */
 export function findVariableReferences(
   parser: XppParser,
   code: CodePosition,
@@ -38,11 +43,15 @@ export function findVariableReferences(
     )
     return { locations, truncated: false }
   }
-  const isClassField = found.kind === 'field' && found.partType === undefined
-  return isClassField && found.owner
-    ? findClassField(parser, code, workspace, { ...found, owner: found.owner, name })
-    : null
+  if (!found.owner || !(isClassField(found) || isFormPart(found))) return null
+  return findClassField(parser, code, workspace, { ...found, owner: found.owner, name })
 }
+
+const isClassField = ({ kind, partType }: NameDeclaration) => kind === 'field' && partType === undefined
+
+/** Whether the name is the variable that a form declares for a data source or control. */
+const isFormPart = ({ kind, partType = '' }: NameDeclaration) =>
+  kind === 'part' && /^(?:AxForm.*)?(?:DataSource|Control)$/.test(partType)
 
 interface ClassField extends NameDeclaration {
   owner: string
@@ -56,7 +65,11 @@ function findClassField(
   workspace: WorkspaceIndex | null,
   field: ClassField,
 ): FoundReferences {
-  const offsetsIn = (uri: string, text: string) => fieldOffsets(parser, { uri, text }, workspace, field)
+  const offsetsIn = (uri: string, text: string) =>
+    [
+      ...(isFormPart(field) ? partNamesInMarkup(text, field) : []),
+      ...fieldOffsets(parser, { uri, text }, workspace, field),
+    ].toSorted((a, b) => a - b)
   const uriOf = (file: string) => locationOf(workspace!, file, { line: 0, character: 0 }, 0).uri
   const files = workspace ? filesWithField(workspace, field) : []
   const found = workspace
@@ -72,7 +85,10 @@ function findClassField(
   return { ...found, locations: [...own, ...found.locations] }
 }
 
-function filesWithField(workspace: WorkspaceIndex, { owner, name, isPublic }: ClassField): string[] {
+function filesWithField(workspace: WorkspaceIndex, field: ClassField): string[] {
+  const { owner, name } = field
+  // Intrinsic functions can name the parts of a form everywhere.
+  const isPublic = field.isPublic || isFormPart(field)
   const { index } = workspace
   const subclassesOf = index.db
     .prepare<[string], string>('SELECT name FROM elements WHERE base_class = ?')
@@ -100,19 +116,30 @@ function filesWithField(workspace: WorkspaceIndex, { owner, name, isPublic }: Cl
   ]
 }
 
+/** Yields the offsets at which the form's markup declares the data source or control, or binds something to it. */
+function* partNamesInMarkup(text: string, { owner, name }: ClassField): Generator<number, void, void> {
+  const form = /<AxForm[\s>][\s\S]*?<Name>(\w+)</.exec(text.slice(0, MAX_HEADER_LENGTH))?.[1]
+  if (!form || !isSameName(form, owner)) return
+  for (const { index, 0: tag } of text.matchAll(
+    new RegExp(`<(?:Name|(?:Data|Join)Source)>(?=${name}<)`, 'gi'),
+  ))
+    yield index + tag.length
+}
+
 /** Yields the offsets in a document at which the name means the field. */
 function* fieldOffsets(
   parser: XppParser,
   document: CodePosition['document'],
   workspace: WorkspaceIndex | null,
-  { owner, name }: ClassField,
+  field: ClassField,
 ): Generator<number, void, void> {
+  const { owner, name } = field
+  const isSameKind = isFormPart(field) ? isFormPart : isClassField
   for (const [code, offsets] of codePositionsIn(parser, document, wordOffsets(document.text, name))) {
     const resolver = createNameResolver(code, workspace)
     for (const offset of offsets) {
       const [found] = resolver.declarationsAt(offset) ?? []
-      const isClassField = found?.kind === 'field' && found.partType === undefined
-      if (isClassField && found.owner && isSameName(found.owner, owner)) yield offset + code.shift
+      if (found?.owner && isSameKind(found) && isSameName(found.owner, owner)) yield offset + code.shift
     }
   }
 }
