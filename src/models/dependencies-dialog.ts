@@ -107,7 +107,7 @@ const section = (heading: string, ...body: HTMLElement[]) =>
   h('section', {}, h('h3', { className: 'section-heading' }, heading), ...body)
 const bulletList = (items: HTMLElement[], emptyText: string) =>
   items.length > 0 ? h('ul', {}, ...items) : emptyLine(emptyText)
-const emptyLine = (text: string) => h('p', { className: 'text-dim' }, text)
+const emptyLine = (text: string) => h('p', { className: 'modeldeps-empty text-dim' }, text)
 const errorLine = (text: string) => h('p', { className: 'text-error' }, text)
 const flag = (text: string) => h('span', { className: 'text-dim' }, text)
 const toRefusal = (error: unknown) => refuse(messageOf(error))
