@@ -24,7 +24,13 @@ export function createSettingRow(entry: SettingsSchemaEntry, submit: SubmitSetti
   const { element, label } = createField(entry.label, input, ...(button ? [button] : []), reset)
   label.title = entry.key
   element.classList.add('settings-row')
-  element.append(warning, h('p', { className: 'note' }, entry.description))
+  const description = h('p', { className: 'note' }, entry.description)
+  element.append(warning, description)
+  if (entry.type === 'boolean') {
+    // Beside its box, where it can be clicked too.
+    input.after(description)
+    description.onclick = () => input.click()
+  }
   element.dataset.key = input.dataset.key = entry.key
 
   return {
