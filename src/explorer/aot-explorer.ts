@@ -171,7 +171,7 @@ export function createAotExplorer(host: ExplorerHost) {
     latestSearch.cancel()
     shownQuery = ''
     if (isFolderShown) workspaceTree.show()
-    else tree.show(`aot ${summary?.root}`, failure ? failureNodes(failure) : modelNodes())
+    else tree.show(`aot ${summary?.root}`, failure ? failureNodes(failure) : modelNodes(), true)
   }
 
   function failureNodes(reason: string): TreeNode[] {

@@ -204,6 +204,17 @@ test('a new name is typed in the place of the old one, whose extension stays unl
   expect(await asked).toBe('x.txt')
 })
 
+test('open branches and the selection return after search results were shown', async () => {
+  const showFleet = () => page.evaluate(() => tree.show('fleet', nodes(), true))
+  await showFleet()
+  const before = await press('ArrowRight', 'ArrowDown', 'ArrowDown')
+  expect(before).toBe('Cars -Audi -[Fiat] -Ford Bikes Boat')
+  await page.evaluate(() => tree.show('search', [{ key: 'Fiat', label: 'Fiat' }]))
+  expect(await rows()).toBe('[Fiat]')
+  await showFleet()
+  expect(await rows()).toBe(before)
+})
+
 test('ten thousand rows are all in the document, and the last one comes into view', async () => {
   await page.evaluate(() => {
     cars = Array.from({ length: 10_000 }, (_, index) => `Car ${index}`)

@@ -57,8 +57,11 @@ export interface Tree {
   /**
    * Shows these nodes. While the subject stays the same, only rows that differ are touched and open nodes stay
    * open; another subject starts closed and at its top.
+   *
+   * If the subject `returns`, its open branches, selection and scroll position are restored after another subject, such
+   * as search results, was shown in between.
    */
-  show(subject: string, nodes: TreeNode[]): void
+  show(subject: string, nodes: TreeNode[], returns?: boolean): void
   /**
    * Reloads the children of one branch. A path lists the keys from the top level down. If the branch isn't listed yet,
    * its nearest listed ancestor is reloaded.
@@ -108,6 +111,9 @@ export function createTree(label: string): Tree {
   const itemOfRow = new WeakMap<Element, Item>()
   const typeAhead = createTypeAhead()
   let shownSubject: string | undefined
+  let shownReturns = false
+  /** The last subject that returns, while another one is shown. */
+  let hidden: { subject?: string; children: Item[]; current?: Item; scrollTop: number } | undefined
   /** The row that the Tab key reaches. */
   let current: Item | undefined
   /** The path to select once it has loaded; dropped when the user selects another row. */
@@ -159,12 +165,20 @@ export function createTree(label: string): Tree {
 
   return {
     element,
-    show(subject, nodes) {
-      const isNew = subject !== shownSubject
+    show(subject, nodes, returns = false) {
+      if (subject === shownSubject) return showChildren(root, nodes)
+      const returning = hidden?.subject === subject ? hidden : undefined
+      if (returning) hidden = undefined
+      if (shownReturns)
+        hidden = { subject: shownSubject, children: root.children, current, scrollTop: element.scrollTop }
       shownSubject = subject
+      shownReturns = returns
       // Setting scrollTop after the change would force a layout of all new rows.
-      if (isNew) element.scrollTop = 0
-      showChildren(root, nodes, isNew)
+      element.scrollTop = 0
+      showChildren(root, nodes, returning?.children ?? [])
+      if (!returning) return
+      if (returning.current?.row.isConnected) goToItem(returning.current)
+      element.scrollTop = returning.scrollTop
     },
     refresh(path) {
       let item: Item | undefined = root
@@ -205,16 +219,16 @@ export function createTree(label: string): Tree {
     return item
   }
 
-  /** Updates the children of a branch to match `nodes`, reusing the rows whose key is still present. */
-  function showChildren(parent: Item, nodes: TreeNode[], discardRows = false) {
+  /** Updates the children of a branch to match `nodes`, reusing the rows of `old` whose key is still present. */
+  function showChildren(parent: Item, nodes: TreeNode[], old = parent.children) {
     const pathToSelect = pendingPath
-    const kept = new Map(discardRows ? [] : parent.children.map((child) => [child.node.key, child]))
+    const kept = new Map(old.map((child) => [child.node.key, child]))
     const children = nodes.map((node) => {
-      const old = kept.get(node.key)
-      if (!old || !isSameKind(old.node, node)) return createItem(node, parent)
+      const item = kept.get(node.key)
+      if (!item || !isSameKind(item.node, node)) return createItem(node, parent)
       kept.delete(node.key)
-      update(old, node)
-      return old
+      update(item, node)
+      return item
     })
     setChildren(parent, children)
     if (pathToSelect) goTo(pathToSelect)
@@ -338,8 +352,12 @@ export function createTree(label: string): Tree {
 
   function goTo(path: string[]) {
     const item = find(path)
-    if (!item) pendingPath = path
-    else if (element.contains(document.activeElement)) focusRow(item)
+    if (item) goToItem(item)
+    else pendingPath = path
+  }
+
+  function goToItem(item: Item) {
+    if (element.contains(document.activeElement)) focusRow(item)
     else select(item)
   }
 
