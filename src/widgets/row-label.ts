@@ -3,6 +3,8 @@ import { rowText } from '../dom/shown-text'
 
 const SHORT_LENGTH = 16
 const END_LENGTH = 14
+/** For a name that shares its row with that of its member. */
+const SHORT_END_LENGTH = 10
 
 export const fitsAnyRow = (name: string): boolean => name.length <= SHORT_LENGTH
 
@@ -13,16 +15,17 @@ const MEMBER_SEPARATOR = ' › '
  * The name in a row. In a narrow row it loses its middle, because long names often differ only at their end;
  * the row's tooltip shows the whole name. Of "Element › member", the element's name is shortened first.
  */
-export function rowLabel(name: string, className = ''): HTMLElement {
+export function rowLabel(name: string, className = '', endLength = END_LENGTH): HTMLElement {
   const text = rowText(name)
   const label = h('span', { className: `row-text ${className}`.trim() }, text)
   if (fitsAnyRow(text)) return label
   const memberStart = text.indexOf(MEMBER_SEPARATOR)
-  if (memberStart < 0) keepEnd(label, text)
+  if (memberStart < 0) keepEnd(label, text, endLength)
   else {
     label.classList.add('row-text-member')
     const member = text.slice(memberStart + MEMBER_SEPARATOR.length)
-    label.replaceChildren(rowLabel(text.slice(0, memberStart)), MEMBER_SEPARATOR, rowLabel(member))
+    const owner = rowLabel(text.slice(0, memberStart), '', SHORT_END_LENGTH)
+    label.replaceChildren(owner, MEMBER_SEPARATOR, rowLabel(member))
   }
   return label
 }
@@ -42,8 +45,8 @@ export function rowFolder(folder: string): HTMLElement {
  * The style sheet draws a copy of the text that can be hyphenated after each character, and shows only its first line.
  * The "hyphen" is an ellipsis with the end of the name. So the browser finds the place that fits, without a measurement.
  */
-function keepEnd(label: HTMLElement, text: string) {
-  const end = text.slice(-Math.min(END_LENGTH, text.length >> 1)).trimStart()
+function keepEnd(label: HTMLElement, text: string, endLength: number) {
+  const end = text.slice(-Math.min(endLength, text.length >> 1)).trimStart()
   label.classList.add('row-text-middle')
   // Lines also break at spaces, where no hyphen would be shown.
   label.dataset.breakable = text.replace(/\s/g, '\u00A0').replace(/.(?=.)/gu, '$&\u00AD')
