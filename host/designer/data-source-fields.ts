@@ -4,7 +4,7 @@ import { isNode, textOf, type XmlNode } from '@tarn-forge/xml-metadata/object-tr
 import { findElement, type MetadataAccess } from './related-elements'
 
 /** The elements that a form can have as a data source, with the tags of their fields. */
-const DATA_SOURCE_TYPES = [
+export const DATA_SOURCE_TYPES = [
   ['AxTable', 'AxTableField'],
   ['AxView', 'AxViewField'],
   ['AxDataEntityView', 'AxDataEntityViewField'],

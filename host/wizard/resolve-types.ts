@@ -5,7 +5,7 @@ import { fieldTypeOf } from '@tarn-forge/xml-metadata/designer/structured/field-
 import { EDT_TYPES, nodesOf } from '@tarn-forge/xml-metadata/metadata-record'
 import { isNode, textOf, type XmlNode, type XmlValue } from '@tarn-forge/xml-metadata/object-tree'
 import { typeOf } from '@tarn-forge/xml-metadata/write-xml'
-import { findDataSourceFields, MAX_TABLE_ANCESTORS } from '../designer/data-source-fields'
+import { DATA_SOURCE_TYPES, findDataSourceFields, MAX_TABLE_ANCESTORS } from '../designer/data-source-fields'
 import { findEdt, findElement, type MetadataAccess, readExtensions } from '../designer/related-elements'
 
 /** The fields that a table has without listing them. */
@@ -22,6 +22,10 @@ const SYSTEM_FIELDS = new Map([
   ['createdtransactionid', 'int64'],
   ['modifiedtransactionid', 'int64'],
 ])
+
+const FIELD_CLASS = /^Ax(TableField|MapField|ViewFieldComputed|DataEntityViewUnmappedField)/
+/** Ends the search for a field's type if views are based on each other in a cycle. */
+const MAX_VIEW_DEPTH = 10
 
 /**
  * Runs a builder with the types that it asks for. As long as a run asks for new names, these are read through the index
@@ -40,10 +44,12 @@ export async function buildWithTypes<T>(
     return found.get(key) as T | undefined
   }
 
-  async function readFieldType(table: string, name: string) {
-    const fields = tables.get(table) ?? readFields(access, table)
-    tables.set(table, fields)
-    const field = (await fields).find(({ Name }) => sameName(textOf(Name), name))
+  async function readFieldType(source: string, name: string, depth = 0): Promise<DataType | undefined> {
+    const fields = tables.get(source) ?? readFields(access, source)
+    tables.set(source, fields)
+    const field = findByName(await fields, name) ?? (await findViewField(access, source, name))
+    if (field?.DataField && field.table && depth < MAX_VIEW_DEPTH)
+      return readFieldType(textOf(field.table), textOf(field.DataField), depth + 1)
     if (field) return typeOfField(access, field)
     const baseType = SYSTEM_FIELDS.get(name.toLowerCase())
     return baseType ? { baseType } : undefined
@@ -104,15 +110,54 @@ async function readFields(access: MetadataAccess, name: string, depth = 0): Prom
   return [...fieldsIn(table), ...added.flatMap(({ raw }) => fieldsIn(raw?.AxTableExtension)), ...inherited]
 }
 
+/**
+ * Returns the field of a view, entity or map. One that is bound to a field of a table or of another view also gets that
+ * source's name as `table`.
+ */
+async function findViewField(
+  access: MetadataAccess,
+  view: string,
+  name: string,
+): Promise<XmlNode | undefined> {
+  for (const [type, fieldTag] of DATA_SOURCE_TYPES) {
+    const element = (await findElement(access, type, view, 'data source'))?.raw?.[type]
+    const field = isNode(element) && findByName(nodesOf(element.Fields, fieldTag), name)
+    if (!field) continue
+    const source = textOf(field.DataSource)
+    const query = textOf(element.Query)
+    const table =
+      findSourceTable(element.ViewMetadata, source) ??
+      (query && findSourceTable((await findElement(access, 'AxQuery', query, 'query'))?.raw?.AxQuery, source))
+    return { ...field, table: table || undefined }
+  }
+  return undefined
+}
+
+/** Returns the table of a query's data source, which can be inside another one. */
+function findSourceTable(query: XmlValue | undefined, name: string): string | undefined {
+  if (!isNode(query) || !isNode(query.DataSources)) return undefined
+  const sources = Object.values(query.DataSources)
+    .flatMap((value) => value ?? [])
+    .filter(isNode)
+  const source = findByName(sources, name)
+  if (source) return textOf(source.Table)
+  return sources.map((outer) => findSourceTable(outer, name)).find(Boolean)
+}
+
+function findByName(elements: readonly XmlNode[], name: string): XmlNode | undefined {
+  return elements.find(({ Name }) => sameName(textOf(Name), name))
+}
+
 function fieldsIn(element: XmlValue | undefined): XmlNode[] {
   return isNode(element) ? nodesOf(element.Fields, 'AxTableField') : []
 }
 
 async function typeOfField(access: MetadataAccess, field: XmlNode): Promise<DataType | undefined> {
   const type = fieldTypeOf(field)
-  if (type.kind === 'enum' && type.name) return { baseType: 'enum', enumType: type.name }
+  const enumType = type.kind === 'enum' ? type.name : textOf(field.EnumType)
+  if (enumType) return { baseType: 'enum', enumType }
   // Field classes and EDT classes end in the same type names. Older files have no class.
-  const baseType = EDT_TYPES[typeOf(field)?.replace('AxTableField', 'AxEdt') ?? '']
+  const baseType = EDT_TYPES[typeOf(field)?.replace(FIELD_CLASS, 'AxEdt') ?? '']
   const edtName = textOf(field.ExtendedDataType)
   const edt = edtName && (!baseType || baseType === 'enum') ? await findEdt(access, edtName) : undefined
   return edt ?? (baseType ? { baseType } : undefined)

@@ -23,6 +23,12 @@ const element = (model: string, type: string, name: string, body: string, attrib
 const field = (name: string, type: string, body = '') =>
   `<Fields><AxTableField i:type="AxTableField${type}"><Name>${name}</Name>${body}</AxTableField></Fields>`
 
+const querySource = (name: string, table: string, inner = '') =>
+  `<DataSources><S><Name>${name}</Name><Table>${table}</Table>${inner}</S></DataSources>`
+const viewFields = (tag: string, source: string) =>
+  `<Fields><${tag}><Name>Sold</Name><DataField>Sold</DataField><DataSource>${source}</DataSource></${tag}>
+    <${tag} i:type="AxViewFieldComputedDate"><Name>Due</Name></${tag}></Fields>`
+
 async function startWizards({ isIndexed = false, activeModel = null as string | null } = {}) {
   const root = tempFolder({
     ...descriptor('Base', 'Microsoft Corporation'),
@@ -38,6 +44,14 @@ async function startWizards({ isIndexed = false, activeModel = null as string | 
       `<Extends>Asset</Extends><ModifiedBy>Yes</ModifiedBy>${field('Sold', 'Enum', '<ExtendedDataType>Flag</ExtendedDataType>')}`,
     ),
     ...element('Fleet', 'AxTableExtension', 'Car.Fleet', field('Miles', 'Real')),
+    ...element('Fleet', 'AxQuery', 'SoldCars', querySource('Trip', 'Trip', querySource('Cars', 'Car'))),
+    ...element('Fleet', 'AxView', 'CarView', `<Query>SoldCars</Query>${viewFields('AxViewField', 'Cars')}`),
+    ...element(
+      'Fleet',
+      'AxDataEntityView',
+      'CarEntity',
+      `${viewFields('AxDataEntityViewField', 'View')}<ViewMetadata>${querySource('View', 'CarView')}</ViewMetadata>`,
+    ),
     'Suite/Fleet/axclass/TAKEN.xml': '',
     'Suite/Fleet/AxEdt': 'A file in place of the folder makes the write fail.',
   })
@@ -151,20 +165,25 @@ test('a menu is found in any letter case', async () => {
   })
 })
 
-test('grid columns get the types of own, inherited, added and system fields', async () => {
+async function previewListPage(table: string, gridFields: string[]) {
   const { preview } = await startWizards({ isIndexed: true })
-  const gridFields = ['sold', 'Bought', 'Miles', 'RecId', 'Unknown']
-  const result = await preview(
-    request('listPage', { gridFields, dataSources: [{ name: 'Car', table: 'car' }] }),
-  )
+  const result = await preview(request('listPage', { gridFields, dataSources: [{ name: 'Car', table }] }))
   if (!result.ok) throw new Error(result.reason)
-  const controls = gridFields.map(
-    (name) =>
-      new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(withoutLayout(result.files[0]!.xml))?.[1],
-  )
+  const xml = withoutLayout(result.files[0]!.xml)
+  const controlOf = (name: string) => new RegExp(`AxForm(\\w+)Control"><Name>${name}<`).exec(xml)?.[1]
+  return { xml, controls: gridFields.map(controlOf) }
+}
+
+test.each(['CarView', 'CarEntity'])('columns of %s get the types of the fields behind it', async (view) => {
+  const { controls } = await previewListPage(view, ['Sold', 'Due', 'RecId'])
+  expect(controls).toEqual(['CheckBox', 'Date', 'Int64'])
+})
+
+test('grid columns get the types of own, inherited, added and system fields', async () => {
+  const { xml, controls } = await previewListPage('car', ['sold', 'Bought', 'Miles', 'RecId', 'Unknown'])
   expect(controls).toEqual(['CheckBox', 'Date', 'Real', 'Int64', 'String'])
   // The data source lists the table's own and inherited fields, and the system fields that it keeps.
-  const listed = withoutLayout(result.files[0]!.xml).matchAll(/<AxFormDataSourceField><DataField>(\w+)/g)
+  const listed = xml.matchAll(/<AxFormDataSourceField><DataField>(\w+)/g)
   expect([...listed].map(([, name]) => name)).toEqual([
     'Bought',
     'dataAreaId',
