@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expectProcessGone } from '@tarn-forge/testing/process-gone'
 import { installStandIn } from '@tarn-forge/testing/stand-in'
@@ -76,6 +76,22 @@ test('quitting waits for the files of a pull, but not for its server', async () 
   repo.git('remote', 'set-url', 'origin', tempFolder())
   expect(await pull(repo.root)).toMatchObject({ ok: false })
   expect(changeFiles).toHaveBeenCalledOnce()
+})
+
+test('saves wait for the files of a pull, but not for the hooks that run afterwards', async () => {
+  const { repo, remote } = repoWithRemote()
+  await ops.publish(repo.root)
+  const other = repoAt(tempFolder())
+  other.git('clone', remote.root, '.')
+  other.commit({ b: 'b' }, 'theirs')
+  other.git('push')
+  const hook = join(repo.root, '.git/hooks/post-merge')
+  repo.write({ '.git/hooks/post-merge': '#!/bin/sh\nwhile [ ! -e released ]; do sleep 0.1; done\n' })
+  chmodSync(hook, 0o755)
+  const { pull } = createRemoteOps(resolveGitExe(), {
+    changeFiles: (work) => work(() => repo.write({ released: readFileSync(join(repo.root, 'b'), 'utf8') })),
+  })
+  expect(await pull(repo.root)).toMatchObject({ ok: true })
 })
 
 test('a branch that follows an address without tracking branches is downloaded before its files change', async () => {

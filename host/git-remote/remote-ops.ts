@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { untrustedRepositoryText } from '../git/error-text'
 import type { RemoteFailureKind, RemoteOp, RemoteOpResult, RemoteState, RemoteSyncResult } from './channels'
@@ -14,8 +15,11 @@ interface Dependencies {
   onProgress?(op: RemoteOp, text: string): void
   /** Learns which remotes an operation has reached. */
   usedRemotes?: UsedRemotes
-  /** Runs the part of a pull that changes files, which must not be interrupted. */
-  changeFiles?(work: () => Promise<GitRunResult>): Promise<GitRunResult>
+  /**
+   * Runs the part of a pull that changes files, which must not be interrupted. Saves have to wait only until `work` calls
+   * `onFilesChanged`: the repository's hooks run after that, and may take minutes.
+   */
+  changeFiles?(work: (onFilesChanged?: () => void) => Promise<GitRunResult>): Promise<GitRunResult>
 }
 
 type RunGit = (args: string[], timeoutMs?: number) => Promise<GitRunResult>
@@ -24,6 +28,7 @@ const STATE_TIMEOUT_MS = 15_000
 const NETWORK_TIMEOUT_MS = 5 * 60_000
 /** Only for a hook or filter that hangs: killing git here leaves the files half changed. */
 const CHANGE_TIMEOUT_MS = 60 * 60_000
+const HEAD_POLL_MS = 500
 const LOG_CAP = 50
 const PULL_COMMAND = ['pull', '--ff-only']
 const fetchCommand = (remoteName: string) => ['fetch', '--prune', '--', remoteName]
@@ -112,7 +117,18 @@ export function createRemoteOps(
     const target = fetched && (await fetchedBranch(root))
     // Git's own pull reports why there is nothing to merge: for example, the server has deleted the branch.
     if (!target) return git(PULL_COMMAND)
-    return changeFiles(() => git(['merge', '--ff-only', target], CHANGE_TIMEOUT_MS))
+    return changeFiles((onFilesChanged) => {
+      const merging = git(['merge', '--ff-only', target], CHANGE_TIMEOUT_MS)
+      if (onFilesChanged) whenMerged(root, target, merging).then(onFilesChanged).catch(reportUnexpected)
+      return merging
+    })
+  }
+
+  /** Git moves HEAD to the target after it has written the files. */
+  async function whenMerged(root: string, target: string, merging: Promise<GitRunResult>) {
+    const commit = await query(root, ['rev-parse', target])
+    while (!(await Promise.race([merging, delay(HEAD_POLL_MS, null)])))
+      if ((await query(root, ['rev-parse', 'HEAD'])) === commit) return
   }
 
   /** Returns the name of what the last fetch has got for the current branch, or null. */

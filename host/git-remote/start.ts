@@ -52,10 +52,20 @@ export function startGitRemoteService(
   }
 
   /** Git changes the files one by one, so it must not be killed meanwhile. */
-  function changeFiles<T>(pull: () => Promise<T>): Promise<T> {
+  function changeFiles<T>(pull: (onFilesChanged: () => void) => Promise<T>): Promise<T> {
     // The process exits before the result matters.
     if (isQuitting) return new Promise(() => {})
-    return shell.finishBeforeQuit('pulling', host.changeFiles(pull)).finally(onWorkTreeChanged)
+    let pulling: Promise<T>
+    const pulled = host
+      .changeFiles(
+        () =>
+          new Promise<void>((onFilesChanged) => {
+            pulling = pull(onFilesChanged)
+            pulling.then(() => onFilesChanged(), onFilesChanged)
+          }),
+      )
+      .then(() => pulling)
+    return shell.finishBeforeQuit('pulling', pulled).finally(onWorkTreeChanged)
   }
 
   async function withEvents<T extends { ok: boolean }>(
