@@ -13,10 +13,9 @@ export function listEditorCommands(
   const editor = editorGroups.activeEditor()
   if (!editor.getModel()) return []
   const keybindings = StandaloneServices.get(IKeybindingService)
-  const known = new Set([PALETTE_TITLE, ...registered.flatMap(({ id, title }) => [id, withoutPrefix(title)])])
-  const ownPrefix = `${editor.getId()}:`
+  const known = new Set([PALETTE_TITLE, ...registered.map(({ title }) => withoutPrefix(title))])
   return editor.getSupportedActions().flatMap(({ id, label }) =>
-    known.has(withoutPrefix(label)) || known.has(id.replace(ownPrefix, ''))
+    known.has(withoutPrefix(label))
       ? []
       : {
           id,

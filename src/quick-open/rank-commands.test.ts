@@ -33,9 +33,16 @@ test.each([
 
 test.each([
   ['deploy', ['X++: Deploy (Build + Sync)', 'X++: Create Deployable Package…']],
-  ['edt', ['New EDT (Wizard)…', 'Split Editor Right']],
   ['coc', ['New CoC Method Wrapper', 'Change All Occurrences']],
 ])('"%s" prefers the title that contains it as a word', (query, titles) => {
   const commands = titles.toReversed().map((title) => ({ id: title, title }))
   expect(rankCommands(commands, query, []).map(({ title }) => title)).toEqual(titles)
+})
+
+test('an abbreviation that ends the id finds the command', () => {
+  const commands = [
+    { id: 'view.split', title: 'Split Editor Right' },
+    { id: 'xpp.wizard.edt', title: 'New Extended Data Type' },
+  ]
+  expect(rankCommands(commands, 'edt', []).map(({ id }) => id)).toEqual(['xpp.wizard.edt', 'view.split'])
 })

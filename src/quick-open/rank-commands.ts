@@ -42,11 +42,13 @@ export function rankCommands<T extends Rankable>(
     const wordAt = findWord(command.title, query)
     const score = Math.max(
       fuzzyScore(command.title, query) ?? -1,
-      // The first "e" of "New EDT" isn't the one that "edt" means.
+      // The first "c" of "Sync with CoC" isn't the one that "coc" means.
       wordAt < 0 ? -1 : WHOLE_WORD_BOOST + fuzzyScore(command.title.slice(wordAt), query)!,
       fuzzyScore(command.title, withoutCategory(query, command.category)) ?? -1,
       (fuzzyScore(command.category ?? '', query) ?? -1) * CATEGORY_SCORE_WEIGHT,
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
+      // Ids have abbreviations that titles spell out: "xpp.wizard.edt".
+      command.id.toLowerCase().endsWith(`.${query.trim().toLowerCase()}`) ? WHOLE_WORD_BOOST : -1,
     )
     if (score < 0) continue
     const index = recent.get(command.id)

@@ -1,5 +1,4 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import { menuRows } from '../commands/menu-rows'
 import { dispatch, onPageEvent, type WizardPrefill } from '../dom/page-events'
 import type { Workbench } from '../workbench/workbench'
 import { WIZARD_TITLES } from './wizard-titles'
@@ -17,10 +16,10 @@ export function startWizards({
   setTimeout(() => requestIdleCallback(() => void loadWizards().catch(reportUnexpected)), PRELOAD_DELAY_MS)
   for (const [wizardId, title] of Object.entries(WIZARD_TITLES)) {
     const id = `xpp.wizard.${wizardId}`
+    const label = `${title} (Wizard)…`
     const run = () => dispatch('xpp:new-object', { kind: 'wizard', wizardId })
-    editorGroups.addEditorAction({ id, label: `X++: ${title} (Wizard)…`, run })
-    const row = menuRows.find(({ args }) => args?.[0] === `wizard:${wizardId}`)!
-    commands.register({ id, title: row.label, category: 'X++', run })
+    editorGroups.addEditorAction({ id, label: `X++: ${label}`, run })
+    commands.register({ id, title: label, category: 'X++', run })
   }
 }
 
