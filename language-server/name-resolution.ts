@@ -108,6 +108,12 @@ export function fieldAt(code: CodePosition, workspace: WorkspaceIndex | null): T
   return name && found?.owner && found.partType?.endsWith('Field') ? { table: found.owner, name } : null
 }
 
+/** Whether the name at the position is that of a class, a table or another element. */
+export function namesElement(code: CodePosition, workspace: WorkspaceIndex | null): boolean {
+  const [found] = declarationsAt(code, workspace) ?? []
+  return found !== undefined && found.kind === undefined && !nameTokenAt(code)?.is('macro_name')
+}
+
 /**
  * Returns the type that callers of the method at the position name, and the element with its code. Returns null if it
  * isn't a method.

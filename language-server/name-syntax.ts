@@ -30,6 +30,16 @@ export function isMethodDeclaration(text: string, offset: number): boolean {
   return before !== undefined && !BEFORE_CALL.has(before.toLowerCase())
 }
 
+/** Whether the word at the offset follows a dot or a double colon. */
+export function isMember(text: string, offset: number): boolean {
+  return /(?:\.|::)\s*$/.test(text.slice(Math.max(0, offset - LOOK_AHEAD), offset))
+}
+
+/** Whether the word is the map in `record.Map::method()`. */
+function isMapCall(before: string, after: string): boolean {
+  return /\.\s*$/.test(before) && /^\s*::/.test(after)
+}
+
 /** Whether the word at the offset, which is in code but not in a comment or a string, can name such a thing. */
 export function canName(kind: NameKind, text: string, offset: number, length: number): boolean {
   const before = text.slice(Math.max(0, offset - LOOK_BEHIND), offset)
@@ -51,6 +61,7 @@ export function canName(kind: NameKind, text: string, offset: number, length: nu
         QUERY.test(text.slice(Math.max(0, offset - MAX_QUERY_LENGTH), offset))
       )
     case 'type':
+      if (isMember(text, offset)) return isMapCall(before, after)
       return (
         /^\s*::/.test(after) ||
         (/^\s+\w/.test(after) && !VARIABLE_FOLLOWED_BY.test(after)) ||

@@ -20,7 +20,7 @@ import {
 import type { Location } from 'vscode-languageserver/node'
 import type { TableField } from './markup-names'
 import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
-import { canName, isMethodDeclaration, type NameKind } from './name-syntax'
+import { canName, isMember, isMethodDeclaration, type NameKind } from './name-syntax'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -48,10 +48,7 @@ interface ReferenceOptions {
   findCandidates?(filter: { type?: string; models?: string[] }): string[]
 }
 
-/**
- * Finds the word in X++ code and in the files of elements with that name. For an element, variables of that name in
- * another letter case are left out: most are named after their type.
- */
+/** Finds the word in X++ code and in the files of elements with that name. */
 export function findReferencesIndexed(
   workspace: WorkspaceIndex,
   word: string,
@@ -59,7 +56,7 @@ export function findReferencesIndexed(
     near,
     owner = null,
     files = [],
-    offsetsIn = wordsIn(workspace, word),
+    offsetsIn = (text) => Array.from(occurrencesOf(text, word), ({ offset }) => offset),
     findCandidates = ({ type, models }) =>
       candidateFilesForSourceWord(workspace.index, type ? [type, word] : word, MAX_CANDIDATE_FILES, models),
   }: ReferenceOptions = {},
@@ -145,19 +142,29 @@ function openFilesWith({ root, openDocuments }: WorkspaceIndex, word: string): s
   })
 }
 
-function wordsIn({ index }: WorkspaceIndex, word: string): OffsetsIn {
-  const names = new Set(findElements(index, word).map(({ name }) => name))
-  return function* (text) {
-    for (const { offset, code } of occurrencesOf(text, word)) {
-      const isVariable =
-        code !== null &&
-        names.size > 0 &&
-        !names.has(text.slice(offset, offset + word.length)) &&
-        !canName('type', text, offset, word.length) &&
-        textAround(text.slice(code, offset)) === null
-      if (!isVariable) yield offset
-    }
-  }
+/**
+ * Finds the references to an element. Most variables are named after their type, in another letter case, and fields
+ * after their extended data type. They are left out.
+ */
+export function findElementReferences(
+  workspace: WorkspaceIndex,
+  word: string,
+  near: string,
+): FoundReferences {
+  const names = new Set(findElements(workspace.index, word).map(({ name }) => name))
+  if (names.size === 0) return findReferencesIndexed(workspace, word, { near })
+  return findReferencesIndexed(workspace, word, {
+    near,
+    *offsetsIn(text) {
+      for (const { offset, code } of occurrencesOf(text, word)) {
+        const isReference =
+          code === null ||
+          canName('type', text, offset, word.length) ||
+          (names.has(text.slice(offset, offset + word.length)) && !isMember(text, offset))
+        if (isReference) yield offset
+      }
+    },
+  })
 }
 
 /** Whether the word at the offset is the name of a label, such as "@SalesAndMarketing:Customer". */

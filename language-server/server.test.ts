@@ -517,6 +517,21 @@ test('members of an open document are those of its unsaved text', async () => {
   expect(items.map(({ label }) => label)).toEqual(['run', 'cost', 'vehicle', 'a', 'b'])
 })
 
+test('references to an element leave out the variables and fields that are named after it', async () => {
+  const code = 'void run() { Rate rate = car.Rate; rate = Rate::find(); // one rate\n}'
+  const root = tempFolder({
+    'Fleet/Fleet/AxEdt/Rate.xml': '<AxEdt>\n<Name>Rate</Name>\n</AxEdt>',
+    'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code),
+  })
+  const { open, request, formatLocations } = await startInProcess(root)
+  await open('class Demo { void run(Ra|te _rate) { } }')
+  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+    'AxClass/Car.xml void run() { [Rate] rate = car.Rate; rate = Rate::find(); // one rate',
+    'AxClass/Car.xml void run() { Rate rate = car.Rate; rate = [Rate]::find(); // one rate',
+    'AxEdt/Rate.xml <Name>[Rate]</Name>',
+  ])
+})
+
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void pri|ce() { } }')

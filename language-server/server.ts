@@ -31,10 +31,11 @@ import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
 import { fieldInMarkup, findBoundMember, methodInMarkup } from './markup-names'
-import { fieldAt, isMethodName, nameTokenAt, ownerAt } from './name-resolution'
+import { fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import {
+  findElementReferences,
   findFieldReferences,
   findMethodReferences,
   findReferencesIndexed,
@@ -216,14 +217,16 @@ export function startServer(connection: Connection): void {
       const method = methodInMarkupAt(params)
       return method
         ? findMethodReferences(index, word, { near, ...method })
-        : findReferencesIndexed(index, word, { near })
+        : findElementReferences(index, word, near)
     }
     const token = nameTokenAt(code)
     const owners = ownerAt(code, index)
     // On a method's declaration, the list has to match the count that is shown above it.
     if (isMethodName(token)) return findUsesIndexed(index, word, { near, ...owners })
-    return owners || token?.nextToken?.text === '('
-      ? findMethodReferences(index, word, { near, ...owners })
+    if (owners || token?.nextToken?.text === '(')
+      return findMethodReferences(index, word, { near, ...owners })
+    return namesElement(code, index)
+      ? findElementReferences(index, word, near)
       : findReferencesIndexed(index, word, { near })
   }
 
