@@ -48,6 +48,7 @@ const NAVIGATION_RETRY_MS = 60_000
 const STOP_CHECK_INTERVAL_MS = 250
 const TOOLS_SIZE = { width: 1000, height: 700 }
 const ABORTED = 'net::ERR_ABORTED'
+const FORBIDDEN = 'net::ERR_BLOCKED_BY_ADMINISTRATOR'
 
 export async function createShellWindow(
   id: number,
@@ -196,7 +197,9 @@ export async function createShellWindow(
       if (!errorText && (await finishesLoading(loaderId))) return
       const reason = errorText || ABORTED
       if (reason !== ABORTED || Date.now() > deadline) {
-        throw new Error(`${url.slice(0, 200)} can't be loaded (${reason})`)
+        const hint =
+          reason === FORBIDDEN ? `. It needs an exception in the browser's policy URLBlocklist.` : ''
+        throw new Error(`${url.slice(0, 200)} can't be loaded (${reason})${hint}`)
       }
     }
   }
