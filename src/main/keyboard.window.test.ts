@@ -49,6 +49,14 @@ test('files, symbols, problems, bookmarks and the cheat sheet are reachable by k
   // Hiding the focused view moves the focus to the editor.
   await press('Ctrl+Shift+f')
   await page.waitForFunction(() => document.activeElement!.id === 'search-view-input')
+  // The next keys must not overtake a cut, which they would replace.
+  await page.keyboard.type('old')
+  await press('Ctrl+a', 'Ctrl+x', 'n', 'e', 'w', 'Ctrl+v')
+  await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value === 'newold')
   await press('Ctrl+b')
   await page.waitForFunction(() => document.activeElement!.closest('.monaco-editor'))
+  await press('Ctrl+End', 'Shift+Home', 'Ctrl+x', 'n', 'e', 'w', 'Ctrl+v')
+  await page.waitForFunction(() =>
+    document.querySelector('.view-lines')!.textContent.includes('new</AxClass>'),
+  )
 })

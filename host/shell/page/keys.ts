@@ -1,8 +1,10 @@
 import { matchesChord } from '@tarn-forge/common/chord'
+import { isTextField } from '../../../src/dom/text-field'
 import { isBrowserCommand } from './browser-keys'
 import { isLayerOpen, redirectKeyToLayer } from './layer'
 import { send } from './shell-connection'
 
+const CLIPBOARD_KEYS = ['Ctrl+X', 'Ctrl+C', 'Ctrl+V']
 const ZOOM_KEYS = ['Ctrl+=', 'Ctrl++', 'Ctrl+-', 'Ctrl+0']
 
 /** The accelerators of the menu; null in a window without a menu. */
@@ -47,8 +49,16 @@ export function watchKeys(): void {
 const isNativeZoom = (event: KeyboardEvent) =>
   location.protocol === 'isolated-app:' && ZOOM_KEYS.some((chord) => matchesChord(event, chord))
 
+/**
+ * Text fields and the code editor cut, copy and paste by themselves. While the host is busy, the keys pressed after
+ * these would overtake the menu's rows.
+ */
+const isNativeClipboard = (event: KeyboardEvent) =>
+  (isTextField(document.activeElement) || document.activeElement?.closest('.monaco-editor')) &&
+  CLIPBOARD_KEYS.some((chord) => matchesChord(event, chord))
+
 function runAccelerator(event: KeyboardEvent) {
-  if (isNativeZoom(event)) return
+  if (isNativeZoom(event) || isNativeClipboard(event)) return
   const chord = menuKeys?.find((chord) => matchesChord(event, chord))
   if (chord) send({ kind: 'accelerator-pressed', chord })
   if (chord || isBrowserCommand(event)) event.preventDefault()
