@@ -150,7 +150,7 @@ test.each([
   ],
   [
     'details',
-    '> masterTable=Cust > sections.0.name=A sections.0.table=cust + sections.1.name=B + sections.2.name=C sections.2.table=Line > gridFields=Id > menuItem= >',
+    '> masterTable=Cust > sections.0.name=A sections.0.table=cust + sections.1.name=B + sections.2.name=C sections.2.table=Line > gridFields=Id,Date > menuItem= >',
     {
       pattern: 'detailsMaster',
       dataSources: [
@@ -158,7 +158,7 @@ test.each([
         { name: 'Line', table: 'Line' },
       ],
       options: { grid: true, detailsTabName: 'Details' },
-      gridFields: ['Id'],
+      gridFields: ['Id', 'Date'],
       detailSections: [{ name: 'A', table: 'cust' }, { name: 'B' }, { name: 'C', table: 'Line' }],
     },
   ],

@@ -14,6 +14,10 @@ const XPP_RESERVED_WORDS = new Set(
   while window`.split(/\s+/),
 )
 
+const XPP_PRIMITIVE_TYPES = new Set(
+  'anytype boolean container date guid int int64 real str utcdatetime var void'.split(' '),
+)
+
 type Check = (value: string, fieldId: string, label: string) => ValidationIssue[]
 
 /** Returns one error if the condition holds. All checks return lists, so that they can be spread into one. */
@@ -34,10 +38,13 @@ export function hasError(issues: readonly ValidationIssue[]): boolean {
 }
 
 /** Checks the name of something that the wizard creates. */
-export const validateXppIdentifier = identifierCheck(WIZARD_NAME_MAX_LENGTH)
+export const validateXppIdentifier = identifierCheck(WIZARD_NAME_MAX_LENGTH, XPP_RESERVED_WORDS)
 
-/** Checks the name of an existing element or field, which may have any length. */
-export const validateExistingName = identifierCheck(Number.POSITIVE_INFINITY)
+/** Checks the name of an existing element, which may have any length. Some are named like a keyword. */
+export const validateExistingName = identifierCheck(Number.POSITIVE_INFINITY, XPP_PRIMITIVE_TYPES)
+
+/** Checks the name of an existing field. Fields can also be named like a type, such as "Date". */
+export const validateExistingField = identifierCheck(Number.POSITIVE_INFINITY, new Set())
 
 /** Like `validateXppIdentifier`, but accepts a blank value. */
 export const validateOptionalIdentifier: Check = (value, fieldId, label) =>
@@ -58,17 +65,21 @@ export function createDuplicateCheck(...namesInUse: string[]): (name: string) =>
   }
 }
 
-function identifierCheck(maxLength: number): Check {
+function identifierCheck(maxLength: number, reservedWords: ReadonlySet<string>): Check {
   return (value, fieldId, label) => {
-    const problem = findProblem(value, maxLength)
+    const problem = findProblem(value, maxLength, reservedWords)
     return errorIf(problem !== undefined, fieldId, `${label} ${problem}.`)
   }
 }
 
-function findProblem(value: string, maxLength: number): string | undefined {
+function findProblem(
+  value: string,
+  maxLength: number,
+  reservedWords: ReadonlySet<string>,
+): string | undefined {
   if (!value.trim()) return 'is required'
   if (!IDENTIFIER.test(value))
     return `must match ${IDENTIFIER.source} (letter first, then letters/digits/underscore)`
   if (value.length > maxLength) return `must be ${maxLength} characters or fewer`
-  return XPP_RESERVED_WORDS.has(value.toLowerCase()) ? 'is an X++ reserved word' : undefined
+  return reservedWords.has(value.toLowerCase()) ? 'is an X++ reserved word' : undefined
 }

@@ -5,6 +5,7 @@ import { basicsContext } from '../kit/basics-step'
 import {
   createDuplicateCheck,
   errorIf,
+  validateExistingField,
   validateExistingName,
   validateOptionalIdentifier,
 } from '../kit/validation'
@@ -103,7 +104,7 @@ export function validateGridFields(gridFields: string[], emptyMessage: string): 
   return [
     ...errorIf(gridFields.length === 0, 'gridFields', emptyMessage),
     ...gridFields.flatMap((field, index) => [
-      ...validateExistingName(field, `gridFields.${index}`, `Grid field #${index + 1}`),
+      ...validateExistingField(field, `gridFields.${index}`, `Grid field #${index + 1}`),
       ...errorIf(isDuplicate(field), `gridFields.${index}`, `Duplicate grid field "${field}".`),
     ]),
   ]
