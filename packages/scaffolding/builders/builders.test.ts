@@ -18,6 +18,7 @@ const build = (wizardId: string, params: Params) =>
   BUILDERS.find((entry) => entry.wizardId === wizardId)!.build({ name: 'X', ...params }, types)
 
 test.each<[string, Params, string]>([
+  ['table', { fields: [{ name: 'RECID', type: 'int64' }] }, 'every table already has a field "RECID"'],
   ['class', { name: ' ' }, 'classBuilder: params.name is required'],
   [
     'class',
