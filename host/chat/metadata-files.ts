@@ -10,6 +10,7 @@ import { createFiles } from '../disk/create-files'
 import { isInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
 import { saveText } from '../files/save-text'
+import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import { scanModels } from '../models/descriptors'
 
@@ -62,6 +63,7 @@ export function createMetadataFiles({
   async function write({ root, path, relPath }: Target, current: string | null, proposed: string) {
     if (!/\.xml$/i.test(relPath)) throw new Error('invalid path: an element file must end in .xml')
     await assertNotMicrosoft(root, relPath)
+    await waitForGit(path)
     const present = await readIfExists(path)
     if (getAotRoot() !== root)
       throw new Error('the metadata folder has changed meanwhile; no file was written')

@@ -12,6 +12,7 @@ import { readTextFile, stripByteOrderMark } from '../disk/text-file'
 import type { ElementRename, FolderChange } from '../explorer/channels'
 import type { UnsavedText } from '../files/channels'
 import { saveText } from '../files/save-text'
+import { waitForGit } from '../git/wait-for-git'
 import type { RunTextTask } from '../text-tasks/text-tasks'
 import type { DesignerHistoryState, DesignerSaveResult, DesignerSnapshot, OpenedDesigner } from './channels'
 import type { DesignerHandle, DesignerOpener } from './designer-opener'
@@ -124,6 +125,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     const saved = await entry.designer.call('serialize')
     if (!saved.ok) return saved
     const conflict = await io.changeFiles(async () => {
+      await waitForGit(entry.absPath)
       // A rename may have come first.
       const text = await withCurrentName(entry, saved.xml)
       if (hasChangedOnDisk(entry)) return conflictMessage(entry)

@@ -6,6 +6,7 @@ import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type
 import { requireString } from '../bridge/arguments'
 import { relativeInside, relativeToMetadataRoot } from '../disk/inside'
 import { readTextFile } from '../disk/text-file'
+import { waitForGit } from '../git/wait-for-git'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { type AutoSave, createAutoSave } from './auto-save'
@@ -54,7 +55,10 @@ export function startFilesService(
     if (typeof uri !== 'string' || typeof text !== 'string')
       throw new Error('file:save needs a URI and a text')
     const fsPath = pathOfFileUri(uri)
-    await changeFiles(() => saveText(fsPath, text, optionalString(expectedHash), isDeleted === true))
+    await changeFiles(async () => {
+      await waitForGit(fsPath)
+      saveText(fsPath, text, optionalString(expectedHash), isDeleted === true)
+    })
     status.logLine('aot', `saved ${fsPath}`)
     onSaved(fsPath)
     const waitMs = text.length > LARGE_TEXT_LENGTH ? 0 : REINDEX_WAIT_MS

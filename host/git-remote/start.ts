@@ -64,8 +64,9 @@ export function startGitRemoteService(
             pulling.then(() => onFilesChanged(), onFilesChanged)
           }),
       )
+      .finally(onWorkTreeChanged)
       .then(() => pulling)
-    return shell.finishBeforeQuit('pulling', pulled).finally(onWorkTreeChanged)
+    return shell.finishBeforeQuit('pulling', pulled)
   }
 
   async function withEvents<T extends { ok: boolean }>(

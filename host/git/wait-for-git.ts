@@ -1,0 +1,31 @@
+import { statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { findRepo } from './find-repo'
+import { resolveGitdir } from './worker/merge-state'
+
+/** Enough for a branch switch that changes thousands of files. */
+const TIMEOUT_MS = 5000
+const POLL_MS = 20
+
+/** By path, the locks that have outlasted a wait. A crashed git leaves one, and some commits hold one for minutes. */
+const ignoredLocks = new Map<string, number>()
+
+/**
+ * Waits while another git, such as that of a terminal, changes the files of the repository that `path` is in. It has
+ * compared them before, so it would overwrite whatever is saved meanwhile.
+ */
+export async function waitForGit(path: string): Promise<void> {
+  const top = findRepo(dirname(path))
+  if (!top) return
+  const lock = join(resolveGitdir(top), 'index.lock')
+  const deadline = Date.now() + TIMEOUT_MS
+  for (;;) {
+    const id = statSync(lock, { throwIfNoEntry: false })?.ino
+    if (id === undefined || id === ignoredLocks.get(lock)) return
+    if (Date.now() >= deadline) {
+      ignoredLocks.set(lock, id)
+      return
+    }
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+  }
+}
