@@ -1,8 +1,8 @@
 import { LineStarts } from '@tarn-forge/common/line-starts'
 import { RECORD_FIELDS, RECORD_METHODS } from '@tarn-forge/common/record-members'
-import { candidateFilesForExtensionOf, findElements } from '@tarn-forge/metadata-index'
+import { candidateFilesForExtensionOf, findElements, findMethods } from '@tarn-forge/metadata-index'
 import type { Element, ElementPart } from '@tarn-forge/metadata-index/element-xml'
-import { readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
+import { parseParameters, readMethodHeader } from '@tarn-forge/metadata-index/xpp-header'
 import { parseXpp, type XppNode, type XppTree } from '@tarn-forge/xpp-parser'
 import type { Location } from 'vscode-languageserver/node'
 import { declaredNames } from './code-position'
@@ -344,6 +344,25 @@ export function* membersOfExtensions(
         if (name === null || !isWrapper(workspace, file, member)) yield member
       }
     }
+  }
+}
+
+/**
+ * Yields the methods with that name that static extension classes have for the type: static methods whose first
+ * parameter is the object.
+ */
+export function* extensionMethods(
+  workspace: WorkspaceIndex,
+  type: string,
+  name: string,
+): Generator<Member, void, void> {
+  const types = [...classAndBases(workspace, type)]
+  for (const method of findMethods(workspace.index, name)) {
+    const { element_name, modifiers, signature } = method
+    if (!/_Extension$/i.test(element_name) || !/\bstatic\b/i.test(modifiers)) continue
+    const [object] = parseParameters(signature ?? '')
+    if (object && types.some((base) => isSameName(base, object.type)))
+      yield methodMember(method.name, signature, element_name, () => locateName(workspace, method))
   }
 }
 

@@ -12,6 +12,7 @@ import { macroSources } from './macros'
 import type { TableField } from './markup-names'
 import {
   classFieldsOf,
+  extensionMethods,
   indexedMembers,
   isClassField,
   isSameName,
@@ -184,7 +185,9 @@ export function createNameResolver(code: CodePosition, workspace: WorkspaceIndex
       }
       other ??= found
     }
-    return other ? [other] : []
+    if (other) return [other]
+    const [extension] = isStatic || !workspace ? [] : extensionMethods(workspace, owner, name)
+    return extension ? [extension] : []
   }
 
   function elements(name: string, isWanted: (type: string) => boolean): NameDeclaration[] {

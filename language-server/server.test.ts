@@ -300,6 +300,21 @@ describe('in a form and its extensions', () => {
   })
 })
 
+test('an object has the methods of static extension classes', async () => {
+  const rates = axClass(
+    'Rates_Extension',
+    'public static class Rates_Extension {}',
+    'public static real half(Pricing _pricing, int _parts = 2) { }',
+  )
+  const { open, request, formatLocations } = await startInProcess(
+    tempFolder({ ...FLEET, 'Fleet/Fleet/AxClass/Rates_Extension.xml': rates }),
+  )
+  await open(method('NightPricing night; night.ha|lf();'))
+  expect(formatLocations(await request<Location[]>('textDocument/definition'))).toEqual([
+    'AxClass/Rates_Extension.xml <Name>[half]</Name>',
+  ])
+})
+
 test('a record calls the methods of a map', async () => {
   const weights = axClass('Weights', 'class Weights {}', 'real gross() { }').replaceAll('AxClass', 'AxMap')
   const { open, request, formatLocations } = await startInProcess(
