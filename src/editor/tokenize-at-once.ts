@@ -12,25 +12,33 @@ interface ModelWithTokens extends Monaco.editor.ITextModel {
 
 /** Tokenizing this many lines takes a few dozen milliseconds. */
 const MAX_LINES_AT_ONCE = 2000
+/** Most methods are shorter. */
+const MAX_LINES_BELOW = 200
 
-/**
- * Colors the visible lines before they are painted. Monaco does that when the page is idle, which flickers. A document
- * of ordinary length is tokenized as a whole, or a bracket would be red until its counterpart below has tokens too.
- */
+/** Colors the visible lines before they are painted. Monaco does that when the page is idle, which flickers. */
 export function tokenizeVisibleLinesAtOnce(editor: CodeEditor): void {
   const tokenize = () => {
     const model = editor.getModel() as ModelWithTokens | null
     const lastVisibleLine = editor.getVisibleRanges().at(-1)?.endLineNumber
     if (!model || !lastVisibleLine) return
-    const lineCount = model.getLineCount()
-    const line = lineCount <= MAX_LINES_AT_ONCE ? lineCount : lastVisibleLine
-    if (line <= MAX_LINES_AT_ONCE) model.tokenization.forceTokenization(line)
+    if (lastVisibleLine <= MAX_LINES_AT_ONCE)
+      model.tokenization.forceTokenization(endOfCode(model, lastVisibleLine))
     // Further down, Monaco guesses from the lines around, and corrects the colors later.
     else editor.handleInitialized?.()
   }
   editor.onDidChangeModel(tokenize)
   editor.onDidScrollChange(tokenize)
   editor.onDidLayoutChange(tokenize)
+}
+
+/**
+ * Returns the line where the method at `line` ends. A visible bracket would be red as long as its counterpart further
+ * down has no tokens.
+ */
+function endOfCode(model: Monaco.editor.ITextModel, line: number): number {
+  const limit = Math.min(line + MAX_LINES_BELOW, model.getLineCount())
+  while (line < limit && !model.getLineContent(line).includes(']]>')) line++
+  return line
 }
 
 /**
