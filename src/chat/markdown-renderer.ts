@@ -32,7 +32,7 @@ export function createMarkdownRenderer(bubble: HTMLElement): (text: string) => v
     const blocks = (isPlain ? plainBlocks : parseMarkdownBlocks)(text.slice(finalLength), offsets)
     showBlocks(blocks, finalBlocks)
     // The last line can still become an item of the list before it.
-    const added = Math.max(0, blocks.length - 2)
+    const added = Math.max(0, Math.min(blocks.length - 2, offsets.length - 1))
     for (const end = finalBlocks + added; finalBlocks < end; finalBlocks++) {
       const block = bubble.children[finalBlocks] as HTMLElement
       finalElements += 1 + block.querySelectorAll(':not(code *)').length

@@ -71,6 +71,12 @@ test.each([
   ])
 })
 
+test('the text behind a tagged fence can still become code', () => {
+  const offsets: number[] = []
+  expect(parseMarkdownBlocks('```\na\n```xpp\nb\n\nc', offsets)).toHaveLength(3)
+  expect(offsets).toEqual([0])
+})
+
 test('a long list continues in another block with the next number', () => {
   const lines = Array.from({ length: 501 }, (_, index) => `${index + 1}. a`)
   expect(parseMarkdownBlocks(lines.join('\n'))).toMatchObject([{ start: 1 }, { start: 501 }])

@@ -30,10 +30,11 @@ const MAX_BLOCK_LINES = 500
 /** The rest of a paragraph or item with more spans is plain text, because each span costs time in every layout. */
 const MAX_SPANS = 500
 
-/** `offsets` receives the start of each block. */
+/** `offsets` receives the start of each block, up to the first one that more text could still split differently. */
 export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block[] {
   const blocks: Block[] = []
   let at = 0
+  let isSettled = true
 
   const nextLine = () => text.slice(at, lineEndAfter(text, at))
 
@@ -54,7 +55,7 @@ export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block
     const line = nextLine()
     at += line.length + 1
     if (!line.trim()) continue
-    offsets.push(start)
+    if (isSettled) offsets.push(start)
     if (line.length > MAX_BLOCK_LENGTH) {
       at = start + MAX_BLOCK_LENGTH
       blocks.push({ kind: 'paragraph', spans: parseMarkdownInline(text.slice(start, at)) })
@@ -70,6 +71,7 @@ export function parseMarkdownBlocks(text: string, offsets: number[] = []): Block
       const code = removeIndentation(text.slice(at, Math.max(at, end.start - 1)), indentation)
       blocks.push({ kind: 'code', lang, code })
       at = end.next
+      isSettled &&= end.isSettled
     } else if (marks) {
       blocks.push({ kind: 'heading', level: marks.length, spans: parseMarkdownInline(title) })
     } else if (marker) {
@@ -99,7 +101,7 @@ interface OpenFence {
 /**
  * Returns where the line begins that closes the code at `start`, and where the text goes on. Both are behind the text if
  * there is none. Another tagged fence closes the code too, because a closing fence can be missing. It opens the next
- * code if it has a closing fence itself. In markdown, tagged fences are part of the code.
+ * code if it has a closing fence itself, which may be yet to come. In markdown, tagged fences are part of the code.
  */
 function findClosingFence(text: string, start: number, { marks, lang, isQuoted }: OpenFence) {
   const [mark = ''] = marks
@@ -123,9 +125,13 @@ function findClosingFence(text: string, start: number, { marks, lang, isQuoted }
     depth += found.isTagged ? 1 : -1
     if (depth === 0) break
   }
-  if (!found) return { start: text.length + 1, next: text.length + 1 }
-  const opensNext = found.isTagged && findNext(found.next)?.isTagged === false
-  return { start: found.start, next: opensNext ? found.start : found.next }
+  if (!found) return { start: text.length + 1, next: text.length + 1, isSettled: true }
+  const following = found.isTagged ? findNext(found.next) : undefined
+  return {
+    start: found.start,
+    next: following?.isTagged === false ? found.start : found.next,
+    isSettled: !found.isTagged || following !== undefined,
+  }
 }
 
 /** Code in a list item is indented like its fence, unless its first line shows that it isn't. */
