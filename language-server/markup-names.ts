@@ -8,7 +8,9 @@ import {
 import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
 import { isSameName, membersOf, membersOfExtensions, RECORD_TYPES } from './members'
+import type { EnumValue } from './name-resolution'
 import type { OpenDocument } from './parsed-documents'
+import { wordAt } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
 /** A field of a table or of anything that X++ uses like one, such as a view. */
@@ -45,6 +47,15 @@ export function fieldInMarkup(
     }
   }
   return null
+}
+
+/** Returns the value of an enum that markup declares; null for any other name. */
+export function enumValueInMarkup(document: OpenDocument, offset: number): EnumValue | null {
+  const text = document.getText()
+  const before = text.slice(Math.max(0, offset - 300), offset)
+  const enumName = /<AxEnumValue(?:\s[^>]*)?>\s*<Name>\w*$/.test(before) && readElement(text)?.name
+  const value = wordAt(text, offset)
+  return enumName && value ? { enumName: enumName.replace(/\..*/, ''), value } : null
 }
 
 /**

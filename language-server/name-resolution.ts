@@ -109,6 +109,18 @@ export function fieldAt(code: CodePosition, workspace: WorkspaceIndex | null): T
   return name && found?.owner && found.partType?.endsWith('Field') ? { table: found.owner, name } : null
 }
 
+export interface EnumValue {
+  enumName: string
+  value: string
+}
+
+/** Returns the value of an enum that the position names; null for any other name. */
+export function enumValueAt(code: CodePosition, workspace: WorkspaceIndex | null): EnumValue | null {
+  const [found] = declarationsAt(code, workspace) ?? []
+  const value = wordAt(code.tree.text, code.offset)
+  return value && found?.kind === 'enumMember' && found.owner ? { enumName: found.owner, value } : null
+}
+
 /** Whether the name at the position is that of a class, a table or another element. */
 export function namesElement(code: CodePosition, workspace: WorkspaceIndex | null): boolean {
   const [found] = declarationsAt(code, workspace) ?? []

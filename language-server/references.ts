@@ -20,6 +20,7 @@ import {
 import type { Location } from 'vscode-languageserver/node'
 import type { TableField } from './markup-names'
 import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
+import type { EnumValue } from './name-resolution'
 import { canName, isMember, isMethodDeclaration, type NameKind } from './name-syntax'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
@@ -72,7 +73,7 @@ export function findReferencesIndexed(
   const nearby = own.flatMap((models) => findCandidates({ models }))
   const others = [...nearby, ...inSources, ...named, ...openFilesWith(workspace, word)]
   const { locations, truncated } = searchFiles(workspace, [related, others], word, offsetsIn, near)
-  return { locations, truncated: truncated || inSources.length === MAX_CANDIDATE_FILES }
+  return { locations, truncated: truncated || inSources.length >= MAX_CANDIDATE_FILES }
 }
 
 /**
@@ -161,6 +162,32 @@ export function findElementReferences(
           code === null ||
           canName('type', text, offset, word.length) ||
           (names.has(text.slice(offset, offset + word.length)) && !isMember(text, offset))
+        if (isReference) yield offset
+      }
+    },
+  })
+}
+
+/** Finds the value of an enum, such as `SalesStatus::None`, but not those of other enums with the same name. */
+export function findEnumValueReferences(
+  workspace: WorkspaceIndex,
+  { enumName, value }: EnumValue,
+  near: string,
+): FoundReferences {
+  const declaring = ownersNamed(workspace, enumName, ['AxEnum']).map((element) => element.file_path)
+  const qualifier = new RegExp(`\\b${enumName}\\s*::\\s*$`, 'i')
+  return findReferencesIndexed(workspace, value, {
+    near,
+    findCandidates: ({ models }) => [
+      ...candidateFilesForSourceWord(workspace.index, `${enumName}::${value}`, MAX_CANDIDATE_FILES, models),
+      ...declaring,
+    ],
+    *offsetsIn(text, file) {
+      for (const { offset, code, tag } of occurrencesOf(text, value)) {
+        const isReference =
+          code === null
+            ? tag === 'Name' && declaring.includes(file)
+            : qualifier.test(text.slice(Math.max(code, offset - enumName.length - 20), offset))
         if (isReference) yield offset
       }
     },

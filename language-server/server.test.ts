@@ -547,6 +547,22 @@ test('references to an element leave out the variables and fields that are named
   ])
 })
 
+test('references to the value of an enum leave out equal values of other enums', async () => {
+  const code = 'void run() { a = noYes::Yes; b = Answer::Yes; info("Yes"); }'
+  const root = tempFolder({ ...FLEET, 'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code) })
+  const { open, request, formatLocations } = await startInProcess(root)
+  for (const [text, name] of [
+    [method('a = NoYes::Ye|s;'), 'Demo.xpp'],
+    [FLEET['Fleet/Fleet/AxEnum/NoYes.xml']!.replace('>Yes<', '>Ye|s<'), 'NoYes.xml'],
+  ] as const) {
+    await open(text, name)
+    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+      'AxClass/Car.xml void run() { a = noYes::[Yes]; b = Answer::Yes; info("Yes"); }',
+      'AxEnum/NoYes.xml <Name>[Yes]</Name>',
+    ])
+  }
+})
+
 test('references from a declaration are the uses that its lens counts', async () => {
   const { open, request, formatLocations } = await startInProcess()
   await open('class Demo { void pri|ce() { } }')

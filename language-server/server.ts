@@ -30,12 +30,13 @@ import { computeCompletionItems } from './completion'
 import { findDeclarations, findElementsNamed } from './definition'
 import { hoverAt } from './hover'
 import { macrosOfClass } from './macros'
-import { fieldInMarkup, findBoundMember, methodInMarkup } from './markup-names'
-import { fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
+import { enumValueInMarkup, fieldInMarkup, findBoundMember, methodInMarkup } from './markup-names'
+import { enumValueAt, fieldAt, isMethodName, namesElement, nameTokenAt, ownerAt } from './name-resolution'
 import { createParsedDocuments } from './parsed-documents'
 import { bestPracticeWarning, COMPLETION_KIND, syntaxError, toDocumentSymbol } from './protocol-types'
 import {
   findElementReferences,
+  findEnumValueReferences,
   findFieldReferences,
   findMethodReferences,
   findReferencesIndexed,
@@ -213,6 +214,8 @@ export function startServer(connection: Connection): void {
     if (variable) return variable
     const field = code ? fieldAt(code, index) : fieldInMarkupAt(params, index)
     if (field) return findFieldReferences(index, field, near)
+    const enumValue = code ? enumValueAt(code, index) : enumValueInMarkupAt(params)
+    if (enumValue) return findEnumValueReferences(index, enumValue, near)
     if (!code) {
       const method = methodInMarkupAt(params)
       return method
@@ -292,6 +295,11 @@ export function startServer(connection: Connection): void {
   function fieldInMarkupAt(params: TextDocumentPositionParams, index: WorkspaceIndex) {
     const markup = markupAt(params)
     return markup ? fieldInMarkup(markup.document, markup.offset, index) : null
+  }
+
+  function enumValueInMarkupAt(params: TextDocumentPositionParams) {
+    const markup = markupAt(params)
+    return markup ? enumValueInMarkup(markup.document, markup.offset) : null
   }
 
   function methodInMarkupAt(params: TextDocumentPositionParams) {
