@@ -123,8 +123,11 @@ export function enumValueAt(code: CodePosition, workspace: WorkspaceIndex | null
 
 /** Whether the name at the position is that of a class, a table or another element. */
 export function namesElement(code: CodePosition, workspace: WorkspaceIndex | null): boolean {
+  const token = nameTokenAt(code)
+  if (!token || isMethodName(token)) return false
   const [found] = declarationsAt(code, workspace) ?? []
-  return found !== undefined && found.kind === undefined && !nameTokenAt(code)?.is('macro_name')
+  // The type of an element is the element itself.
+  return found?.kind === undefined && (isDeclaredName(token) || isSameName(found?.type ?? '', token.text))
 }
 
 /**

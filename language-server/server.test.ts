@@ -535,16 +535,19 @@ test('members of an open document are those of its unsaved text', async () => {
 test('references to an element leave out the variables and fields that are named after it', async () => {
   const code = 'void run() { Rate rate = car.Rate; rate = Rate::find(); // one rate\n}'
   const root = tempFolder({
-    'Fleet/Fleet/AxEdt/Rate.xml': '<AxEdt>\n<Name>Rate</Name>\n</AxEdt>',
+    'Fleet/Fleet/AxClass/Rate.xml': axClass('Rate', 'class Rate {}', 'void run() { }'),
     'Fleet/Fleet/AxClass/Car.xml': axClass('Car', 'class Car {}', code),
   })
   const { open, request, formatLocations } = await startInProcess(root)
-  await open('class Demo { void run(Ra|te _rate) { } }')
-  expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
-    'AxClass/Car.xml void run() { [Rate] rate = car.Rate; rate = Rate::find(); // one rate',
-    'AxClass/Car.xml void run() { Rate rate = car.Rate; rate = [Rate]::find(); // one rate',
-    'AxEdt/Rate.xml <Name>[Rate]</Name>',
-  ])
+  for (const text of ['class Demo { void run(Ra|te _rate) { } }', method('a = new Ra|te();')]) {
+    await open(text)
+    expect(formatLocations(await request<Location[]>('textDocument/references', { context: {} }))).toEqual([
+      'AxClass/Car.xml void run() { [Rate] rate = car.Rate; rate = Rate::find(); // one rate',
+      'AxClass/Car.xml void run() { Rate rate = car.Rate; rate = [Rate]::find(); // one rate',
+      'AxClass/Rate.xml <Name>[Rate]</Name>',
+      'AxClass/Rate.xml class [Rate] {}',
+    ])
+  }
 })
 
 test('references to the value of an enum leave out equal values of other enums', async () => {

@@ -226,10 +226,11 @@ export function startServer(connection: Connection): void {
     const owners = ownerAt(code, index)
     // On a method's declaration, the list has to match the count that is shown above it.
     if (isMethodName(token)) return findUsesIndexed(index, word, { near, ...owners })
-    if (owners || token?.nextToken?.text === '(')
-      return findMethodReferences(index, word, { near, ...owners })
-    return namesElement(code, index)
-      ? findElementReferences(index, word, near)
+    // A class is followed by a bracket, too, in `new Map()` and in attributes.
+    if (!owners && namesElement(code, index)) return findElementReferences(index, word, near)
+    const isCall = token?.nextToken?.text === '(' && !token.previousToken?.is('new')
+    return owners || isCall
+      ? findMethodReferences(index, word, { near, ...owners })
       : findReferencesIndexed(index, word, { near })
   }
 
