@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { canName, isMethodDeclaration, type NameKind } from './name-syntax'
+import { canName, isMethodDeclaration, type NameKind, tableInQueries } from './name-syntax'
 import { wordOffsets } from './words'
 
 test.each<[NameKind, string]>([
@@ -33,4 +33,14 @@ test.each([
   ['// to see\n    find(', false],
 ])('%s declares a method: %s', (text, expected) => {
   expect(isMethodDeclaration(text, text.indexOf('find'))).toBe(expected)
+})
+
+test.each([
+  ['exists join car where car.Id == 1;', true],
+  ['Car car; select car;', false],
+  ['void run(Car car) { select firstonly car where car.Id == 1; }', false],
+  ['return car;', false],
+])('%s names the table in its query: %s', (text, expected) => {
+  const names = tableInQueries(text, 'Car')
+  expect([...wordOffsets(text, 'car')].some(names)).toBe(expected)
 })

@@ -30,6 +30,21 @@ export function isMethodDeclaration(text: string, offset: number): boolean {
   return before !== undefined && !BEFORE_CALL.has(before.toLowerCase())
 }
 
+const BEFORE_TABLE = 'select|from|join|delete_from|update_recordset|insert_recordset|firstonly\\d*|forupdate'
+
+/** Returns a function that reports whether a query in the text names the table itself, and not a variable. */
+export function tableInQueries(text: string, table: string): (offset: number) => boolean {
+  const declaration = `\\b(?!(?:${BEFORE_TABLE}|return|else)\\b)\\w+\\s+${table}\\s*[;,=)]|,\\s*${table}\\s*[;,=)]`
+  let isVariable: boolean | undefined
+  return (offset) => {
+    const before = text.slice(Math.max(0, offset - LOOK_AHEAD), offset)
+    if (!new RegExp(`\\b(?:${BEFORE_TABLE})\\s+$`, 'i').test(before)) return false
+    // A form declares a variable for each of its data sources.
+    isVariable ??= new RegExp(`${declaration}|<AxForm[\\s>]`, 'i').test(text)
+    return !isVariable
+  }
+}
+
 /** Whether the word at the offset follows a dot or a double colon. */
 export function isMember(text: string, offset: number): boolean {
   return /(?:\.|::)\s*$/.test(text.slice(Math.max(0, offset - LOOK_AHEAD), offset))

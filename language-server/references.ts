@@ -21,7 +21,7 @@ import type { Location } from 'vscode-languageserver/node'
 import type { TableField } from './markup-names'
 import { classAndBases, isSameName, ownersNamed, RECORD_TYPES } from './members'
 import type { EnumValue } from './name-resolution'
-import { canName, isMember, isMethodDeclaration, type NameKind } from './name-syntax'
+import { canName, isMember, isMethodDeclaration, type NameKind, tableInQueries } from './name-syntax'
 import { wordOffsets } from './words'
 import { locationOf, readIndexedFile, type WorkspaceIndex } from './workspace'
 
@@ -157,10 +157,12 @@ export function findElementReferences(
   return findReferencesIndexed(workspace, word, {
     near,
     *offsetsIn(text) {
+      const isTable = tableInQueries(text, word)
       for (const { offset, code } of occurrencesOf(text, word)) {
         const isReference =
           code === null ||
           canName('type', text, offset, word.length) ||
+          isTable(offset) ||
           (names.has(text.slice(offset, offset + word.length)) && !isMember(text, offset))
         if (isReference) yield offset
       }
