@@ -33,6 +33,7 @@ test.each([
 
 test.each([
   ['deploy', ['X++: Deploy (Build + Sync)', 'X++: Create Deployable Package…']],
+  ['wiz', ['New Menu Item (Wizard)…', 'Reset Suggest Widget Size']],
   ['coc', ['New CoC Method Wrapper', 'Change All Occurrences']],
 ])('"%s" prefers the title that contains it as a word', (query, titles) => {
   const commands = titles.toReversed().map((title) => ({ id: title, title }))

@@ -40,10 +40,13 @@ export function rankCommands<T extends Rankable>(
   const scored: { command: T; score: number }[] = []
   for (const command of commands) {
     const wordAt = findWord(command.title, query)
+    const wordStart = findWord(command.title, query, false)
     const score = Math.max(
       fuzzyScore(command.title, query) ?? -1,
       // The first "c" of "Sync with CoC" isn't the one that "coc" means.
       wordAt < 0 ? -1 : WHOLE_WORD_BOOST + fuzzyScore(command.title.slice(wordAt), query)!,
+      // Nor is the "w" of "New Class (Wizard)" the one that "wiz" means.
+      wordStart < 0 ? -1 : fuzzyScore(command.title.slice(wordStart), query)!,
       fuzzyScore(command.title, withoutCategory(query, command.category)) ?? -1,
       (fuzzyScore(command.category ?? '', query) ?? -1) * CATEGORY_SCORE_WEIGHT,
       (fuzzyScore(command.id, query) ?? -1) * ID_SCORE_WEIGHT,
@@ -68,12 +71,12 @@ function withoutCategory(query: string, category = ''): string {
   return category && trimmed.toLowerCase().startsWith(prefix) ? trimmed.slice(prefix.length) : query
 }
 
-/** Returns the position of the query as whole words of the text, or -1. */
-function findWord(text: string, query: string): number {
+/** Returns the position of the query in the text, or -1. It must start with a word, and end with one if `isWhole`. */
+function findWord(text: string, query: string, isWhole = true): number {
   const searched = text.toLowerCase()
   const word = query.trim().toLowerCase()
   let at = searched.indexOf(word)
-  while (at >= 0 && (isWordPart(searched[at - 1]) || isWordPart(searched[at + word.length])))
+  while (at >= 0 && (isWordPart(searched[at - 1]) || (isWhole && isWordPart(searched[at + word.length]))))
     at = searched.indexOf(word, at + 1)
   return at
 }
