@@ -44,15 +44,19 @@ export function createBuildDrawer({
     hidden: true,
   })
   addRowKeys(problems)
-  const tabs = createToolbar('Build views', [
-    toolButton('Output', {
-      className: 'build-tab',
-      onclick: () => showArea(output.element),
-      // The tab is visible when it is clicked, so this hides the panel.
-      ondblclick: () => layout.togglePanelTab(TAB_ID),
-    }),
-    toolButton('Problems', { className: 'build-tab', onclick: () => showArea(problems) }),
-  ])
+  const outputButton = toolButton('Output', {
+    className: 'build-tab',
+    ariaPressed: 'true',
+    onclick: () => showArea(output.element),
+    // The tab is visible when it is clicked, so this hides the panel.
+    ondblclick: () => layout.togglePanelTab(TAB_ID),
+  })
+  const problemsButton = toolButton('Problems', {
+    className: 'build-tab',
+    ariaPressed: 'false',
+    onclick: () => showArea(problems),
+  })
+  const tabs = createToolbar('Build views', [outputButton, problemsButton])
   tabs.id = 'build-tabs'
   const root = h('div', { id: 'build-drawer' }, tabs, output.element, problems)
   layout.registerPanelTab(TAB_ID, 'OUTPUT', { element: root })
@@ -109,6 +113,8 @@ export function createBuildDrawer({
 
   function showArea(area: HTMLElement) {
     for (const element of [output.element, problems]) element.hidden = element !== area
+    outputButton.ariaPressed = String(area === output.element)
+    problemsButton.ariaPressed = String(area === problems)
   }
 
   function jumpToBuildLocation({ file = '', line, column }: BuildLocation, takesFocus: boolean) {
