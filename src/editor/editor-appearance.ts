@@ -96,6 +96,7 @@ const ROLE_COLORS: Record<string, [dark: string, light: string]> = {
   'editorError.foreground': ['#f48771', '#e51400'],
   'editorWarning.foreground': ['#cca700', '#bf8803'],
   'menu.background': ['#252526', '#ffffff'],
+  'menu.foreground': ['#d0d0d0', '#333333'],
   'menu.border': ['#3c3c3f', '#d0d0d0'],
   'menu.selectionBackground': ['#094771', '#cce4f7'],
   'menu.selectionForeground': ['#f2f2f2', '#111111'],

@@ -70,7 +70,9 @@ export function openContextMenu({ x, y, rows, classes, id }: ContextMenuOptions)
 
   document.body.append(menu)
   placeMenu(menu, x, y)
-  focusFirstRow(menu)
+  // After a mouse click, no row is highlighted before the pointer or an arrow key has chosen one.
+  if (opener?.matches(':focus-visible')) focusFirstRow(menu)
+  else menu.focus({ preventScroll: true })
   closeCurrent = close
   return close
 }
