@@ -91,12 +91,10 @@ export function createEmulator(
   function isShellKey(event: KeyboardEvent) {
     if (event.key === 'Tab' && !hasShell()) return false
     const isCopy = matchesChord(event, 'Ctrl+C') && terminal.hasSelection()
-    if (!isCopy && !matchesChord(event, 'Ctrl+V'))
-      return !WORKBENCH_KEYS.some((chord) => chord && matchesChord(event, chord))
-    // Bypass the Edit menu, so that the browser raises the clipboard event that the emulator handles.
-    event.stopPropagation()
     // The next Ctrl+C interrupts the running program again.
     if (isCopy) setTimeout(() => terminal.clearSelection())
-    return false
+    // The browser raises the clipboard events, which the emulator handles.
+    if (isCopy || matchesChord(event, 'Ctrl+V')) return false
+    return !WORKBENCH_KEYS.some((chord) => chord && matchesChord(event, chord))
   }
 }
