@@ -21,7 +21,12 @@ export async function waitForGit(path: string): Promise<void> {
   const deadline = Date.now() + TIMEOUT_MS
   for (;;) {
     const id = statSync(lock, { throwIfNoEntry: false })?.ino
-    if (id === undefined || id === ignoredLocks.get(lock)) return
+    if (id === undefined) {
+      // The next lock can get the same id.
+      ignoredLocks.delete(lock)
+      return
+    }
+    if (id === ignoredLocks.get(lock)) return
     if (Date.now() >= deadline) {
       ignoredLocks.set(lock, id)
       return
