@@ -28,6 +28,14 @@ function repoWithRemote() {
   return { repo, remote }
 }
 
+/** Pushes a commit that adds the file "b" from another clone. */
+function pushFromElsewhere(remoteRoot: string) {
+  const other = repoAt(tempFolder())
+  other.git('clone', remoteRoot, '.')
+  other.commit({ b: 'b' }, 'theirs')
+  other.git('push')
+}
+
 function useFakeTimers() {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -81,10 +89,7 @@ test('quitting waits for the files of a pull, but not for its server', async () 
 test('saves wait for the files of a pull, but not for the hooks that run afterwards', async () => {
   const { repo, remote } = repoWithRemote()
   await ops.publish(repo.root)
-  const other = repoAt(tempFolder())
-  other.git('clone', remote.root, '.')
-  other.commit({ b: 'b' }, 'theirs')
-  other.git('push')
+  pushFromElsewhere(remote.root)
   const hook = join(repo.root, '.git/hooks/post-merge')
   repo.write({ '.git/hooks/post-merge': '#!/bin/sh\nwhile [ ! -e released ]; do sleep 0.1; done\n' })
   chmodSync(hook, 0o755)
@@ -97,10 +102,7 @@ test('saves wait for the files of a pull, but not for the hooks that run afterwa
 test('a branch that follows an address without tracking branches is downloaded before its files change', async () => {
   const { repo, remote } = repoWithRemote()
   await ops.publish(repo.root)
-  const other = repoAt(tempFolder())
-  other.git('clone', remote.root, '.')
-  other.commit({ b: 'b' }, 'theirs')
-  other.git('push')
+  pushFromElsewhere(remote.root)
   repo.git('config', 'branch.main.remote', remote.root)
   const commands: string[] = []
   const changeFiles = async (work: () => Promise<GitRunResult>) => {
