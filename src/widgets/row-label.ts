@@ -3,7 +3,7 @@ import { rowText } from '../dom/shown-text'
 
 const SHORT_LENGTH = 16
 const END_LENGTH = 14
-/** For a name that shares its row with that of its member. */
+/** For the names of an element and its member, which share a row. */
 const SHORT_END_LENGTH = 10
 
 export const fitsAnyRow = (name: string): boolean => name.length <= SHORT_LENGTH
@@ -25,7 +25,7 @@ export function rowLabel(name: string, className = '', endLength = END_LENGTH): 
     label.classList.add('row-text-member')
     const member = text.slice(memberStart + MEMBER_SEPARATOR.length)
     const owner = rowLabel(text.slice(0, memberStart), '', SHORT_END_LENGTH)
-    label.replaceChildren(owner, MEMBER_SEPARATOR, rowLabel(member))
+    label.replaceChildren(owner, MEMBER_SEPARATOR, rowLabel(member, '', SHORT_END_LENGTH))
   }
   return label
 }
