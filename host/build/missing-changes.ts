@@ -17,7 +17,7 @@ export interface MissingChangesDeps {
   unsavedDocuments(): string[]
 }
 
-/** Tells what the developer sees in the editors, but what isn't in the compiled packages. */
+/** Describes the changes that the editors show, but that the compiled packages lack. */
 export interface MissingChanges {
   /**
    * Describes what the compiled output of the packages, and of those that they reference, lacks; null if it is up to

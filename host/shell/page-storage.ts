@@ -14,7 +14,7 @@ import { poll } from './poll'
 export interface PageStorage {
   /** Copies what earlier versions stored in the server's origin, unless there is a copy already. */
   importFrom(page: DevtoolsSession): Promise<void>
-  /** Gives the content back to a page of this origin, if another one was used last or the browser has deleted it. */
+  /** Restores the content in a page of this origin, if another one was used last or the browser has deleted it. */
   restore(page: DevtoolsSession, origin: string): Promise<void>
   /** Keeps the copy up to date with the changes that this page makes. */
   follow(page: DevtoolsSession): Promise<unknown>

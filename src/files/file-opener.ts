@@ -24,7 +24,7 @@ export function createFileOpener(
   { aot, files, fsops, workspace }: Reading,
   onOpened: (uri: string, label: string) => void,
 ) {
-  /** Files are read in parallel. The one that was requested last ends in front, even if it is read first. */
+  /** Files are read in parallel. The one that was requested last is shown, even if it is read first. */
   const requests = createLatest()
 
   const opener = {

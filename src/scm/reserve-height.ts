@@ -5,7 +5,7 @@ const SAVE_DELAY_MS = 500
 
 /**
  * Gives the section the height that it had before the page was loaded, so that it doesn't push the view above it when
- * its content arrives. Returns a function that ends this.
+ * its content arrives. Returns a function that releases the height.
  */
 export function reserveLastHeight(section: HTMLDetailsElement): () => void {
   let isReserved = true

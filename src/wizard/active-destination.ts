@@ -6,7 +6,7 @@ import { activeModelNote } from '../scaffold/active-model-note'
 export interface ActiveDestination {
   model: string
   module: string
-  /** Says why the model is proposed; absent for the only one that could be. */
+  /** The reason why the model is proposed; absent for the only one that could be. */
   note?: string
 }
 
