@@ -83,6 +83,9 @@ export function createAotService({
   /** The files for the next update of the index, which starts after the current one. */
   const changedPaths = new Set<string>()
   const updateIndex = shareNextRun(indexChangedPaths)
+  /** The packages for the next rescan, which starts after the current one. */
+  const changedPackages = new Set<string>()
+  const rescanChanged = shareNextRun(rescanChangedPackages)
 
   const dbPath = () => indexDbPath(shell.localDataFolder, target)
   const log = (line: string) => status.logLine('aot', line)
@@ -229,6 +232,12 @@ export function createAotService({
     if (changed > 0) filesChanged()
   }
 
+  async function rescanChangedPackages() {
+    const packages = [...changedPackages]
+    changedPackages.clear()
+    if (ready && packages.length > 0) await rescan(packages)
+  }
+
   async function rescan(packages?: string[]) {
     try {
       const stats = await worker.request('reindex', { packages })
@@ -245,6 +254,7 @@ export function createAotService({
       target = newTarget
       ready = false
       changedPaths.clear()
+      changedPackages.clear()
       failure = undefined
       backgroundStopped = false
       loggedTier = null
@@ -293,7 +303,9 @@ export function createAotService({
     },
     reindexAot: shareNextRun(() => rescan()),
     async reindexPackages(packages) {
-      if (ready) await rescan(packages)
+      if (!ready) return
+      for (const name of packages) changedPackages.add(name)
+      return rescanChanged()
     },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')

@@ -52,6 +52,8 @@ function startAot(dataFolder = tempFolder(), earlyReply?: boolean) {
     notifyIndexReady,
     roots: () => sent.filter(({ method }) => method === 'index').map(({ root }) => root),
     rescans: () => sent.filter(({ method }) => method === 'reindex').length,
+    rescannedPackages: () =>
+      sent.flatMap((request) => (request.method === 'reindex' ? [request.packages] : [])),
     sentMethods: (name: string) => sent.filter(({ method }) => method === name).length,
     log: () => host.status.logTail('aot').map((line) => line.slice('HH:MM:SS '.length)),
     crash: () => thread!.emit('error', new Error('out of memory')),
@@ -68,6 +70,13 @@ test('requests for a rescan that come during one share the next, which finds wha
   await Promise.all([first, aot.reindexAot(), aot.reindexAot(), aot.reindexAot()])
   expect(rescans()).toBe(2)
   expect(await aot.aotIndexRequest('findElements', { name: 'Van' })).not.toEqual([])
+})
+
+test('packages that change in quick succession share a rescan', async () => {
+  const { aot, rescannedPackages } = startAot()
+  await aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
+  await Promise.all(['Fleet', 'Fleet', 'Suite', 'Fleet'].map((name) => aot.reindexPackages([name])))
+  expect(rescannedPackages()).toEqual([['Fleet', 'Suite']])
 })
 
 test('a search does not wait for the many files that another program has changed', async () => {
