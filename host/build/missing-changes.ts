@@ -24,7 +24,7 @@ export interface MissingChanges {
    * date. With `builtSince`, only changes before that time count, as in `PackagePart`. Never rejects.
    */
   describe(packages: string[], builtSince?: number): Promise<string | null>
-  /** Describes the unsaved files of these packages; null if there are none. */
+  /** Describes the unsaved files of these packages; null if there are none. Never rejects. */
   describeUnsaved(packages: string[]): Promise<string | null>
 }
 
@@ -52,13 +52,14 @@ export function createMissingChanges(deps: MissingChangesDeps): MissingChanges {
     return parts.filter(Boolean).join(' and ') || null
   }
 
+  const orNull = (description: Promise<string | null>) =>
+    description.catch((error: unknown) => {
+      reportUnexpected(error)
+      return null
+    })
   return {
-    describeUnsaved,
-    describe: (packages, builtSince) =>
-      describe(packages, builtSince).catch((error: unknown) => {
-        reportUnexpected(error)
-        return null
-      }),
+    describeUnsaved: (packages) => orNull(describeUnsaved(packages)),
+    describe: (packages, builtSince) => orNull(describe(packages, builtSince)),
   }
 }
 
