@@ -21,12 +21,12 @@ const KIND_NAMES =
 
 /** Shows the path of the editor's document and the symbol at the cursor. */
 export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>) {
-  const element = h('nav', { id: 'editor-breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
+  const element = h('nav', { className: 'breadcrumbs', title: 'Breadcrumbs', ariaLabel: 'Breadcrumbs' })
   const latest = createLatest()
   const replaceSubscriptions = createSubscriptions()
   let editor: CodeEditor | undefined
-  const { schedule } = createDebounce(lookUp, LOOKUP_DELAY_MS)
-  onServerConnected(schedule)
+  const { schedule, cancel } = createDebounce(lookUp, LOOKUP_DELAY_MS)
+  const unsubscribe = onServerConnected(schedule)
 
   return {
     element,
@@ -35,6 +35,13 @@ export function createBreadcrumbs(documents: Pick<LanguageDocuments, 'request'>)
       editor = next
       replaceSubscriptions(next.onDidChangeModel(restart), next.onDidChangeCursorPosition(schedule))
       restart()
+    },
+
+    dispose() {
+      unsubscribe()
+      replaceSubscriptions()
+      cancel()
+      latest.cancel()
     },
   }
 

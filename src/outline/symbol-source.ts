@@ -13,10 +13,10 @@ export function isXppCodeModel(model: TextModel): boolean {
   return isAxClassXml(model.getValueInRange(head))
 }
 
-/** Calls the listener each time the language server connects. Requests fail until then. */
-export function onServerConnected(listener: () => void): void {
+/** Calls the listener each time the language server connects; returns a disposer. Requests fail until then. */
+export function onServerConnected(listener: () => void): () => void {
   let before: string | undefined
-  bridge.status.onUpdate(({ lsp }) => {
+  return bridge.status.onUpdate(({ lsp }) => {
     if (lsp.state === 'connected' && before !== 'connected') listener()
     before = lsp.state
   })
