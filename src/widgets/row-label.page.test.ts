@@ -59,7 +59,7 @@ test("an element's name is shortened before that of its member", async () => {
   const isWhole = await page.evaluate(() => {
     const tree = createTree('Names')
     tree.element.style.width = '260px'
-    const label = 'DemoRentalAgreementLineServiceContract › calculateTotal'
+    const label = 'DemoRentalAgreementLineServiceContract › updateTotals'
     tree.show('names', [{ key: 'member', label }])
     document.querySelector('#dock-left')!.replaceChildren(tree.element)
     const names = [...tree.element.querySelectorAll('.row-text-member > .row-text')]

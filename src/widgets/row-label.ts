@@ -1,12 +1,12 @@
 import { h } from '../dom/h'
 import { rowText } from '../dom/shown-text'
 
-const SHORT_LENGTH = 16
 const END_LENGTH = 14
 /** For the names of an element and its member, which share a row. */
 const SHORT_END_LENGTH = 10
 
-export const fitsAnyRow = (name: string): boolean => name.length <= SHORT_LENGTH
+/** Whether the name is hardly longer than the end that a narrow row always shows. */
+export const fitsAnyRow = (name: string, endLength = END_LENGTH): boolean => name.length <= endLength + 2
 
 /** Between an element and its method or field. */
 const MEMBER_SEPARATOR = ' › '
@@ -18,7 +18,7 @@ const MEMBER_SEPARATOR = ' › '
 export function rowLabel(name: string, className = '', endLength = END_LENGTH): HTMLElement {
   const text = rowText(name)
   const label = h('span', { className: `row-text ${className}`.trim() }, text)
-  if (fitsAnyRow(text)) return label
+  if (fitsAnyRow(text, endLength)) return label
   const memberStart = text.indexOf(MEMBER_SEPARATOR)
   if (memberStart < 0) keepEnd(label, text, endLength)
   else {
