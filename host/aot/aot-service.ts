@@ -1,5 +1,6 @@
 import { createDebounce } from '@tarn-forge/common/debounce'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import { shareNextRun } from '@tarn-forge/common/task-queue'
 import type { HostContext } from '../host-context'
 import { createWorkerClient, type WorkerThread } from '../workers/worker-client'
@@ -275,6 +276,8 @@ export function createAotService({
       if (target !== newTarget) throw new Error(SUPERSEDED)
       ready = true
       failure = undefined
+      // The scan may have passed what other programs have changed meanwhile.
+      void Promise.all([updateIndex(), rescanChanged()]).catch(reportUnexpected)
       status.aotIndexCompleted(stats)
       if (stats.cached || stats.partial) backgroundActive = true
       router.broadcast('aot:indexed', stats)
@@ -297,15 +300,13 @@ export function createAotService({
       return result
     },
     async reindexChanged(relPaths) {
-      if (!ready) return
       for (const path of relPaths) changedPaths.add(path)
-      return updateIndex()
+      if (ready) return updateIndex()
     },
     reindexAot: shareNextRun(() => rescan()),
     async reindexPackages(packages) {
-      if (!ready) return
       for (const name of packages) changedPackages.add(name)
-      return rescanChanged()
+      if (ready) return rescanChanged()
     },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')

@@ -79,6 +79,15 @@ test('packages that change in quick succession share a rescan', async () => {
   expect(rescannedPackages()).toEqual([['Fleet', 'Suite']])
 })
 
+test('what changes during the first scan is indexed after it', async () => {
+  const { aot, rescannedPackages, sentMethods } = startAot()
+  const indexing = aot.setAotRoot(at(tempFolder(element('AxTable', 'Car'))))
+  await Promise.all([aot.reindexPackages(['Fleet']), aot.reindexChanged(['Fleet/Fleet/AxTable/Car.xml'])])
+  expect([rescannedPackages(), sentMethods('indexFiles')]).toEqual([[], 0])
+  await indexing
+  await expect.poll(() => [rescannedPackages(), sentMethods('indexFiles')]).toEqual([[['Fleet']], 1])
+})
+
 test('a search does not wait for the many files that another program has changed', async () => {
   const { aot, request, sentMethods } = startAot()
   const names = Array.from({ length: 100 }, (_, at) => `Car${at}`)
