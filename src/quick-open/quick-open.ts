@@ -19,6 +19,7 @@ import {
   searchItems,
 } from './quick-open-items'
 import { type Choice, createQuickOpenList } from './quick-open-list'
+import { containsWords } from './rank-commands'
 import type { RecentFiles } from './recent-files'
 
 interface QuickOpenHost {
@@ -168,7 +169,9 @@ export function installQuickOpen(host: QuickOpenHost): { showPalette(): void } {
 
     function findCommands(query: string) {
       const { list, isEnabled } = host.commandRegistry
-      return commandItems([...list(), ...editorCommands], isEnabled, query, recentCommands)
+      // Many of them change the text, so scattered letters aren't enough: "cheat" is in "Transpose Characters".
+      const matching = editorCommands.filter(({ title }) => containsWords(title, query))
+      return commandItems([...list(), ...matching], isEnabled, query, recentCommands)
     }
 
     async function search() {

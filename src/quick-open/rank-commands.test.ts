@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fuzzyScore, rankCommands } from './rank-commands'
+import { containsWords, fuzzyScore, rankCommands } from './rank-commands'
 
 test.each([
   ['Save All', 'sa', 15],
@@ -47,3 +47,11 @@ test('an abbreviation that ends the id finds the command', () => {
   ]
   expect(rankCommands(commands, 'edt', []).map(({ id }) => id)).toEqual(['xpp.wizard.edt', 'view.split'])
 })
+
+test.each([
+  ['lines sort', true],
+  ['', true],
+  ['slash', false],
+])('"Sort Lines Ascending" contains the words of "%s": %s', (query, contained) =>
+  expect(containsWords('Sort Lines Ascending', query)).toBe(contained),
+)

@@ -83,6 +83,15 @@ function findWord(text: string, query: string, isWhole = true): number {
 
 const isWordPart = (character = '') => /[\p{L}\p{N}]/u.test(character)
 
+/** True if the text contains each word of the query. */
+export function containsWords(text: string, query: string): boolean {
+  const searched = text.toLowerCase()
+  return query
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => searched.includes(word))
+}
+
 /** Scores the query as a subsequence of the text. Returns null if it isn't one. */
 export function fuzzyScore(text: string, query: string): number | null {
   const searched = text.toLowerCase()
