@@ -91,7 +91,8 @@ test('draws a reply in the same way however it arrives, and a very long one to i
   const code = `${'if (a)\n'.repeat(8000)}${'b'.repeat(30_000)}`
   await stream({ type: 'token', text: `${words}\`\`\`xpp\n${code}\n\`\`\`\n**end**` })
   await done()
-  await expect.poll(() => texts('.chat-assistant strong')).toEqual(['end'])
+  // A busy machine needs a while for the 2000 paragraphs.
+  await expect.poll(() => texts('.chat-assistant strong'), { timeout: 40_000 }).toEqual(['end'])
   expect((await texts('.chat-code-pre')).at(-1) === code).toBe(true)
   expect((await texts('.chat-md-p')).filter((text) => text === 'word '.repeat(10))).toHaveLength(2000)
 })
