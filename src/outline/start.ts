@@ -26,7 +26,11 @@ export function startOutline({ layout, editorGroups, languageDocuments }: Workbe
   }
 
   function follow(active: CodeEditor) {
-    for (const [editor, bar] of bars) bar.id = editor === active ? 'editor-breadcrumbs' : ''
+    for (const [editor, bar] of bars) {
+      const isActive = editor === active
+      bar.id = isActive ? 'editor-breadcrumbs' : ''
+      bar.ariaLabel = isActive ? 'Breadcrumbs' : 'Breadcrumbs of the other editor group'
+    }
     outline.retarget(active)
   }
 }
