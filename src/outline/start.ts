@@ -14,10 +14,8 @@ export function startOutline({ layout, editorGroups, languageDocuments }: Workbe
   follow(editorGroups.activeEditor())
   editorGroups.onDidChangeActiveEditor(follow)
 
-  function addBreadcrumbs({ id, tabsEl, editor }: EditorGroup) {
+  function addBreadcrumbs({ tabsEl, editor }: EditorGroup) {
     const breadcrumbs = createBreadcrumbs(languageDocuments)
-    // Screen readers list the bars by name.
-    if (id === 2) breadcrumbs.element.ariaLabel = 'Breadcrumbs of the second group'
     tabsEl.after(breadcrumbs.element)
     breadcrumbs.retarget(editor)
     bars.set(editor, breadcrumbs.element)
