@@ -43,7 +43,7 @@ test('an unknown profile switches nothing', async () => {
   await changed
   await delay(0)
   expect(switches).toEqual([])
-  expect(await findRootMismatch(settings, '/a')).toBe('no valid environment profile named "c"')
+  expect(await findRootMismatch(settings, '/a')).toContain('no valid environment profile named "c"')
 })
 
 test('a folder opened by the user replaces the one of XPP_AOT_ROOT', async () => {

@@ -55,8 +55,8 @@ export async function findRootMismatch(
   openRoot: string,
 ): Promise<string | undefined> {
   const unknown = environmentProfiles.findUnknownActive(settings.load())
-  if (unknown) return unknown
+  if (unknown) return `${unknown} — click the environment in the status bar and select one`
   const { root } = await resolveCurrentMetadataRootAsync(settings)
   if (relativeInside(root, openRoot) === '') return undefined
-  return `the open metadata folder is ${openRoot}, but the settings name ${root} — select the environment again to open its folder`
+  return `the open metadata folder is ${openRoot}, but the settings name ${root} — open the right one with File → Open AOT Folder…`
 }
