@@ -150,7 +150,9 @@ describe('under a UDE profile', () => {
   const setUpCloud = (hooks?: Partial<UdeSyncHooks>) =>
     setUp({
       profileKind: () => 'ude',
-      ude: hooks && { detectPac: async () => ({ ok: true }), run: async () => ({ ok: true }), ...hooks },
+      ude:
+        hooks &&
+        (() => ({ detectPac: async () => ({ ok: true }), run: async () => ({ ok: true }), ...hooks })),
     })
 
   test.each<[Partial<UdeSyncHooks> | undefined, object]>([

@@ -23,8 +23,11 @@ export interface SyncServiceDeps extends Pick<HostContext, 'log' | 'operations'>
   isElevated(signal: AbortSignal): Promise<boolean>
   hasD365Tools(signal: AbortSignal): Promise<boolean>
   onOutput(text: string): void
-  /** Without them, every sync under a UDE profile is refused. */
-  ude?: UdeSyncHooks
+  /**
+   * Returns the hooks for the profile that is active now, which the sync keeps if another is selected meanwhile. Without
+   * them, every sync under a UDE profile is refused.
+   */
+  ude?(): UdeSyncHooks
 }
 
 export interface SyncService {
@@ -39,7 +42,7 @@ export function createSyncService(deps: SyncServiceDeps): SyncService {
   const operation = createLongRunningOperation({ channel: 'aos', kind: 'db sync', log, registry })
 
   async function sync(request: SyncRequest, signal: AbortSignal): Promise<SyncEnding> {
-    if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude, deps.onOutput, signal)
+    if (deps.profileKind() === 'ude') return syncInCloud(request, deps.ude?.(), deps.onOutput, signal)
     return syncLocally(request, deps, signal)
   }
 

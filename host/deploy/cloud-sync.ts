@@ -3,16 +3,12 @@ import type { UdeSyncHooks } from '../db-sync/ude-sync'
 import { detectPac } from './pac-gate'
 import { makeUdeToolSteps, type UdeToolStepOptions } from './ude-tool-steps'
 
-/** The cloud side of the sync service. */
-export function createUdeSyncHooks(
-  options: UdeToolStepOptions,
-  activeProfile: () => EnvironmentProfile,
-): UdeSyncHooks {
+/** The cloud side of a database sync of the given environment. */
+export function createUdeSyncHooks(options: UdeToolStepOptions, profile: EnvironmentProfile): UdeSyncHooks {
   const tools = makeUdeToolSteps(options)
   return {
     detectPac,
     async run(_onOutput, signal) {
-      const profile = activeProfile()
       if (profile.kind !== 'ude') return { ok: false, reason: 'UDE sync requested without a UDE profile' }
       const { ok, detail, correlationIds } = await tools.dbSync(profile, signal)
       return { ok, reason: detail, correlationIds }

@@ -41,8 +41,8 @@ function cancelInTaskCenter(kind: string) {
   }, kind)
 }
 
-function activateUde(authProfile: UdeAuthProfile = { method: 'device-code' }) {
-  const urls = { dataverseUrl: DATAVERSE_URL, fnoUrl: 'https://fno.example' }
+function activateUde(authProfile: UdeAuthProfile = { method: 'device-code' }, dataverseUrl = DATAVERSE_URL) {
+  const urls = { dataverseUrl, fnoUrl: 'https://fno.example' }
   const profile = { kind: 'ude', name: 'cloud', metadataRoot: root, authProfile, ...urls } as const
   return page.evaluate(async (profile) => {
     await window.tarnForge.env.upsert(profile)
@@ -141,6 +141,15 @@ describe('UDE', () => {
     })
     expect(await lastRun()).toMatchObject({ outcome: 'detached' })
     await expectProcessGone(...deploying.pids)
+  })
+
+  test('a sync keeps its environment when another is selected during its checks', async () => {
+    const before = pac.calls().length
+    const result = page.evaluate(() => window.tarnForge.deploy.sync('DemoFleet'))
+    await expect.poll(() => pac.calls().length).toBeGreaterThan(before)
+    await activateUde({ method: 'device-code' }, 'https://other.crm.example')
+    expect(await result).toEqual({ stage: 'done', error: null })
+    expect(pac.calls().at(-1)?.args).toContain(DATAVERSE_URL)
   })
 
   test('the client secret reaches only pac, even when pac echoes it', async () => {

@@ -66,7 +66,7 @@ export function startDeployService(
     isElevated,
     hasD365Tools,
     onOutput: output.tool,
-    ude: createUdeSyncHooks(toolOutput, activeProfile),
+    ude: () => createUdeSyncHooks(toolOutput, activeProfile()),
   })
   const context: DeployContext = {
     log,
