@@ -92,6 +92,22 @@ test('the question before a download names the developer’s files', async () =>
   expect(detail).toContain('\n11.xml\n… and 2 more\n')
 })
 
+test('a download does not replace the metadata of another environment', async () => {
+  const at = (name: string, metadataRoot: string) => ({ ...ude, name, metadataRoot })
+  const environmentProfiles = [
+    at('a', '/assets/a/Packages'),
+    at('b', '/assets/both'),
+    at('c', '/assets/both'),
+  ]
+  const host = rootSwitchHost({ environmentProfiles, activeEnvironmentProfile: 'b' })
+  startEnvironmentService(host, followRootSettings(host), {
+    async acquire({ isTaken }) {
+      throw new Error(`${['a', 'both', 'free'].map((name) => isTaken?.(`/assets/${name}`))}`)
+    },
+  })
+  expect(await host.request('env:acquire-metadata', SOURCE)).toEqual({ ok: false, error: 'true,false,false' })
+})
+
 test('an edit and a switch during the download both survive', async () => {
   const { request, meanwhile, root, switches, stored } = start('cloud')
   const edited = { ...ude, fnoUrl: 'https://edited' }

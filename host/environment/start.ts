@@ -1,6 +1,7 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
+import { isInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ApplyRootSettings } from './follow-root-settings'
@@ -63,7 +64,13 @@ export function startEnvironmentService(
     if (isAcquiring) throw new Error('a metadata download is already running')
     isAcquiring = true
     try {
-      const { root, entries, keptFolder } = await acquire({ sourceUrl, log, changeFiles, confirmReplacing })
+      const { root, entries, keptFolder } = await acquire({
+        sourceUrl,
+        log,
+        changeFiles,
+        confirmReplacing,
+        isTaken: (folder) => isUsedByOthersOnly(folder, name),
+      })
       await adoptRoot(name, root)
       return { root, entries, ...(keptFolder && { keptFolder }) }
     } catch (error) {
@@ -72,6 +79,14 @@ export function startEnvironmentService(
     } finally {
       isAcquiring = false
     }
+  }
+
+  /** Archives of different environments often have the same name. */
+  function isUsedByOthersOnly(folder: string, profileName: string): boolean {
+    const users = environmentProfiles
+      .list(settings.load())
+      .entries.filter(({ metadataRoot }) => metadataRoot && isInside(folder, metadataRoot, true))
+    return users.length > 0 && users.every(({ name }) => name !== profileName)
   }
 
   async function confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean> {

@@ -127,6 +127,12 @@ test.each([
   expect([list(), list('meta')]).toEqual([['_downloads', 'meta', name].sort(), ['old.txt']])
 })
 
+test('metadata of another environment stays, and a number is added to the new folder', async () => {
+  const { done, list } = acquire(valid, { isTaken: (folder) => /meta(-2)?$/.test(folder) })
+  await done
+  expect([list(), list('meta')]).toEqual([['_downloads', 'meta', 'meta-3'], ['old.txt']])
+})
+
 const evil = tampered(await zipArchive({ ...packageIn(''), 'xx/evil.txt': '' }), 'xx/evil', '../evil')
 
 test.each<[string, Buffer | string, Partial<AcquireOptions>?]>([

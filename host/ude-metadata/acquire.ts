@@ -24,6 +24,8 @@ export interface AcquireOptions {
    * on the disk under another name.
    */
   confirmReplacing(folder: string, ownFiles: string[]): Promise<boolean>
+  /** Returns whether the folder belongs to another environment. A number is then added to its name. */
+  isTaken?(folder: string): boolean
   assetsBaseDir?: string
   /** The name of the installed folder; by default the last segment of the URL's path. */
   folderName?: string
@@ -65,6 +67,7 @@ export async function acquireUdeMetadata({
   sourceUrl,
   changeFiles,
   confirmReplacing,
+  isTaken = () => false,
   assetsBaseDir = defaultUdeAssetsBaseDir(),
   folderName = defaultFolderName(sourceUrl),
   download = realUdeDownload,
@@ -73,9 +76,12 @@ export async function acquireUdeMetadata({
   statfs = freeBytesAt,
 }: AcquireOptions): Promise<AcquiredMetadata> {
   const assets = resolve(assetsBaseDir)
-  const name = safeFolderName(folderName)
-  const folder = resolve(assets, name)
-  if (dirname(folder) !== assets) throw new Error(`"${name}" is not a folder directly inside ${assets}`)
+  const wantedName = safeFolderName(folderName)
+  if (dirname(resolve(assets, wantedName)) !== assets)
+    throw new Error(`"${wantedName}" is not a folder directly inside ${assets}`)
+  let name = wantedName
+  for (let number = 2; isTaken(join(assets, name)); number++) name = `${wantedName}-${number}`
+  const folder = join(assets, name)
 
   const zipPath = join(assets, DOWNLOADS, `${name}.zip`)
   await mkdir(dirname(zipPath), { recursive: true })
