@@ -307,6 +307,7 @@ export function createBuildService(deps: BuildServiceDeps): BuildService {
       exitCode: compilerExitCode ?? (has('failed') ? 1 : cancelled ? -1 : 0),
       upToDate:
         !cancelled && errors === 0 && packages.length > 0 && packages.every(({ upToDate }) => upToDate),
+      ...(unsaved && { lacks: unsaved }),
     }
     update({ building: false, lastResult: result })
 

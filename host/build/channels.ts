@@ -80,6 +80,8 @@ export interface BuildResult {
   /** The compiler's own for a plain run; otherwise 1 if a package failed, -1 if cancelled, else 0. */
   exitCode: number
   upToDate: boolean
+  /** Names the files that could not be saved before the build, as "without the unsaved changes of …". */
+  lacks?: string
 }
 
 export interface BuildState {

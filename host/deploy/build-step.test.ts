@@ -29,6 +29,12 @@ const succeeded = {
   ...result(0, 0),
 }
 
+test('the deploy learns what the build left out', () => {
+  const lacks = 'without the unsaved changes of Run.xml'
+  const lastResult = { ...succeeded.lastResult, lacks }
+  expect(judgeBuild({ ...succeeded, lastResult }, () => {})).toEqual({ ok: true, lacks })
+})
+
 test.each<[Partial<BuildState>, string | undefined]>([
   [result(0, 1), undefined],
   [result(3, 0), 'build failed (3 errors)'],

@@ -23,5 +23,7 @@ export function judgeBuild(build: BuildState, logLine: (line: string) => void): 
   }
   // Without them, the deploy would deliver the old ones.
   const notBuilt = laterStages.find(({ status }) => status !== 'succeeded')
-  return notBuilt ? failed(`the ${notBuilt.stage} were not built — see the build output`) : { ok: true }
+  return notBuilt
+    ? failed(`the ${notBuilt.stage} were not built — see the build output`)
+    : { ok: true, lacks: build.lastResult?.lacks }
 }

@@ -11,6 +11,8 @@ export interface PipelineStageResult {
   ok: boolean
   /** Why the stage failed. */
   detail?: string
+  /** What the stage left out though it succeeded. It is repeated at the end, where it isn't lost among the output. */
+  lacks?: string
   /** The server's identifiers of the operations that the stage started. */
   correlationIds?: string[]
 }
@@ -129,6 +131,7 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
     // A stopped check proves nothing.
     if (refusal && !stopping.signal.aborted) return ['failed', refusal]
 
+    let lacks: string | undefined
     for (const stage of spec.stages) {
       const { name } = stage
       enterStage(state, name)
@@ -139,7 +142,9 @@ export function createPipelineExecutor(kind: string, { log, operations, onState,
       if (result === 'detached') return ['detached', remoteDetachedMessage(name, [...run.correlationIds])]
       for (const id of result.correlationIds ?? []) linkCorrelation(run, id)
       if (!result.ok) return handle.cancelled ? ['cancelled', null] : ['failed', failureOf(name, result)]
+      lacks ??= result.lacks
     }
+    if (lacks) output.line(`warning: this deploy is ${lacks}`)
     return ['succeeded', null]
   }
 
