@@ -45,6 +45,18 @@ test('activating a profile switches the root; saving one does not', async () => 
   expect(await request('env:list')).toEqual({ profiles: [moved, ude], active: 'cloud', errors: [] })
 })
 
+test('a switch that XPP_AOT_ROOT overrides says so', async () => {
+  const { request } = start('cloud')
+  vi.stubEnv('XPP_AOT_ROOT', '/env')
+  const unavailableReason =
+    'the open metadata folder is /env, not that of "vm", because XPP_AOT_ROOT is set — File → Open AOT Folder… opens another'
+  expect(await request('env:set-active', 'vm')).toEqual({
+    ok: true,
+    root: '/env',
+    unavailableReason,
+  })
+})
+
 test('a failed switch is reported, and the name stays stored', async () => {
   const { request, rootSwitch } = start('cloud')
   rootSwitch.addStep(() => Promise.reject(new Error('disk full')))

@@ -1,12 +1,12 @@
 import { messageOf, toErrorResult } from '@tarn-forge/common/ipc-result'
 import { optionalString } from '@tarn-forge/common/type-guards'
 import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
-import { isInside } from '../disk/inside'
+import { isInside, relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ApplyRootSettings } from './follow-root-settings'
 import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'
-import { environmentProfiles } from './stored-entries'
+import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
   (await import('../ude-metadata/acquire')).acquireUdeMetadata(options)
@@ -46,7 +46,10 @@ export function startEnvironmentService(
       settings.update((all) => environmentProfiles.setActive(all, name))
       const activated = await applyRootSettings()
       printSwitch(activated.root)
-      return activated
+      return {
+        ...activated,
+        unavailableReason: activated.unavailableReason ?? explainOverride(activated.root),
+      }
     }),
   )
   router.handle('env:upsert', (_from, profile) =>
@@ -55,6 +58,19 @@ export function startEnvironmentService(
   router.handle('env:acquire-metadata', (_from, source) =>
     toErrorResult(() => acquireForActiveProfile(optionalString(source) ?? '')),
   )
+
+  /** Says why the folder of the active profile was not opened. */
+  function explainOverride(root: string): string | null {
+    const { name, metadataRoot } = getActiveProfile(settings)
+    if (!metadataRoot || relativeInside(root, metadataRoot) === '') return null
+    const isConfigured = metadataConfigs.active(settings.load()).customMetadataFolder
+    const cause = process.env.XPP_AOT_ROOT?.trim()
+      ? 'XPP_AOT_ROOT is set'
+      : isConfigured
+        ? 'a metadata configuration is active'
+        : `${metadataRoot} does not exist`
+    return `the open metadata folder is ${root}, not that of "${name}", because ${cause} — File → Open AOT Folder… opens another`
+  }
 
   async function acquireForActiveProfile(sourceUrl: string) {
     const { kind, name } = getActiveProfile(settings)
