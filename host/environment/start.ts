@@ -5,8 +5,12 @@ import { isInside, relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
 import type { ApplyRootSettings } from './follow-root-settings'
-import { getActiveProfile, resolveCurrentMetadataRootAsync } from './metadata-root'
-import { environmentProfiles, metadataConfigs } from './stored-entries'
+import {
+  getActiveProfile,
+  resolveCurrentMetadataRoot,
+  resolveCurrentMetadataRootAsync,
+} from './metadata-root'
+import { environmentProfiles } from './stored-entries'
 
 const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
   (await import('../ude-metadata/acquire')).acquireUdeMetadata(options)
@@ -63,12 +67,13 @@ export function startEnvironmentService(
   function explainOverride(root: string): string | null {
     const { name, metadataRoot } = getActiveProfile(settings)
     if (!metadataRoot || relativeInside(root, metadataRoot) === '') return null
-    const isConfigured = metadataConfigs.active(settings.load()).customMetadataFolder
-    const cause = process.env.XPP_AOT_ROOT?.trim()
-      ? 'XPP_AOT_ROOT is set'
-      : isConfigured
-        ? 'a metadata configuration is active'
-        : `${metadataRoot} does not exist`
+    const { source } = resolveCurrentMetadataRoot(settings, () => null)
+    const cause =
+      source === 'env-var'
+        ? 'XPP_AOT_ROOT is set'
+        : source === 'config'
+          ? 'a metadata configuration is active'
+          : `${metadataRoot} does not exist`
     return `the open metadata folder is ${root}, not that of "${name}", because ${cause} — File → Open AOT Folder… opens another`
   }
 
