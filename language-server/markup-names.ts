@@ -7,7 +7,7 @@ import {
 } from '@tarn-forge/metadata-index/data-bindings'
 import { type Element, readElement } from '@tarn-forge/metadata-index/element-xml'
 import type { Location } from 'vscode-languageserver/node'
-import { isSameName, membersOf, membersOfExtensions, RECORD_TYPES } from './members'
+import { extendedElementIn, isSameName, membersOf, membersOfExtensions, RECORD_TYPES } from './members'
 import type { EnumValue } from './name-resolution'
 import type { OpenDocument } from './parsed-documents'
 import { wordAt } from './words'
@@ -72,8 +72,7 @@ export function methodInMarkup(
     return { owner: null, declaredIn: null }
   if (!/<Method>\s*<Name>\w*$/.test(before)) return null
   const name = readElement(text)?.name ?? null
-  const extended = /\bExtensionOf\W+\w+\W+(\w+)/i.exec(text)?.[1]
-  return { owner: extended ?? name, declaredIn: name }
+  return { owner: extendedElementIn(text) ?? name, declaredIn: name }
 }
 
 /**

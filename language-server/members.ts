@@ -153,6 +153,11 @@ export function* mapsOfTable(workspace: WorkspaceIndex | null, table: string): G
   }
 }
 
+/** Returns the element that an `ExtensionOf` attribute in the code names first, such as the form of a control. */
+export function extendedElementIn(code: string): string | null {
+  return /\bExtensionOf\W+\w+\W+(\w+)/i.exec(code)?.[1] ?? null
+}
+
 /** Returns the table that a table inherits from. */
 export function baseTableIn(xml: string): string | null {
   return /^[^\S\r\n]*<Extends>(\w+)<\/Extends>/m.exec(xml)?.[1] ?? null

@@ -6,7 +6,7 @@ import {
 } from '@tarn-forge/metadata-index'
 import type { XppParser } from './analyze'
 import { type CodePosition, codePositionsIn, enclosingMethod, locationInDocument } from './code-position'
-import { isSameName } from './members'
+import { extendedElementIn, isSameName } from './members'
 import { createNameResolver, type NameDeclaration } from './name-resolution'
 import { type FoundReferences, searchFiles } from './references'
 import { wordAt, wordOffsets } from './words'
@@ -105,9 +105,7 @@ function filesWithField(workspace: WorkspaceIndex, field: ClassField): string[] 
       : [['classStr', name]],
   )
   // Other code has the object as one of the class, of a subclass, or of the class that this one extends.
-  const targets = declaring.flatMap(
-    ({ declaration }) => /\bExtensionOf\W+\w+\W+(\w+)/i.exec(declaration ?? '')?.[1] ?? [],
-  )
+  const targets = declaring.flatMap(({ declaration }) => extendedElementIn(declaration ?? '') ?? [])
   const named = isPublic ? [...classes.values(), ...targets].slice(0, MAX_NAMED_CLASSES) : []
   return [
     ...declaring.flatMap(({ type, file_path }) => (/^Ax(Class|Form)$/.test(type) ? file_path : [])),
