@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { type CompiledPart, type CompileEnd, createBuildRecords, type PackagePart } from './build-records'
 
 const SUCCESS: CompileEnd = { exitCode: 0, errors: 0 }
@@ -171,6 +171,54 @@ test('linked package and model folders count, deeper links do not', async () => 
   write('Fleet/Linked/AxClass/Linked.xml', 3000)
   write('Fleet/Fleet/AxView/Deeper.xml', 3000)
   expect(await outdated()).toEqual(staleBecauseOf('Linked/AxClass/Linked.xml'))
+})
+
+describe('with sources outside the package store', () => {
+  /** Customer B's sources are older than the output in the store. */
+  function setUpStore() {
+    const { root: store, write, begin, outdated } = setUp()
+    const [a, b] = ['A', 'B'].map((owner) => {
+      const root = tempFolder({ 'Fleet/Fleet/AxClass/Run.xml': owner, 'Fleet/Fleet/AxTable/Car.xml': owner })
+      for (const path of [CLASS, TABLE]) utimesSync(join(root, path), 500, 500)
+      return { folders: { sources: root, compiled: store } }
+    }) as [Partial<PackagePart>, Partial<PackagePart>]
+    async function compile(fields: Partial<PackagePart>, assemblyTime: number) {
+      const running = await begin(fields)
+      write(ASSEMBLY, assemblyTime)
+      await running.end(SUCCESS)
+    }
+    return { store, a, b, compile, outdated }
+  }
+  const compiledFrom = (folder: string) => expect.stringContaining(`compiled from ${join(folder, 'Fleet')}`)
+
+  test("another customer's package of the same name is outdated output", async () => {
+    const { store, a, b, compile, outdated } = setUpStore()
+    expect(await outdated(b)).toEqual(compiledFrom(store))
+    await compile(b, 2000)
+    expect(await outdated(b)).toBeNull()
+    expect(await outdated(a)).toEqual(compiledFrom(b.folders!.sources))
+    expect(await outdated({ ...a, ...onlyClass })).toEqual(compiledFrom(b.folders!.sources))
+
+    // A project's compile leaves the rest of the other customer's output.
+    await compile({ ...a, ...onlyClass }, 3000)
+    expect(await outdated({ ...a, ...onlyClass })).toBeNull()
+    expect(await outdated(a)).toEqual(staleBecauseOf('Fleet/AxTable/Car.xml'))
+    await compile(a, 4000)
+    expect(await outdated(a)).toBeNull()
+  })
+
+  test.each<[string, (store: string, sources: string) => void]>([
+    ['only the output', () => {}],
+    [
+      'a link to the model',
+      (store, sources) => symlinkSync(join(sources, 'Fleet/Fleet'), join(store, 'Fleet/Fleet'), 'junction'),
+    ],
+  ])("after another program's build into a store that has %s, times decide", async (_name, link) => {
+    const { store, b, outdated } = setUpStore()
+    rmSync(join(store, 'Fleet/Fleet'), { recursive: true })
+    link(store, b.folders!.sources)
+    expect(await outdated(b)).toBeNull()
+  })
 })
 
 test("after another program's build, the times of the files decide", async () => {

@@ -13,6 +13,8 @@ import { validateName } from '@tarn-forge/common/validate-name'
 import type { PackageFolders } from '@tarn-forge/compile-bridge/types'
 import { replaceFile } from '../disk/replace-file'
 import {
+  findOtherModels,
+  hasSources,
   isSelected,
   isXml,
   newestTime,
@@ -85,6 +87,12 @@ interface BuildRecord {
   sources: SourceTimes
 }
 
+interface LoadedRecord {
+  outputTime: number
+  record: BuildRecord | null
+  otherFolder?: string
+}
+
 const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: SourceFilter }> = {
   code: { output: 'bin', remedy: 'rebuild the model first', filter: { includesFile: isXml } },
   labels: {
@@ -102,6 +110,8 @@ const PARTS: Record<CompiledPart, { output: string; remedy: string; filter: Sour
 const COMPILER_OUTPUT = /^Dynamics\.AX\./i
 /** The output time in a record that is written when a compile begins, and which holds if the application is killed. */
 const NO_END = -1
+/** The compiled version of a source that was compiled from another folder. It equals no file's time. */
+const OTHER_FOLDER = -1
 const PROJECT_ONLY = 'only a project was built since the last build of the whole model, which did not succeed'
 const NO_RECORD: RunningCompile = { allowsIncremental: false, deleted: [], end: async () => {} }
 const MAX_EXAMPLES = 3
@@ -119,12 +129,37 @@ export function createBuildRecords(folder: string): BuildRecords {
   const pathOf = (outputFolder: string) =>
     join(folder, `${createHash('sha1').update(outputFolder.toLowerCase()).digest('hex').slice(0, 16)}.txt`)
 
-  /** Returns no record if another program has built the package since. */
-  async function load(outputFolder: string) {
+  /**
+   * Returns no record if another program has built the package since. With `otherFolder`, the output is that of a package
+   * of the same name in another metadata root.
+   */
+  async function load({ folders, module, part = 'code' }: PackagePart): Promise<LoadedRecord> {
+    const { output, filter } = PARTS[part]
+    const outputFolder = join(folders.compiled, module, output)
     const outputTime = await newestOutput(outputFolder)
-    const record = await readRecord(pathOf(outputFolder))
-    const isValid = record && (record.outputTime === outputTime || record.outputTime === NO_END)
-    return { outputTime, record: isValid ? record : null }
+    const stored = await readRecord(pathOf(outputFolder))
+    const isValid = stored && (stored.outputTime === outputTime || stored.outputTime === NO_END)
+    const record = isValid ? stored : null
+    // Other programs compile the sources that are in the package store.
+    const root = record?.root ?? folders.compiled
+    const packageFolder = join(folders.sources, module)
+    const compiledFolder = join(root, module)
+    const otherModels = await findOtherModels(packageFolder, compiledFolder)
+    if (otherModels.size === 0) return { outputTime, record }
+    // The store can hold just the output, and the metadata root a package that came compiled.
+    if (!record && !(outputTime && (await hasSources(compiledFolder)) && (await hasSources(packageFolder))))
+      return { outputTime, record }
+
+    const compiled =
+      record?.sources ?? notNewerThan(outputTime, await readSourceTimes(compiledFolder, filter))
+    const sources: SourceTimes = new Map()
+    for (const [path, time] of compiled)
+      sources.set(path, otherModels.has(path.slice(0, path.indexOf('/'))) ? OTHER_FOLDER : time)
+    return {
+      outputTime,
+      record: { root, outputTime, sources, needsFullCompile: true },
+      otherFolder: compiledFolder,
+    }
   }
 
   async function findOutdated({ folders, module, part = 'code', elements, builtSince }: PackagePart) {
@@ -132,10 +167,10 @@ export function createBuildRecords(folder: string): BuildRecords {
     if (validateName(module)) return `invalid package name: ${module}`
     const packageFolder = join(folders.sources, module)
     const outputFolder = join(folders.compiled, module, output)
-    const { record, outputTime } = await load(outputFolder)
     if (part === 'code' && !existsSync(outputFolder)) {
       return `model ${module}: no model-level bin at ${outputFolder} — build the model first (payload must come from the model-level bin, never <Model>/<Module>/bin)`
     }
+    const { record, outputTime, otherFolder } = await load({ folders, module, part })
     if (part === 'code' && outputTime === 0)
       return `model ${module}: bin folder ${outputFolder} is empty — build the model first`
     const selected = elements ? elementFilter(elements) : filter
@@ -154,10 +189,11 @@ export function createBuildRecords(folder: string): BuildRecords {
     if (outdated.length === 0) return null
     if (outputTime === 0 && !record)
       return `model ${module}: its ${part} have never been compiled (${listSome(outdated)}); ${remedy}`
-    return (
-      `model ${module}: ${part === 'code' ? 'bin payload' : `compiled ${part}`} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ` +
-      `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)}); ${remedy}`
-    )
+    const reason = otherFolder
+      ? `compiled from ${otherFolder}, not from ${packageFolder}`
+      : `${outdated.length} source file(s) changed since they were compiled (${listSome(outdated)})`
+    const subject = part === 'code' ? 'bin payload' : `compiled ${part}`
+    return `model ${module}: ${subject} at ${outputFolder} ${part === 'code' ? 'is' : 'are'} stale — ${reason}; ${remedy}`
   }
 
   async function begin({ folders, module, part = 'code', elements }: PackagePart, signal: AbortSignal) {
@@ -167,7 +203,7 @@ export function createBuildRecords(folder: string): BuildRecords {
     const packageFolder = join(root, module)
     const outputFolder = join(folders.compiled, module, output)
     const path = pathOf(outputFolder)
-    const { record, outputTime } = await load(outputFolder)
+    const { record, outputTime } = await load({ folders, module, part })
     // Read before the compile: a file that is saved while it runs counts as not compiled.
     const selected = elements ? elementFilter(elements) : filter
     const current = await readSourceTimes(packageFolder, selected)

@@ -1,4 +1,5 @@
 import { existsSync, type Stats, stat } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isMissing } from '@tarn-forge/common/is-missing'
@@ -33,6 +34,30 @@ export async function readSourceTimes(packageFolder: string, filter: SourceFilte
   return times
 }
 
+/** Returns the package's models that the other package folder lacks or, behind links, has in another place. */
+export async function findOtherModels(packageFolder: string, otherFolder: string): Promise<Set<string>> {
+  if (packageFolder === otherFolder) return new Set()
+  const [models, others] = await Promise.all([packageFolder, otherFolder].map(readModelFolders))
+  return new Set([...models!.keys()].filter((name) => models!.get(name) !== others!.get(name)))
+}
+
+/** Returns each model's folder behind links. */
+async function readModelFolders(packageFolder: string): Promise<Map<string, string>> {
+  const folders = new Map<string, string>()
+  const entries = await listFolder(packageFolder).catch((error: unknown) => {
+    if (isMissing(error)) return []
+    throw error
+  })
+  for (const entry of entries) {
+    const { name } = entry
+    if (entry.isFile() || NO_SOURCES.test(name) || NO_MODEL.test(name)) continue
+    const path = join(packageFolder, name)
+    // Some Windows drives can't resolve links, and have none.
+    folders.set(name, await realpath(path).catch(() => path))
+  }
+  return folders
+}
+
 /**
  * Leaves out the packages that came compiled: a vendor's package can consist of descriptors and the compiled output,
  * which a compile would replace.
@@ -48,7 +73,7 @@ async function isPrebuilt(packageFolder: string): Promise<boolean> {
   return existsSync(join(packageFolder, 'bin')) && !(await hasSources(packageFolder))
 }
 
-async function hasSources(packageFolder: string): Promise<boolean> {
+export async function hasSources(packageFolder: string): Promise<boolean> {
   for await (const _folder of walkSources(packageFolder, { includesFile: isXml })) return true
   return false
 }
