@@ -17,8 +17,10 @@ import { startDeployService } from './deploy/start'
 import { startDeployLedgerService } from './deploy-ledger/start'
 import { startDesignerService } from './designer/start'
 import { createFileChangeLock } from './disk/change-files'
-import { followRootSettings } from './environment/follow-root-settings'
+import { askInContext } from './environment/ask-in-context'
+import { followSettings } from './environment/follow-settings'
 import { resolveCurrentMetadataRoot } from './environment/metadata-root'
+import { createOpenContext } from './environment/open-context'
 import { startEnvironmentService } from './environment/start'
 import { createToolchainFinder } from './environment/toolchain'
 import { startEventsService } from './events/start'
@@ -61,15 +63,15 @@ import { startWindowService } from './windows/start'
 import { createWorkbenchWindows } from './windows/workbench-windows'
 import { startWizardService } from './wizard/start'
 import { startWorkspaceService } from './workspace/start'
-import { getWorkspace } from './workspace/workspace-settings'
 import { startXppTestsService } from './xpp-tests/start'
 
 /**
  * Repairs interrupted writes, starts the services in dependency order, then opens the main window. The services are
  * started without waiting, so every channel has its handler by the time a page can call it.
  */
-export async function boot(shell: DesktopShell): Promise<void> {
-  const host = createHostContext(shell)
+export async function boot(desktop: DesktopShell): Promise<void> {
+  const host = createHostContext(desktop)
+  const { shell } = host
   startErrorLogging(host)
   const splash = createSplash(shell)
   shell.onWillQuit(splash.close)
@@ -83,8 +85,9 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const repairs = await repairFiles(host)
   splash.showStatus('Resolving metadata root…')
   const metadataRoot = resolveCurrentMetadataRoot(host.settings)
+  host.openContext.replace({ metadata: metadataRoot })
   if (metadataRoot.unavailableReason) console.log(`[aot] ${metadataRoot.unavailableReason}`)
-  const workspaceRoot = getWorkspace(host.settings.load()).root
+  const workspaceRoot = host.openContext.current().workspace.root
   const shownRepository = await findShownRepository(workspaceRoot, metadataRoot.root)
   const repositoryFolders = [metadataRoot.root, workspaceRoot ?? '', shownRepository?.root ?? '']
   repairs.push(...(await repairRepositories(repositoryFolders, host.status)))
@@ -92,7 +95,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   const settingsDamage = startSettingsService(host)
   if (settingsDamage) repairs.push(settingsDamage)
   startAosService(host)
-  const applyRootSettings = followRootSettings(host)
+  const applyRootSettings = followSettings(host)
   startEnvironmentService(host, applyRootSettings)
   startMetadataConfigService(host, applyRootSettings)
 
@@ -102,7 +105,8 @@ export async function boot(shell: DesktopShell): Promise<void> {
 
   splash.showStatus('Indexing metadata…')
   const aot = startAotService(host, { notifyIndexReady: language.notifyIndexReady })
-  const { getAotRoot, aotIndexRequest, reindexFiles, reindexChanged, reindexAot } = aot
+  const { aotIndexRequest, reindexFiles, reindexChanged, reindexAot } = aot
+  const getAotRoot = () => host.openContext.current().metadata.root
   const announceIndex = () => aot.isReady() && language.notifyIndexReady(aot.currentIndexDbPath())
   const firstIndexRun = aot.setAotRoot(metadataRoot).then(announceIndex)
   firstIndexRun.catch(reportUnexpected)
@@ -112,7 +116,7 @@ export async function boot(shell: DesktopShell): Promise<void> {
   host.rootSwitch.addStep(announceIndex)
 
   splash.showStatus('Starting services…')
-  const { findToolchain, findOnAllDrives } = createToolchainFinder(host.settings, getAotRoot)
+  const { findToolchain, findOnAllDrives } = createToolchainFinder(host.settings, host.openContext)
   startFirstRunService(host, {
     detectToolchain: findOnAllDrives,
     detectUdeAssets: detectUdeAssetsRoot,
@@ -285,14 +289,18 @@ export async function boot(shell: DesktopShell): Promise<void> {
   }
 }
 
-function createHostContext(shell: DesktopShell): HostContext {
-  const log = createLogFile(shell.dataFolder)
-  const router = createRouter(shell.windows, reportUnexpected)
+function createHostContext(desktop: DesktopShell): HostContext {
+  const log = createLogFile(desktop.dataFolder)
+  const settings = createSettingsFile(desktop.dataFolder, desktop.secrets)
+  const openContext = createOpenContext(settings)
+  const shell = askInContext(desktop, openContext)
+  const router = createRouter(shell.windows, openContext, reportUnexpected)
   return {
     shell,
     router,
     log,
-    settings: createSettingsFile(shell.dataFolder, shell.secrets),
+    settings,
+    openContext,
     status: createStatusStore(log, (snapshot) => router.broadcast('status:update', snapshot)),
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),

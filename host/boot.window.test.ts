@@ -7,6 +7,7 @@ import { startAotService } from './aot/start'
 import { boot } from './boot'
 import { createRouter } from './bridge/router'
 import { type BridgeMember, bridgeTable, MENU_RELAY_CHANNEL, PAGE_ERROR_CHANNEL } from './bridge/table'
+import { createOpenContext } from './environment/open-context'
 import { logFileNameFor } from './log/log-file'
 import { testHost } from './testing/test-host'
 
@@ -20,7 +21,7 @@ test('every channel of the table has a handler before the first window opens', a
     {},
     { windows: () => [], openWindow: () => new Promise(() => {}), onAllWindowsClosed: () => () => {} },
   )
-  const router = createRouter(shell.windows, () => {})
+  const router = createRouter(shell.windows, createOpenContext({ load: () => ({}) }), () => {})
   const handle = vi.spyOn(router, 'handle')
   const on = vi.spyOn(router, 'on')
   vi.mocked(createRouter).mockReturnValue(router)

@@ -1,6 +1,7 @@
 import type { RootSwitch } from './aot/root-switch'
 import type { Router } from './bridge/router'
 import type { ChangeFiles } from './disk/change-files'
+import type { OpenContextStore } from './environment/open-context'
 import type { LogFile } from './log/log-file'
 import type { LroRegistry } from './operations/lro-registry'
 import type { SettingsFile } from './settings/settings-file'
@@ -16,6 +17,8 @@ export interface HostContext {
   settings: SettingsFile
   status: StatusStore
   operations: LroRegistry
+  /** Take the environment, the metadata root and the workspace folder from here, not from the settings. */
+  openContext: OpenContextStore
   rootSwitch: RootSwitch
   log: LogFile
   /** Whatever changes the user's files does it inside this function. */

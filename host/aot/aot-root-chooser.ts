@@ -1,6 +1,6 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
-import type { ApplyRootSettings } from '../environment/follow-root-settings'
+import type { ApplyRootSettings } from '../environment/follow-settings'
 import { retargetRootChoice } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'

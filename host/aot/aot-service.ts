@@ -44,7 +44,7 @@ export interface AotService {
   stop(): Promise<void>
 }
 
-interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status'> {
+interface Dependencies extends Pick<HostContext, 'shell' | 'router' | 'status' | 'openContext'> {
   /** Notifies the language server, which reads the same database, that the index is complete. */
   notifyIndexReady(dbPath: string): void
   startThread(): WorkerThread
@@ -63,6 +63,7 @@ export function createAotService({
   shell,
   router,
   status,
+  openContext,
   notifyIndexReady,
   startThread,
 }: Dependencies): AotService {
@@ -310,6 +311,10 @@ export function createAotService({
     },
     async aotIndexRequest(method, args) {
       if (!ready) throw new Error('index not ready')
+      // The work that asks began in another metadata folder, whose elements this index doesn't have.
+      const { current, follow } = openContext
+      if (current().metadata.root !== follow(current).metadata.root)
+        throw new Error('another metadata folder was opened meanwhile')
       return worker.request(method, args)
     },
     whenBackgroundIdle() {

@@ -22,10 +22,10 @@ interface Dependencies {
 
 /** The metadata index for the pages: what they browse, search and read. */
 export function startAotService(
-  { shell, router, status }: Pick<HostContext, 'shell' | 'router' | 'status'>,
+  { shell, router, status, openContext }: Pick<HostContext, 'shell' | 'router' | 'status' | 'openContext'>,
   { notifyIndexReady, startThread = () => startIndexThread(builtFile('index-worker.mjs')) }: Dependencies,
 ): AotService {
-  const aot = createAotService({ shell, router, status, notifyIndexReady, startThread })
+  const aot = createAotService({ shell, router, status, openContext, notifyIndexReady, startThread })
   shell.onWillQuit(() => void aot.stop().catch(reportUnexpected))
 
   router.handle('aot:root', aot.getAotRoot)

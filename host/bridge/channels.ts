@@ -6,7 +6,7 @@ import type { DebugPushes, DebugRequests } from '../debug/channels'
 import type { DeployPushes, DeployRequests } from '../deploy/channels'
 import type { DeployLedgerRequests } from '../deploy-ledger/channels'
 import type { DesignerRequests } from '../designer/channels'
-import type { EnvironmentRequests } from '../environment/channels'
+import type { EnvironmentPushes, EnvironmentRequests } from '../environment/channels'
 import type { EventsRequests } from '../events/channels'
 import type { ExplorerPushes, ExplorerRequests } from '../explorer/channels'
 import type { FilesPushes, FilesRequests, FilesSends } from '../files/channels'
@@ -75,6 +75,7 @@ interface Pushes
     ChatPushes,
     DebugPushes,
     DeployPushes,
+    EnvironmentPushes,
     ExplorerPushes,
     FilesPushes,
     FirstRunPushes,
@@ -133,12 +134,27 @@ type MemberFunction<M> = M extends { kind: 'push'; channel: infer C }
         ? (...args: Parameters<RequestCall<C>>) => Promise<Awaited<ReturnType<RequestCall<C>>>>
         : never
 
+/** The requests that change something in the open context, by namespace. */
+export type ContextBridge = {
+  readonly [N in keyof Table]: {
+    readonly [M in keyof Table[N] as Table[N][M] extends { uses: string } ? M : never]: MemberFunction<
+      Table[N][M]
+    >
+  }
+}
+
 /** The object `tarnForge` on the page's window: the page's only access to the host. */
 export type TarnForgeBridge = {
   readonly [N in keyof Table]: {
     readonly [M in keyof Table[N]]: MemberFunction<Table[N][M]>
   }
 } & {
+  /**
+   * The requests that change something in the open context, tied to the one that the user sees now. Call it when the
+   * list, menu or dialog appears in which the user chooses, and use the result for that choice: the host refuses it if
+   * another environment or folder has been opened since.
+   */
+  readonly asShown: () => ContextBridge
   /** Sends the chosen title-bar menu item to the host. */
   readonly menuRelay: (channel: string, ...args: unknown[]) => void
   readonly onMenuCommand: (listener: (channel: string, args: unknown[]) => void) => () => void

@@ -2,7 +2,8 @@ import { CodedError } from '@tarn-forge/common/coded-error'
 
 /** The messages between a page's bridge script and the host's router, sent as JSON. */
 export type PageMessage =
-  | { kind: 'request'; id: number; channel: string; args: unknown[] }
+  /** `context` is the number of the open context that the user saw when choosing what the request changes. */
+  | { kind: 'request'; id: number; channel: string; args: unknown[]; context?: number }
   | { kind: 'send'; channel: string; args: unknown[] }
 
 export type HostMessage =

@@ -1,9 +1,11 @@
 import { CodedError } from '@tarn-forge/common/coded-error'
 import { errorCode } from '@tarn-forge/common/error-code'
 import { messageOf } from '@tarn-forge/common/ipc-result'
+import type { OpenContextStore } from '../environment/open-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 import type { PushChannel, PushPayload, RequestCall, RequestChannel, SendChannel } from './channels'
 import type { HostMessage, PageMessage } from './messages'
+import { type BridgeMember, bridgeTable, type ContextUse } from './table'
 
 type Awaitable<T> = T | Promise<T>
 type Response<C> = Awaitable<Awaited<ReturnType<RequestCall<C>>>>
@@ -28,7 +30,18 @@ export interface Router {
   connect(window: ShellWindow): void
 }
 
-export function createRouter(openWindows: () => ShellWindow[], report: (error: unknown) => void): Router {
+/** The requests that change something in the open context, with what they use of it. */
+const contextUses = new Map<string, ContextUse>(
+  Object.values<Record<string, BridgeMember>>(bridgeTable)
+    .flatMap((members) => Object.values(members))
+    .flatMap((member) => (member.kind === 'request' && member.uses ? [[member.channel, member.uses]] : [])),
+)
+
+export function createRouter(
+  openWindows: () => ShellWindow[],
+  openContext: Pick<OpenContextStore, 'keep' | 'requireSame'>,
+  report: (error: unknown) => void,
+): Router {
   const handlers = new Map<string, (from: ShellWindow, ...args: unknown[]) => unknown>()
   const listeners = new Map<string, ((from: ShellWindow, ...args: unknown[]) => void)[]>()
 
@@ -36,11 +49,16 @@ export function createRouter(openWindows: () => ShellWindow[], report: (error: u
     if (window.isOpen) window.post(JSON.stringify(message))
   }
 
-  async function respond(window: ShellWindow, { id, channel, args }: PageMessage & { kind: 'request' }) {
+  async function respond(window: ShellWindow, request: PageMessage & { kind: 'request' }) {
+    const { id, channel, args, context } = request
     try {
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`"${channel}" has no handler`)
-      const value = await handler(window, ...args)
+      const uses = contextUses.get(channel)
+      if (uses && context !== undefined) openContext.requireSame(context, uses)
+      const value = await (uses
+        ? openContext.keep(() => handler(window, ...args), uses)
+        : handler(window, ...args))
       post(window, { kind: 'response', id, value })
     } catch (error) {
       const details = error instanceof CodedError ? error.details : undefined

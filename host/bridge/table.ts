@@ -3,10 +3,18 @@
  * The page's `tarnForge` object, its type and the host's router all come from this table.
  */
 
+/**
+ * What of the open context a request works on: the environment with its metadata folder, the workspace folder (or what
+ * the explorer shows without one), or both.
+ */
+export type ContextUse = 'environment' | 'workspace' | 'both'
+
 /** A request with a response. With `fields`, the arguments are sent as one record under these names. */
 export interface RequestMember {
   kind: 'request'
   channel: string
+  /** Marks a request that changes something it finds in the open context. See `change` below. */
+  uses?: ContextUse
   fields?: readonly string[]
   /** Fields that this member always sends. */
   fixed?: Readonly<Record<string, unknown>>
@@ -26,6 +34,13 @@ interface PushMember {
 export type BridgeMember = RequestMember | SendMember | PushMember
 
 const request = <const C extends string>(channel: C) => ({ kind: 'request', channel }) as const
+/**
+ * A request that changes, sends or deletes something that its arguments name only within the open context, such as
+ * "the class Shared". It is refused if that context is no longer the one that the user saw, and keeps it until its end.
+ * What names its own target (an absolute path, a session, a repository) is an ordinary request.
+ */
+const change = <const C extends string, const U extends ContextUse>(channel: C, uses: U) =>
+  ({ kind: 'request', channel, uses }) as const
 const packed = <const C extends string, const F extends readonly string[]>(channel: C, ...fields: F) =>
   ({ kind: 'request', channel, fields }) as const
 const send = <const C extends string>(channel: C) => ({ kind: 'send', channel }) as const
@@ -48,7 +63,7 @@ export const bridgeTable = {
   aot: {
     root: request('aot:root'),
     rootInfo: request('aot:rootInfo'),
-    chooseRoot: request('aot:chooseRoot'),
+    chooseRoot: change('aot:chooseRoot', 'environment'),
     listModels: request('aot:listModels'),
     summary: request('aot:summary'),
     elements: request('aot:elements'),
@@ -60,7 +75,7 @@ export const bridgeTable = {
     onIndexed: push('aot:indexed'),
   },
   scaffold: {
-    generate: request('scaffold:generate'),
+    generate: change('scaffold:generate', 'environment'),
     proposeName: request('scaffold:proposeName'),
     listMembers: request('scaffold:listMembers'),
     onMenuNewObject: push('menu:new-object'),
@@ -68,8 +83,8 @@ export const bridgeTable = {
   wizard: {
     lookUp: request('wizard:lookUp'),
     checkBasics: request('wizard:checkBasics'),
-    preview: request('wizard:preview'),
-    commit: request('wizard:commit'),
+    preview: change('wizard:preview', 'environment'),
+    commit: change('wizard:commit', 'environment'),
   },
   events: {
     list: request('events:list'),
@@ -78,7 +93,7 @@ export const bridgeTable = {
   },
   activeModel: {
     get: request('activemodel:get'),
-    set: request('activemodel:set'),
+    set: change('activemodel:set', 'environment'),
   },
   designer: {
     open: request('designer:open'),
@@ -122,7 +137,7 @@ export const bridgeTable = {
   },
   build: {
     state: request('build:state'),
-    start: request('build:start'),
+    start: change('build:start', 'environment'),
     saveDirtyDone: request('build:save-dirty-done'),
     onOutput: push('build:output'),
     onState: push('build:state'),
@@ -131,8 +146,8 @@ export const bridgeTable = {
   },
   deploy: {
     state: request('deploy:state'),
-    sync: request('deploy:sync'),
-    run: request('deploy:run'),
+    sync: change('deploy:sync', 'environment'),
+    run: change('deploy:run', 'environment'),
     cancel: request('deploy:cancel'),
     lastDeploy: request('deploy:last-deploy'),
     udeOptions: request('deploy:ude-options'),
@@ -180,7 +195,7 @@ export const bridgeTable = {
     onResetLayout: push('menu:reset-layout'),
   },
   pkg: {
-    create: request('package:create'),
+    create: change('package:create', 'environment'),
     chooseOutput: request('package:choose-output'),
     onProgress: push('package:progress'),
     onMenuPackage: push('menu:create-package'),
@@ -231,7 +246,7 @@ export const bridgeTable = {
   },
   tests: {
     discover: request('test:discover'),
-    start: request('testrun:start'),
+    start: change('testrun:start', 'environment'),
     cancel: request('testrun:cancel'),
     state: request('testrun:state'),
     onState: push('testrun:state'),
@@ -240,42 +255,46 @@ export const bridgeTable = {
   fsops: {
     list: request('fsops:list'),
     readFile: request('fsops:readFile'),
-    createFile: request('fsops:createFile'),
-    createFolder: request('fsops:createFolder'),
-    rename: request('fsops:rename'),
-    remove: request('fsops:remove'),
+    createFile: change('fsops:createFile', 'workspace'),
+    createFolder: change('fsops:createFolder', 'workspace'),
+    rename: change('fsops:rename', 'workspace'),
+    remove: change('fsops:remove', 'workspace'),
     reveal: request('fsops:reveal'),
     onChanged: push('fsops:changed'),
+  },
+  context: {
+    get: request('context:get'),
+    onChanged: push('context:changed'),
   },
   env: {
     list: request('env:list'),
     active: request('env:active'),
     setActive: request('env:set-active'),
     upsert: request('env:upsert'),
-    acquireMetadata: request('env:acquire-metadata'),
+    acquireMetadata: change('env:acquire-metadata', 'environment'),
   },
   projects: {
     state: request('projects:state'),
     listModels: request('projects:listModels'),
-    create: request('projects:create'),
-    createAt: request('projects:createAt'),
+    create: change('projects:create', 'both'),
+    createAt: change('projects:createAt', 'both'),
     proposeLocation: request('projects:proposeLocation'),
     chooseLocation: request('projects:chooseLocation'),
-    setActive: request('projects:setActive'),
+    setActive: change('projects:setActive', 'workspace'),
     openFile: request('projects:openFile'),
-    remove: request('projects:delete'),
-    setProperties: request('projects:setProperties'),
-    addElement: request('projects:addElement'),
-    removeElement: request('projects:removeElement'),
-    addElements: request('projects:addElements'),
-    renameFolder: request('projects:renameFolder'),
+    remove: change('projects:delete', 'workspace'),
+    setProperties: change('projects:setProperties', 'workspace'),
+    addElement: change('projects:addElement', 'both'),
+    removeElement: change('projects:removeElement', 'workspace'),
+    addElements: change('projects:addElements', 'both'),
+    renameFolder: change('projects:renameFolder', 'workspace'),
     revealElement: request('projects:revealElement'),
     uiState: request('projects:uiState'),
-    renameElement: request('projects:renameElement'),
-    deleteElement: request('projects:deleteElement'),
-    writeArtifact: request('projects:writeArtifact'),
+    renameElement: change('projects:renameElement', 'both'),
+    deleteElement: change('projects:deleteElement', 'both'),
+    writeArtifact: change('projects:writeArtifact', 'workspace'),
     listArtifacts: request('projects:listArtifacts'),
-    build: request('projects:build'),
+    build: change('projects:build', 'both'),
     onMenuNewProject: push('menu:file-new-project'),
     onMenuOpenProject: push('menu:file-open-project'),
     onChanged: push('projects:changed'),
@@ -283,11 +302,11 @@ export const bridgeTable = {
   models: {
     list: request('models:list'),
     graph: request('models:graph'),
-    create: request('models:create'),
-    update: request('models:update'),
-    addReference: request('models:addReference'),
-    removeReference: request('models:removeReference'),
-    delete: request('models:delete'),
+    create: change('models:create', 'environment'),
+    update: change('models:update', 'environment'),
+    addReference: change('models:addReference', 'environment'),
+    removeReference: change('models:removeReference', 'environment'),
+    delete: change('models:delete', 'environment'),
     onChanged: push('models:changed'),
   },
   modelRefs: {

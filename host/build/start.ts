@@ -5,7 +5,6 @@ import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { AotService } from '../aot/aot-service'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
-import { getActiveProfile } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { ShellWindow } from '../shell/desktop-shell'
@@ -30,7 +29,7 @@ interface Dependencies extends Pick<MissingChangesDeps, 'unsavedDocuments'> {
 }
 
 export function startBuildService(
-  { router, settings, status, log, operations, rootSwitch, runTextTask }: HostContext,
+  { router, openContext, status, log, operations, rootSwitch, runTextTask }: HostContext,
   {
     aot,
     findToolchain,
@@ -42,7 +41,7 @@ export function startBuildService(
   }: Dependencies,
 ) {
   const logLine = (line: string) => status.logLine('compile', line)
-  const profileKind = () => getActiveProfile(settings).kind
+  const profileKind = () => openContext.current().environment.kind
   const isUdeProfile = () => profileKind() === 'ude'
 
   function reportToolchain({ xppcPath, packagesPath }: ToolchainInfo) {

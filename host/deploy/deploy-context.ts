@@ -5,7 +5,7 @@ import type { PipelineDeps, PipelineStageResult } from './pipeline'
 export interface DeployContext extends PipelineDeps {
   getAotRoot(): string
   /** The name of the active metadata configuration. */
-  configId(): Promise<string | null>
+  configId(): string | null
   build(module: string, signal: AbortSignal): Promise<PipelineStageResult>
   onOutput(text: string): void
   recordOutcome(record: DeployOutcomeRecord): void

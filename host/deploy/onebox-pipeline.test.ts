@@ -13,7 +13,7 @@ test.each([{ isUde: true }, { root: '/other' }])(
       getAotRoot: () => environment.root,
       isUdeProfile: () => environment.isUde,
       isElevated: async () => true,
-      configId: async () => null,
+      configId: () => null,
       envUrl: () => 'local',
       async build() {
         Object.assign(environment, change)

@@ -49,7 +49,7 @@ export function createDeployPipeline(deps: DeployPipelineDeps) {
           ...info,
           pipelineType: 'onebox',
           envUrl,
-          configId: await configId,
+          configId,
           model: module,
           dbSyncMode: 'full',
           modules: [module],

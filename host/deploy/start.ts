@@ -7,8 +7,7 @@ import type { MissingChanges } from '../build/missing-changes'
 import { hasD365Tools, isElevated } from '../db-sync/probes'
 import { createSyncService } from '../db-sync/sync-service'
 import type { DeployLedger } from '../deploy-ledger/deploy-ledger'
-import { findRootMismatch } from '../environment/follow-root-settings'
-import { getActiveProfile, resolveCurrentMetadataRootAsync } from '../environment/metadata-root'
+import { findRootMismatch } from '../environment/follow-settings'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import { cancelOnAbort } from '../operations/cancel-on-abort'
@@ -38,17 +37,13 @@ interface Dependencies {
 }
 
 export function startDeployService(
-  { router, settings, status, log, operations }: HostContext,
+  { router, settings, openContext, status, log, operations }: HostContext,
   { getAotRoot, findToolchain, records, missingChanges, buildRun, cancelBuild, ledger }: Dependencies,
 ): void {
-  const activeProfile = () => getActiveProfile(settings)
+  const activeProfile = () => openContext.current().environment
   const isUdeProfile = () => activeProfile().kind === 'ude'
   const oneboxEnvUrl = () => optionalString(settings.load().aosBaseUrl)?.trim() || 'local'
-  const activeConfigId = () =>
-    resolveCurrentMetadataRootAsync(settings).then(
-      ({ configId }) => configId,
-      () => null,
-    )
+  const activeConfigId = () => openContext.current().metadata.configId
   const output = createBuildOutput(
     (chunk) => router.broadcast('build:output', chunk),
     (line) => status.logLine('aos', line),
@@ -146,7 +141,7 @@ export function startDeployService(
     const activeEnvUrl = profile.kind === 'ude' ? profile.dataverseUrl : oneboxEnvUrl()
     const last = ledger.lastSuccessfulDeploy(
       isNonEmptyString(envUrl) ? envUrl : activeEnvUrl,
-      isStringOrNull(configId) ? configId : await activeConfigId(),
+      isStringOrNull(configId) ? configId : activeConfigId(),
       model,
       isStringOrNull(project) ? { project } : {},
     )

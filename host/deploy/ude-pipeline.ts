@@ -79,7 +79,7 @@ export function createUdeDeployPipeline(
           pipelineType: 'ude',
           envName: profile.name,
           envUrl: dataverseUrl,
-          configId: await configId,
+          configId,
           model: module,
           dbSyncMode: dbSync ?? null,
           modules: [module],

@@ -19,7 +19,22 @@ export interface EnvironmentProfileListing {
 
 export type ActivationResult = ErrorResult<{ root: string; unavailableReason: string | null }>
 
+/** What of the open context the pages show. */
+export interface ShownContext {
+  /** Sent back with requests that change something, so that the host can tell what the user saw. */
+  number: number
+  environment: EnvironmentProfile
+  /** The open metadata folder. */
+  root: string
+  workspace: string | null
+}
+
+export interface EnvironmentPushes {
+  'context:changed': (context: ShownContext) => void
+}
+
 export interface EnvironmentRequests {
+  'context:get': () => ShownContext
   'env:list': () => EnvironmentProfileListing
   'env:active': () => EnvironmentProfile
   /** Returns when all services have switched to the profile's metadata root. */

@@ -1,13 +1,12 @@
 import { existsSync } from 'node:fs'
 import { pathFromEnvValue } from '@tarn-forge/common/typed-path'
-import type { EnvironmentProfile } from '@tarn-forge/environment'
 import { type SettingsEnvelope, textSetting } from '../settings/envelope'
 import type { SettingsFile } from '../settings/settings-file'
 import { detectUdeAssetsRoot, detectUdeAssetsRootSync } from '../ude-metadata/assets-folder'
 import { defaultAotRoot } from './default-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
-interface MetadataRootResolution {
+export interface MetadataRootResolution {
   root: string
   /** The named metadata configuration that the root comes from; it identifies the index database. */
   configId: string | null
@@ -84,11 +83,6 @@ export async function resolveCurrentMetadataRootAsync(
   const detected = await detectUdeAssetsRoot()
   // The settings are read again, since the user may have switched during the scan.
   return resolveCurrentMetadataRoot(settings, () => detected)
-}
-
-/** Returns the active profile. Don't cache it: a profile switch must take effect immediately. */
-export function getActiveProfile(settings: Pick<SettingsFile, 'load'>): EnvironmentProfile {
-  return environmentProfiles.active(settings.load())
 }
 
 interface RootChoice {

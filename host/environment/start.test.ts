@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { MessageOptions } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { udeProfile as ude } from '../testing/ude-profile'
-import { followRootSettings } from './follow-root-settings'
+import { followSettings } from './follow-settings'
 import { startEnvironmentService } from './start'
 
 const SOURCE = 'https://host/meta.zip'
@@ -14,7 +14,7 @@ function start(active: string) {
   const root = tempFolder()
   /** Runs in the middle of the download. */
   const meanwhile = vi.fn<() => unknown>()
-  startEnvironmentService(host, followRootSettings(host), {
+  startEnvironmentService(host, followSettings(host), {
     async acquire() {
       await meanwhile()
       return { root, zipPath: '', entries: 7 }
@@ -91,7 +91,7 @@ test('the question before a download names the developer’s files', async () =>
   const host = rootSwitchHost({ environmentProfiles: [ude], activeEnvironmentProfile: 'cloud' })
   const showMessage = vi.fn(async (_options: MessageOptions) => 1)
   Object.assign(host.shell, { showMessage })
-  startEnvironmentService(host, followRootSettings(host), {
+  startEnvironmentService(host, followSettings(host), {
     async acquire({ confirmReplacing }) {
       const files = ['P/bin/P.dll', ...Array.from({ length: 13 }, (_, index) => `${index}.xml`)]
       throw new Error(`replaced: ${await confirmReplacing('/meta', files)}`)
@@ -112,7 +112,7 @@ test('a download does not replace the metadata of another environment', async ()
     at('c', '/assets/both'),
   ]
   const host = rootSwitchHost({ environmentProfiles, activeEnvironmentProfile: 'b' })
-  startEnvironmentService(host, followRootSettings(host), {
+  startEnvironmentService(host, followSettings(host), {
     async acquire({ isTaken }) {
       throw new Error(`${['a', 'both', 'free'].map((name) => isTaken?.(`/assets/${name}`))}`)
     },

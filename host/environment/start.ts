@@ -4,12 +4,10 @@ import { sourceUrlRefusal } from '@tarn-forge/environment/source-url'
 import { isInside, relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { acquireUdeMetadata } from '../ude-metadata/acquire'
-import type { ApplyRootSettings } from './follow-root-settings'
-import {
-  getActiveProfile,
-  resolveCurrentMetadataRoot,
-  resolveCurrentMetadataRootAsync,
-} from './metadata-root'
+import type { ShownContext } from './channels'
+import type { ApplyRootSettings } from './follow-settings'
+import { resolveCurrentMetadataRoot, resolveCurrentMetadataRootAsync } from './metadata-root'
+import type { OpenContext } from './open-context'
 import { environmentProfiles } from './stored-entries'
 
 const acquireOnDemand: typeof acquireUdeMetadata = async (options) =>
@@ -26,9 +24,10 @@ export function startEnvironmentService(
     shell,
     router,
     settings,
+    openContext,
     status,
     changeFiles,
-  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'changeFiles'>,
+  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'openContext' | 'status' | 'changeFiles'>,
   applyRootSettings: ApplyRootSettings,
   { acquire = acquireOnDemand } = {},
 ): void {
@@ -36,14 +35,16 @@ export function startEnvironmentService(
   const printSwitch = (root: string) => console.log(`[env] active profile re-rooted to ${root}`)
   let isAcquiring = false
 
-  const initial = getActiveProfile(settings)
+  const initial = openContext.current().environment
   console.log(`[env] active profile: ${initial.kind} (${initial.name})`)
 
+  router.handle('context:get', () => toShown(openContext.current()))
+  openContext.onReplaced((now) => router.broadcast('context:changed', toShown(now)))
   router.handle('env:list', () => {
     const { entries, active, errors } = environmentProfiles.list(settings.load())
     return { profiles: entries, active, errors }
   })
-  router.handle('env:active', () => getActiveProfile(settings))
+  router.handle('env:active', () => openContext.current().environment)
   router.handle('env:set-active', (_from, name) =>
     toErrorResult(async () => {
       // The name stays stored if the switch fails.
@@ -65,7 +66,7 @@ export function startEnvironmentService(
 
   /** Says why the folder of the active profile was not opened. */
   function explainOverride(root: string): string | null {
-    const { name, metadataRoot } = getActiveProfile(settings)
+    const { name, metadataRoot } = openContext.current().environment
     if (!metadataRoot || relativeInside(root, metadataRoot) === '') return null
     const { source } = resolveCurrentMetadataRoot(settings, () => null)
     const cause =
@@ -78,7 +79,7 @@ export function startEnvironmentService(
   }
 
   async function acquireForActiveProfile(sourceUrl: string) {
-    const { kind, name } = getActiveProfile(settings)
+    const { kind, name } = openContext.current().environment
     if (kind !== 'ude') throw new Error('metadata acquisition only applies to ude profiles')
     const refusal = sourceUrlRefusal(sourceUrl)
     if (refusal) throw new Error(refusal)
@@ -134,4 +135,8 @@ export function startEnvironmentService(
     await applyRootSettings()
     printSwitch(root)
   }
+}
+
+function toShown({ number, environment, metadata, workspace }: OpenContext): ShownContext {
+  return { number, environment, root: metadata.root, workspace: workspace.root }
 }

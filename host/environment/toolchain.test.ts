@@ -3,6 +3,7 @@ import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { afterEach, expect, test, vi } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { udeProfile } from '../testing/ude-profile'
+import { resolveCurrentMetadataRoot } from './metadata-root'
 import { createToolchainFinder } from './toolchain'
 
 afterEach(() => vi.unstubAllEnvs())
@@ -20,8 +21,11 @@ test.each(['named configuration', 'configuration of the platform'])(
       environmentProfiles: [{ ...udeProfile, metadataRoot: custom }],
       activeEnvironmentProfile: udeProfile.name,
     }
-    const find = (more: object) =>
-      createToolchainFinder(testHost({ ...settings, ...more }).settings, () => custom).findToolchain()
+    function find(more: object) {
+      const host = testHost({ ...settings, ...more })
+      host.openContext.replace({ metadata: resolveCurrentMetadataRoot(host.settings) })
+      return createToolchainFinder(host.settings, host.openContext).findToolchain()
+    }
     vi.stubEnv('LOCALAPPDATA', tempFolder())
     expect(find({}).xppcPath).toBeNull()
 

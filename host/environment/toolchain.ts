@@ -5,7 +5,7 @@ import type { ToolchainInfo } from '@tarn-forge/compile-bridge/types'
 import type { SettingsFile } from '../settings/settings-file'
 import { packagesFolderOf } from '../ude-metadata/layout'
 import { platformFoldersOf } from '../ude-metadata/platform-configs'
-import { getActiveProfile } from './metadata-root'
+import type { OpenContextStore } from './open-context'
 import { metadataConfigs } from './stored-entries'
 import { createVmDrives } from './vm-drives'
 
@@ -13,7 +13,10 @@ import { createVmDrives } from './vm-drives'
 export type FindToolchain = () => ToolchainInfo
 
 /** The results aren't cached: the root, the settings and the disk can change at any time. */
-export function createToolchainFinder(settings: Pick<SettingsFile, 'load'>, getAotRoot: () => string) {
+export function createToolchainFinder(
+  settings: Pick<SettingsFile, 'load'>,
+  openContext: Pick<OpenContextStore, 'current'>,
+) {
   const vmDrives = createVmDrives()
   return { findToolchain, findOnAllDrives }
 
@@ -24,15 +27,16 @@ export function createToolchainFinder(settings: Pick<SettingsFile, 'load'>, getA
   }
 
   function findToolchain(): ToolchainInfo {
-    const root = getAotRoot()
-    const config = metadataConfigs.explicitActive(settings.load())
-    // Another source, such as XPP_AOT_ROOT, can override the configuration's folder.
+    const { environment, metadata } = openContext.current()
+    const { root, configId } = metadata
+    const config = configId === null ? null : metadataConfigs.find(settings.load(), configId)
+    // The configuration may have been edited since its folder was opened.
     const isConfigured = config && sameName(resolve(config.customMetadataFolder), resolve(root))
     const references = isConfigured ? config.referenceMetadataFolders : []
     return detectToolchain({
       root,
       references: (references.length > 0 ? references : platformFoldersOf(root)).map(packagesFolderOf),
-      vmDrives: getActiveProfile(settings).kind === 'ude' ? [] : vmDrives.known(),
+      vmDrives: environment.kind === 'ude' ? [] : vmDrives.known(),
     })
   }
 }

@@ -1,5 +1,4 @@
 import { messageOf } from '@tarn-forge/common/ipc-result'
-import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import { runDeferredSetup } from './deferred-setup'
 import { markTourDone, readTourStatus } from './setup-state'
@@ -7,7 +6,12 @@ import type { SetupProbes } from './setup-steps'
 
 /** Serves the tour flag and checks the setup in the background. The outcome goes to the "setup" log channel. */
 export function startFirstRunService(
-  { router, settings, status }: Pick<HostContext, 'router' | 'settings' | 'status'>,
+  {
+    router,
+    settings,
+    openContext,
+    status,
+  }: Pick<HostContext, 'router' | 'settings' | 'openContext' | 'status'>,
   probes: SetupProbes,
 ): void {
   const log = (line: string) => status.logLine('setup', line)
@@ -22,7 +26,10 @@ export function startFirstRunService(
     return { ok: true }
   })
 
-  runDeferredSetup({ ...probes, activeProfile: () => getActiveProfile(settings) }, { settings, log }).then(
+  runDeferredSetup(
+    { ...probes, activeProfile: () => openContext.current().environment },
+    { settings, log },
+  ).then(
     (snapshot) => router.broadcast('setup:state', snapshot),
     (error: unknown) =>
       log(`deferred setup evaluation failed (${messageOf(error)}) — continuing with an empty state`),

@@ -1,6 +1,5 @@
 import { reportUnexpected } from '@tarn-forge/common/report-unexpected'
 import type { HostContext } from '../host-context'
-import { getWorkspace, listRecentItems } from '../workspace/workspace-settings'
 import { type AppMenu, createAppMenu } from './native-menu'
 import { type MenuServices, runMenuRow } from './run-menu-row'
 
@@ -9,16 +8,16 @@ import { type MenuServices, runMenuRow } from './run-menu-row'
  * Either way a row acts on the window where it was chosen.
  */
 export function startMenuService(
-  { shell, router, settings }: Pick<HostContext, 'shell' | 'router' | 'settings'>,
+  { shell, router }: Pick<HostContext, 'shell' | 'router'>,
   dependencies: Omit<MenuServices, 'shell' | 'router'>,
 ): Pick<AppMenu, 'updateRunMenuState' | 'updateDebugMenuState'> {
   const services: MenuServices = { shell, router, ...dependencies }
   const menu = createAppMenu({
     shell,
-    workspace() {
-      const all = settings.load()
-      return { workspace: getWorkspace(all), recents: listRecentItems(all) }
-    },
+    workspace: () => ({
+      workspace: services.workspace.getCurrentWorkspace(),
+      recents: services.workspace.listRecentItems(),
+    }),
     isAutoSaveEnabled: services.autoSave.isEnabled,
     click({ channel, args }, window) {
       runMenuRow(services, window, channel, args).catch(reportUnexpected)

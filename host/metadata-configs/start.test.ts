@@ -2,13 +2,13 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { expect, test } from 'vitest'
-import { followRootSettings } from '../environment/follow-root-settings'
+import { followSettings } from '../environment/follow-settings'
 import { rootSwitchHost } from '../testing/root-switch-host'
 import { startMetadataConfigService } from './start'
 
 function start() {
   const host = rootSwitchHost({})
-  startMetadataConfigService(host, followRootSettings(host))
+  startMetadataConfigService(host, followSettings(host))
   return host
 }
 

@@ -1,5 +1,5 @@
 import { toErrorResult } from '@tarn-forge/common/ipc-result'
-import type { ApplyRootSettings } from '../environment/follow-root-settings'
+import type { ApplyRootSettings } from '../environment/follow-settings'
 import { metadataConfigs } from '../environment/stored-entries'
 import type { HostContext } from '../host-context'
 import { validateMetadataConfigFields } from './validate-fields'

@@ -4,7 +4,6 @@ import { sameName } from '@tarn-forge/common/model-rules'
 import { fieldsOf, isStringArray, optionalString } from '@tarn-forge/common/type-guards'
 import { requireString } from '../bridge/arguments'
 import { omitPrebuilt } from '../build/package-sources'
-import { getActiveProfile } from '../environment/metadata-root'
 import type { ReportFileChanges } from '../explorer/report-file-changes'
 import type { HostContext } from '../host-context'
 import { textSetting } from '../settings/envelope'
@@ -14,7 +13,7 @@ import { buildReferenceGraph } from './reference-graph'
 
 type Host = Pick<
   HostContext,
-  'shell' | 'router' | 'settings' | 'status' | 'changeFiles' | 'runTextTask' | 'selfTest'
+  'shell' | 'router' | 'settings' | 'openContext' | 'status' | 'changeFiles' | 'runTextTask' | 'selfTest'
 >
 
 interface Dependencies {
@@ -35,13 +34,14 @@ export function startModelsService(
   host: Host,
   { getAotRoot, reindexFiles, reindexAot, ...deps }: Dependencies,
 ): void {
-  const { shell, router, settings, status, changeFiles, runTextTask } = host
+  const { shell, router, openContext, status, changeFiles, runTextTask } = host
   const service = createModelService({
     ...deps,
     changeFiles,
     runTextTask,
     aotRoot: getAotRoot,
-    mutationUnavailable: () => (getActiveProfile(settings).kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined),
+    mutationUnavailable: () =>
+      openContext.current().environment.kind === 'ude' ? READ_ONLY_UNDER_UDE : undefined,
     confirm: (message, detail) => confirmDelete(host, message, detail),
     trash: shell.moveToRecycleBin,
     finishBeforeQuit: shell.finishBeforeQuit,

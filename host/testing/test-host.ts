@@ -2,6 +2,7 @@ import { createEmitter } from '@tarn-forge/common/emitter'
 import { tempFolder } from '@tarn-forge/testing/temp-folder'
 import { createRootSwitch } from '../aot/root-switch'
 import { createFileChangeLock } from '../disk/change-files'
+import { createOpenContext } from '../environment/open-context'
 import { createLogFile } from '../log/log-file'
 import { createLroRegistry } from '../operations/lro-registry'
 import { createSettingsFile } from '../settings/settings-file'
@@ -17,7 +18,9 @@ import { testPage } from './test-page'
 export function testHost(settings: Record<string, unknown> = {}, shell: Partial<DesktopShell> = {}) {
   const dataFolder = tempFolder({ 'settings.json': JSON.stringify(settings) })
   const secrets = { lastsForRunOnly: true, values: () => ({}), set() {}, remove() {} }
-  const page = testPage()
+  const settingsFile = createSettingsFile(dataFolder, secrets)
+  const openContext = createOpenContext(settingsFile)
+  const page = testPage(undefined, openContext)
   const log = createLogFile(dataFolder)
   const willQuit = createEmitter<[]>()
   let menus: MenuRow[] = []
@@ -41,7 +44,8 @@ export function testHost(settings: Record<string, unknown> = {}, shell: Partial<
   return {
     ...page,
     shell: fakeShell as DesktopShell,
-    settings: createSettingsFile(dataFolder, secrets),
+    settings: settingsFile,
+    openContext,
     status: createStatusStore(log, () => {}),
     operations: createLroRegistry(),
     rootSwitch: createRootSwitch(),

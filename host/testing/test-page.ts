@@ -1,13 +1,17 @@
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { errorFromFailure, type HostMessage } from '../bridge/messages'
 import { createRouter } from '../bridge/router'
+import { createOpenContext } from '../environment/open-context'
 import type { ShellWindow } from '../shell/desktop-shell'
 
 /**
  * A router connected to one fake page, so that tests can call services as the workbench does, without a browser.
  * Pass the router of another page to get a second window of the same host.
  */
-export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
+export function testPage(
+  sharedRouter?: ReturnType<typeof createRouter>,
+  openContext = createOpenContext({ load: () => ({}) }),
+) {
   let deliver = (_message: string) => {}
   let lastRequestId = 0
   const pendingRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
@@ -34,11 +38,20 @@ export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
     sharedRouter ??
     createRouter(
       () => [page],
+      openContext,
       (error) => {
         throw error
       },
     )
   router.connect(page)
+
+  function request(channel: string, args: unknown[], context?: number): Promise<unknown> {
+    const id = ++lastRequestId
+    return new Promise((resolve, reject) => {
+      pendingRequests.set(id, { resolve, reject })
+      deliver(JSON.stringify({ kind: 'request', id, channel, args, context }))
+    })
+  }
 
   return {
     router,
@@ -51,12 +64,8 @@ export function testPage(sharedRouter?: ReturnType<typeof createRouter>) {
     send(channel: string, ...args: unknown[]) {
       deliver(JSON.stringify({ kind: 'send', channel, args }))
     },
-    request(channel: string, ...args: unknown[]): Promise<unknown> {
-      const id = ++lastRequestId
-      return new Promise((resolve, reject) => {
-        pendingRequests.set(id, { resolve, reject })
-        deliver(JSON.stringify({ kind: 'request', id, channel, args }))
-      })
-    },
+    request: (channel: string, ...args: unknown[]) => request(channel, args),
+    /** Like `request`, from a dialog that was opened in the context with this number. */
+    requestFrom: (context: number, channel: string, ...args: unknown[]) => request(channel, args, context),
   }
 }

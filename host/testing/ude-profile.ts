@@ -1,5 +1,7 @@
+import type { UdeProfile } from '@tarn-forge/environment'
+
 /** A valid UDE profile whose metadata folder doesn't exist. */
-export const udeProfile = {
+export const udeProfile: UdeProfile = {
   kind: 'ude',
   name: 'cloud',
   metadataRoot: '/gone',

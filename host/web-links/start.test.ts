@@ -1,3 +1,4 @@
+import { resolveEnvironmentProfile } from '@tarn-forge/environment'
 import { expect, test } from 'vitest'
 import { testHost } from '../testing/test-host'
 import { startWebLinksService } from './start'
@@ -68,9 +69,7 @@ test('links open in the environment that is active now, and nowhere else', async
     })
   }
 
-  host.settings.update((all) => {
-    all.activeEnvironmentProfile = ''
-  })
+  host.openContext.replace({ environment: resolveEnvironmentProfile() })
   expect(await open({ url: 'https://vm.example/' })).toMatchObject({
     ok: false,
     reason: expect.stringMatching(/^refused: "https:\/\/vm.example\/" is not under the active environment's/),

@@ -1,16 +1,15 @@
 import { messageOf, refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf } from '@tarn-forge/common/type-guards'
-import { getActiveProfile } from '../environment/metadata-root'
 import type { HostContext } from '../host-context'
 import { isAllowedWebLink, resolveWebClientBaseUrl } from './web-client-base'
 
 /** Opens links to the web client of the active environment, which is looked up again for every link. */
 export function startWebLinksService({
   router,
-  settings,
+  openContext,
   shell,
   status,
-}: Pick<HostContext, 'router' | 'settings' | 'shell' | 'status'>): void {
+}: Pick<HostContext, 'router' | 'openContext' | 'shell' | 'status'>): void {
   router.handle('weblinks:base', () => ({ ok: true, ...currentBase() }))
   router.handle('weblinks:open', async (_from, request) => {
     const result = await open(request)
@@ -18,7 +17,7 @@ export function startWebLinksService({
     return result
   })
 
-  const currentBase = () => resolveWebClientBaseUrl(getActiveProfile(settings))
+  const currentBase = () => resolveWebClientBaseUrl(openContext.current().environment)
 
   async function open(request: unknown) {
     const { url } = fieldsOf(request)

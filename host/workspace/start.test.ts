@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { followSettings } from '../environment/follow-settings'
 import { testHost } from '../testing/test-host'
 import { startWorkspaceService } from './start'
 
@@ -8,6 +9,7 @@ const FLEET = { root: '/src/Fleet', name: 'Fleet' }
 test('every page follows the workspace folder', async () => {
   const host = testHost({ theirs: 1 }, { chooseFolder: vi.fn().mockResolvedValueOnce('/src/Fleet') })
   const { request, pushes, settings } = host
+  followSettings(host)
   startWorkspaceService(host)
   expect(await request('workspace:get')).toEqual(CLOSED)
   expect(await request('workspace:choose')).toEqual({ ok: true, ...FLEET })

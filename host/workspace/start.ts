@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { createEmitter } from '@tarn-forge/common/emitter'
 import { failedWith } from '@tarn-forge/common/ipc-result'
 import type { RecentItem } from '@tarn-forge/common/menus'
@@ -37,23 +38,27 @@ export function startWorkspaceService({
   shell,
   router,
   settings,
+  openContext,
   selfTest,
-}: Pick<HostContext, 'shell' | 'router' | 'settings' | 'selfTest'>): WorkspaceService {
+}: Pick<HostContext, 'shell' | 'router' | 'settings' | 'openContext' | 'selfTest'>): WorkspaceService {
   const changed = createEmitter<[WorkspaceInfo]>()
-  const getCurrentWorkspace = () => getWorkspace(settings.load())
-  let announced = getCurrentWorkspace()
+  const getCurrentWorkspace = () => openContext.current().workspace
 
-  function announce() {
-    announced = getCurrentWorkspace()
-    router.broadcast('workspace:changed', announced)
-    changed.emit(announced)
-    return announced
+  function announce(info: WorkspaceInfo) {
+    router.broadcast('workspace:changed', info)
+    changed.emit(info)
   }
 
   function change(operation: (all: SettingsEnvelope) => SettingsEnvelope): WorkspaceChange {
     try {
-      settings.save(operation(settings.load()))
-      return { ok: true, info: announce() }
+      const before = openContext.current().workspace
+      const changedSettings = operation(settings.load())
+      settings.save(changedSettings)
+      const workspace = getWorkspace(changedSettings)
+      openContext.replace({ workspace })
+      // Only the list has changed.
+      if (isDeepStrictEqual(workspace, before)) announce(workspace)
+      return { ok: true, info: workspace }
     } catch (error) {
       return failedWith(error)
     }
@@ -92,10 +97,9 @@ export function startWorkspaceService({
   )
   router.handle('workspace:clearRecent', service.clearAllRecentItems)
 
-  // The folder can also be changed in the settings. A view that kept showing the old one would act on
-  // files of the same name in the new one.
-  settings.onChanged(() => {
-    if (getCurrentWorkspace().root !== announced.root) announce()
+  // The folder can also be changed in the settings.
+  openContext.onReplaced(({ workspace }, before) => {
+    if (!isDeepStrictEqual(workspace, before.workspace)) announce(workspace)
   })
   return service
 }

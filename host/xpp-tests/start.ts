@@ -2,7 +2,6 @@ import { messageOf } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, isNonEmptyString } from '@tarn-forge/common/type-guards'
 import type { DiscoveredTestClass } from '@tarn-forge/metadata-index/rows'
 import type { ActiveModelService } from '../active-model/start'
-import { getActiveProfile } from '../environment/metadata-root'
 import type { FindToolchain } from '../environment/toolchain'
 import type { HostContext } from '../host-context'
 import type { TestRunRequest } from './channels'
@@ -17,7 +16,7 @@ interface Dependencies extends UntestedChangesDeps, Pick<ActiveModelService, 'ge
 
 /** Starts the discovery of X++ tests and the service that runs them. */
 export function startXppTestsService(
-  { shell, router, settings, status, log, operations, runTextTask }: HostContext,
+  { shell, router, openContext, status, log, operations, runTextTask }: HostContext,
   deps: Dependencies,
 ): void {
   const { findToolchain, getAotRoot, aotIndexRequest, getActiveModelAnchor } = deps
@@ -54,7 +53,7 @@ export function startXppTestsService(
     runTextTask,
     findUntestedChanges: (classes) => findUntestedChanges(classes, deps),
     root: () => findToolchain().packagesPath || getAotRoot(),
-    profileKind: () => getActiveProfile(settings).kind,
+    profileKind: () => openContext.current().environment.kind,
     logLine: (line) => status.logLine('aos', line),
     onState: (state) => router.broadcast('testrun:state', state),
     onOutput: (text) => router.broadcast('testrun:output', { text, heartbeat: false }),

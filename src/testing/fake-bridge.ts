@@ -78,6 +78,7 @@ window.push = (member, ...payload) => pushed.emit(member, payload)
 Object.assign(window, {
   tarnForge: {
     ...Object.fromEntries(namespaces),
+    asShown: () => window.tarnForge,
     menuRelay: fakeMember('menuRelay', 'send'),
     onMenuCommand: fakeMember('onMenuCommand', 'push'),
   },

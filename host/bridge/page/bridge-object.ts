@@ -1,4 +1,5 @@
-import type { TarnForgeBridge } from '../channels'
+import type { ShownContext } from '../../environment/channels'
+import type { ContextBridge, TarnForgeBridge } from '../channels'
 import {
   type BridgeMember,
   bridgeTable,
@@ -24,12 +25,44 @@ export function createBridge(host: HostConnection): TarnForgeBridge {
   ])
   return Object.freeze({
     ...Object.fromEntries(namespaces),
+    asShown: followContext(host),
     platform,
     versions: Object.freeze({ shell, runtime }),
     menuRelay: (channel: string, ...args: unknown[]) => host.send(MENU_RELAY_CHANNEL, [channel, ...args]),
     onMenuCommand: (listener: (channel: string, args: unknown[]) => void) =>
       host.listen(MENU_COMMAND_CHANNEL, (channel, ...args) => listener(String(channel), args)),
   }) as TarnForgeBridge
+}
+
+/** Returns the function that ties requests to the context that is open when it is called. */
+function followContext(host: HostConnection): TarnForgeBridge['asShown'] {
+  let shown: ContextBridge | undefined
+  const readNumber = async () => ((await host.request('context:get', [])) as ShownContext).number
+  host.listen('context:changed', (context) => {
+    shown = createContextBridge(host, Promise.resolve((context as ShownContext).number))
+  })
+  return () => {
+    shown ??= createContextBridge(host, readNumber())
+    return shown
+  }
+}
+
+function createContextBridge(host: HostConnection, context: Promise<number>): ContextBridge {
+  const changes = (members: Record<string, BridgeMember>) =>
+    Object.entries(members).flatMap(([name, member]) => {
+      if (member.kind !== 'request' || !member.uses) return []
+      const call = async (...args: unknown[]) =>
+        host.request(member.channel, shapeArguments(member, args), await context)
+      return [[name, call]]
+    })
+  return Object.freeze(
+    Object.fromEntries(
+      Object.entries<Record<string, BridgeMember>>(bridgeTable).map(([name, members]) => [
+        name,
+        Object.freeze(Object.fromEntries(changes(members))),
+      ]),
+    ),
+  ) as ContextBridge
 }
 
 function memberFunction(host: HostConnection, member: BridgeMember) {

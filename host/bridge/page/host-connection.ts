@@ -3,7 +3,8 @@ import { PAGE_RECEIVE, PAGE_SEND } from '../../shell/desktop-shell'
 import { errorFromFailure, type HostMessage, type PageMessage } from '../messages'
 
 export interface HostConnection {
-  request(channel: string, args: unknown[]): Promise<unknown>
+  /** `context` is the number of the open context in which the user chose what the request changes. */
+  request(channel: string, args: unknown[], context?: number): Promise<unknown>
   send(channel: string, args: unknown[]): void
   /** Returns a function that removes exactly this registration. */
   listen(channel: string, listener: (...payload: unknown[]) => void): () => void
@@ -39,10 +40,10 @@ export function connectToHost(page: Window): HostConnection {
   Object.defineProperty(page, PAGE_RECEIVE, { value: receive })
 
   return {
-    request(channel, args) {
+    request(channel, args, context) {
       return new Promise((resolve, reject) => {
         const id = ++lastId
-        post({ kind: 'request', id, channel, args: withoutTrailingUndefined(args) })
+        post({ kind: 'request', id, channel, args: withoutTrailingUndefined(args), context })
         pending.set(id, { resolve, reject })
       })
     },

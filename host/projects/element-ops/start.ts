@@ -1,7 +1,6 @@
 import { refuse } from '@tarn-forge/common/ipc-result'
 import { fieldsOf, optionalString } from '@tarn-forge/common/type-guards'
 import type { AotService } from '../../aot/aot-service'
-import { getActiveProfile } from '../../environment/metadata-root'
 import type { HostContext } from '../../host-context'
 import { areUsedTogether } from '../../scaffold/taken-names'
 import type { ElementOpResult } from '../channels'
@@ -21,11 +20,11 @@ export function startElementOpsService(
   {
     shell,
     router,
-    settings,
+    openContext,
     status,
     changeFiles,
     runTextTask,
-  }: Pick<HostContext, 'shell' | 'router' | 'settings' | 'status' | 'changeFiles' | 'runTextTask'>,
+  }: Pick<HostContext, 'shell' | 'router' | 'openContext' | 'status' | 'changeFiles' | 'runTextTask'>,
   deps: Dependencies,
 ): void {
   let ops: Promise<ElementOps> | undefined
@@ -37,7 +36,7 @@ export function startElementOpsService(
         activeProjectPath: deps.activeProjectPath,
         findElements: (name) => deps.aotIndexRequest('findElements', { name }).catch(() => []),
         mutationUnavailable: () =>
-          getActiveProfile(settings).kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
+          openContext.current().environment.kind === 'ude' ? UNAVAILABLE_UNDER_UDE : undefined,
         areUsedTogether: (model, other) => areUsedTogether(deps.aotIndexRequest, model, other),
         trash: shell.moveToRecycleBin,
         reindexFiles: deps.reindexFiles,

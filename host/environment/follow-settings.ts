@@ -4,23 +4,26 @@ import { SUPERSEDED } from '../aot/root-switch'
 import { relativeInside } from '../disk/inside'
 import type { HostContext } from '../host-context'
 import type { SettingsFile } from '../settings/settings-file'
+import { getWorkspace } from '../workspace/workspace-settings'
 import { resolveCurrentMetadataRootAsync } from './metadata-root'
 import { environmentProfiles, metadataConfigs } from './stored-entries'
 
 /**
- * Switches all services to the metadata root that the settings resolve to, even if it is the open one. Call it after
- * changing the settings; the change then causes no second switch.
+ * Opens the environment that the settings name, and switches all services to its metadata root, even if that is the
+ * open one. Call it after changing the settings; the change then causes no second switch.
  */
 export type ApplyRootSettings = () => Promise<{ root: string; unavailableReason: string | null }>
 
-/** A change of one of these switches the root, wherever it is made. */
+/** A change of one of these settings opens another environment or metadata root, wherever it is made. */
 const ROOT_KEYS = [environmentProfiles.activeKey, metadataConfigs.activeKey, 'aotRoot']
 
-export function followRootSettings({
+/** Keeps the open context up to date with the settings, also when they are edited by hand. */
+export function followSettings({
   settings,
   status,
   rootSwitch,
-}: Pick<HostContext, 'settings' | 'status' | 'rootSwitch'>): ApplyRootSettings {
+  openContext,
+}: Pick<HostContext, 'settings' | 'status' | 'rootSwitch' | 'openContext'>): ApplyRootSettings {
   const readKeys = () => {
     const stored = settings.load()
     return ROOT_KEYS.map((key) => stored[key])
@@ -29,16 +32,27 @@ export function followRootSettings({
 
   async function apply() {
     applied = readKeys()
-    const { root, configId, unavailableReason } = await resolveCurrentMetadataRootAsync(settings)
+    const metadata = await resolveCurrentMetadataRootAsync(settings)
+    const { root, configId, unavailableReason } = metadata
     if (unavailableReason) status.logLine('aot', unavailableReason)
-    await rootSwitch.hotSwapRoot(root, configId)
+    openContext.replace({ ...readSelection(), metadata })
+    // The first step switches the index in the same tick, so nobody finds the new root with the old index.
+    await openContext.follow(() => rootSwitch.hotSwapRoot(root, configId))
     return { root, unavailableReason }
   }
 
-  settings.onChanged(() => {
+  /** What the settings name, besides the metadata root. */
+  function readSelection() {
+    const stored = settings.load()
+    const workspace = getWorkspace(stored)
     // With an unknown profile, nothing is switched. The settings service reports it.
+    if (environmentProfiles.findUnknownActive(stored)) return { workspace }
+    return { environment: environmentProfiles.active(stored), workspace }
+  }
+
+  settings.onChanged(() => {
     if (isDeepStrictEqual(readKeys(), applied) || environmentProfiles.findUnknownActive(settings.load()))
-      return
+      return openContext.replace(readSelection())
     apply().catch((error) => {
       if (messageOf(error) !== SUPERSEDED) status.logLine('aot', `root switch failed: ${messageOf(error)}`)
     })

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { createAotRootChooser } from '../aot/aot-root-chooser'
 import type { ShellWindow } from '../shell/desktop-shell'
 import { rootSwitchHost } from '../testing/root-switch-host'
-import { findRootMismatch, followRootSettings } from './follow-root-settings'
+import { findRootMismatch, followSettings } from './follow-settings'
 import { startEnvironmentService } from './start'
 
 const profile = (name: string) => ({ kind: 'local-onebox', name, metadataRoot: `/${name}` })
@@ -14,7 +14,7 @@ function start() {
     environmentProfiles: [profile('a'), profile('b')],
     activeEnvironmentProfile: 'a',
   })
-  const apply = followRootSettings(host)
+  const apply = followSettings(host)
   const setActive = (name: string) =>
     host.settings.update((all) => Object.assign(all, { activeEnvironmentProfile: name }))
   return { ...host, apply, setActive }
