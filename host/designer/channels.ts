@@ -118,11 +118,12 @@ export interface DesignerRequests {
   /**
    * Loads the file again if it has changed on disk and the session has no unsaved edits. With unsaved edits, or if the
    * file is gone, the session stays as it is and `conflict` says why. `reloaded` is also present if another window has
-   * changed the session since the given revision.
+   * changed the session since the given revision. With `isKeptByOtherWindow`, this window can close the session without
+   * losing unsaved edits.
    */
   'designer:refresh': (
     request: SessionRequest & { revision: number },
-  ) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string }>
+  ) => IpcResult<{ reloaded?: OpenedDesigner; conflict?: string; isKeptByOtherWindow?: true }>
   'designer:inspector': (request: NodeRequest) => IpcResult<{ inspector: DesignerInspector }>
   'designer:command': (request: SessionRequest & { intent: DesignerIntent }) => IpcResult<DesignerSnapshot>
   'designer:undo': (request: SessionRequest) => IpcResult<DesignerSnapshot>
@@ -130,5 +131,6 @@ export interface DesignerRequests {
   'designer:save': (request: SessionRequest) => DesignerSaveResult
   /** The XML of a form node that the designer doesn't model. */
   'designer:raw': (request: NodeRequest) => IpcResult<{ xml: string }>
+  /** The session ends when no other window has it open. */
   'designer:close': (request: SessionRequest) => IpcResult
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fsPathToCanonicalUri } from '@tarn-forge/common/canonical-file-uri'
-import { type IpcResult, messageOf, refuse } from '@tarn-forge/common/ipc-result'
+import { type IpcResult, messageOf, type Refusal, refuse } from '@tarn-forge/common/ipc-result'
 import { createTaskQueue } from '@tarn-forge/common/task-queue'
 import { textHash } from '@tarn-forge/common/text-hash'
 import { isRecord } from '@tarn-forge/common/type-guards'
@@ -67,19 +67,7 @@ export function createDesignerService(io: DesignerServiceIo) {
     })
   }
 
-  function remove({ sessionId, designer }: HostedDesignerSession) {
-    entries.delete(sessionId)
-    designer.close()
-  }
-
-  async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
-    const absPath = resolveElementPath(io.getAotRoot(), relPath)
-    const live = [...entries.values()].find((entry) => entry.absPath === absPath)
-    if (live) {
-      const isCurrent = historyOf(live).dirty || !isOutdated(live)
-      if (isCurrent && !live.designer.isLost()) return openReply(live)
-      remove(live)
-    }
+  async function load(relPath: string, absPath: string) {
     let diskText: string
     try {
       diskText = await readTextFile(absPath)
@@ -87,15 +75,39 @@ export function createDesignerService(io: DesignerServiceIo) {
       return refuse(`cannot read file: ${messageOf(error)}`)
     }
     const opened = await io.openDesigner(relPath, diskText)
-    if (!opened.ok) return opened
+    return opened.ok ? { ok: true as const, designer: opened.value, diskText } : opened
+  }
+
+  /** Replaces the session's edits and history by what the file holds. */
+  async function reload(entry: HostedDesignerSession): Promise<Refusal | undefined> {
+    const loaded = await load(entry.relPath, entry.absPath)
+    if (!loaded.ok) return loaded
+    entry.designer.close()
+    const { designer, diskText } = loaded
+    const revision = entry.revision + 1
+    Object.assign(entry, { designer, savedPoint: 0, revision, diskText, rename: undefined })
+    return undefined
+  }
+
+  async function open(relPath: string): Promise<IpcResult<OpenedDesigner>> {
+    const absPath = resolveElementPath(io.getAotRoot(), relPath)
+    const live = [...entries.values()].find((entry) => entry.absPath === absPath)
+    if (live) {
+      const isCurrent = historyOf(live).dirty || !isOutdated(live)
+      // It keeps its id, because another window may show it.
+      const refusal = isCurrent && !live.designer.isLost() ? undefined : await reload(live)
+      return refusal ?? openReply(live)
+    }
+    const loaded = await load(relPath, absPath)
+    if (!loaded.ok) return loaded
     const entry = {
       sessionId: `d${++lastId}`,
       relPath,
       absPath,
-      designer: opened.value,
+      designer: loaded.designer,
       savedPoint: 0,
       revision: 0,
-      diskText,
+      diskText: loaded.diskText,
     }
     entries.set(entry.sessionId, entry)
     return openReply(entry)
@@ -110,12 +122,8 @@ export function createDesignerService(io: DesignerServiceIo) {
     if (isGone(entry) || (dirty && hasChangedOnDisk(entry))) {
       conflict = conflictMessage(entry)
     } else if (!dirty && isOutdated(entry)) {
-      const diskText = await readTextFile(entry.absPath)
-      const opened = await io.openDesigner(entry.relPath, diskText)
-      if (!opened.ok) return opened
-      entry.designer.close()
-      const revision = entry.revision + 1
-      Object.assign(entry, { designer: opened.value, savedPoint: 0, revision, diskText, rename: undefined })
+      const refusal = await reload(entry)
+      if (refusal) return refusal
     }
     const reloaded = entry.revision === seenRevision ? undefined : await describeSession(entry)
     return { ok: true, reloaded, conflict }
@@ -220,10 +228,16 @@ export function createDesignerService(io: DesignerServiceIo) {
         return xml.ok ? { ok: true as const, xml: xml.value } : xml
       }),
 
+    /** Goes back to what the file holds. If that can't be loaded, the edits stay. */
+    discardEdits: (sessionId: string) =>
+      withEntry(sessionId, async (entry) => {
+        if (historyOf(entry).dirty) await reload(entry)
+      }),
+
     close: (sessionId: string) =>
       enqueue(() => {
-        const entry = entries.get(sessionId)
-        if (entry) remove(entry)
+        entries.get(sessionId)?.designer.close()
+        entries.delete(sessionId)
         return { ok: true as const }
       }),
   }

@@ -214,7 +214,7 @@ test('a large element is edited in the worker, and opened again after a crash', 
     ok: false,
     reason: 'the designer has crashed; open the element again',
   })
-  expect((await open()).opened).toMatchObject({ sessionId: 'd2', state: { canUndo: false } })
+  expect((await open()).opened).toMatchObject({ sessionId: 'd1', state: { canUndo: false } })
 })
 
 test('a new error blocks the save', async () => {
@@ -229,15 +229,15 @@ test('a new error blocks the save', async () => {
   expect(text()).toBe(TABLE)
 })
 
-test('a file has one session until it is closed, or changes on disk while the session is clean', async () => {
+test('a file has one session until it is closed, which follows the file on disk while it is clean', async () => {
   const { open } = start()
   const [first, second] = await Promise.all([open(), open()])
   expect(second.opened.sessionId).toBe(first.opened.sessionId)
   writeFileSync(first.path, TABLE.replace('<Name>T<', '<Name>U<'))
   const { opened, call } = await open()
-  expect(opened).toMatchObject({ sessionId: 'd2', kind: 'table', name: 'U', relPath: TABLE_PATH })
+  expect(opened).toMatchObject({ sessionId: 'd1', kind: 'table', name: 'U', relPath: TABLE_PATH })
   await call('close')
-  expect(await call('undo')).toEqual({ ok: false, reason: 'unknown designer session "d2"' })
+  expect(await call('undo')).toEqual({ ok: false, reason: 'unknown designer session "d1"' })
 })
 
 test('a clean session follows its file, and edits keep a changed file from being loaded', async () => {
@@ -284,15 +284,38 @@ test('unsaved edits follow their renamed element, also when the save was waiting
   expect(opened).toMatchObject({ name: 'U', state: { dirty: false } })
 })
 
-test("closing a session doesn't drop the edits that another window has made since", async () => {
+test('closing a session in one window leaves it to the others, with the edits that they know of', async () => {
   const { host, open } = start()
-  const { edit, call } = await open()
+  const other = testPage(host.router)
+  const openInOther = () => other.request('designer:open', { relPath: TABLE_PATH })
+  const closeInOther = () => other.request('designer:close', { sessionId: 'd1' })
+  const refreshInOther = () => other.request('designer:refresh', { sessionId: 'd1', revision: 1 })
+  const { edit, call, text } = await open()
+  await openInOther()
   await edit(set('f0', 'Label', 'mine'))
-  await testPage(host.router).request('designer:close', { sessionId: 'd1' })
+  await closeInOther()
+  expect(await call('undo')).toMatchObject({ state: { dirty: false } })
+
+  await openInOther()
+  const intent = set('f0', 'Label', 'theirs')
+  await other.request('designer:command', { sessionId: 'd1', intent })
+  expect(await refreshInOther()).not.toHaveProperty('isKeptByOtherWindow')
+  await closeInOther()
+  // The user was asked and has discarded the edit, which this window hasn't seen yet.
+  expect(await call('refresh', { revision: 2 })).toHaveProperty('reloaded.state.dirty', false)
+
+  await edit(set('f0', 'Label', 'mine'))
+  await openInOther()
+  expect(await refreshInOther()).toHaveProperty('isKeptByOtherWindow', true)
+  await closeInOther()
+  expect(await edit(set('f0', 'HelpText', 'more'))).toMatchObject({ ok: true })
   expect(await call('save')).toMatchObject({ ok: true })
+  expect(text()).toMatch(/mine.*more|more.*mine/s)
+  await call('close')
+  expect(await call('undo')).toMatchObject({ ok: false })
 })
 
-test('unsaved edits are discarded with the last window that opened the session', async () => {
+test('unsaved edits are discarded with the last window that knows of them', async () => {
   const { host, open } = start()
   const { edit } = await open()
   await edit(set('f0', 'Label', 'mine'))

@@ -20,6 +20,12 @@ interface Dependencies extends Pick<AotService, 'getAotRoot' | 'aotIndexRequest'
   startThread?(): WorkerThread
 }
 
+interface Viewer {
+  /** Whether the session had unsaved edits when the window last saw it. Only then does the window ask about them. */
+  knowsOfEdits: boolean
+  unsubscribe(): void
+}
+
 const CHARACTERS_PER_MS = 1000
 
 const startDesignerThread = (): WorkerThread => new Worker(builtFile('designer-worker.mjs'))
@@ -42,10 +48,8 @@ export function startDesignerService(
 ) {
   let loading: Promise<DesignerService> | undefined
   let loaded: DesignerService | undefined
-  /** By session id, the window that made the last change, until some window opens the session and sees it. */
-  const lastEditors = new Map<string, ShellWindow>()
-  /** By session id, the windows whose current page has opened the session. */
-  const viewers = new Map<string, Set<ShellWindow>>()
+  /** By session id, the windows whose current page has opened the session and not closed it. */
+  const viewers = new Map<string, Map<ShellWindow, Viewer>>()
   /** By session id, the window that has the session's edits in `unsavedTexts`, and the length of that text. */
   const kept = new Map<string, { window: ShellWindow; length: number }>()
   /** Sessions whose latest edit is about to be kept. */
@@ -90,32 +94,32 @@ export function startDesignerService(
     const sessionId = sessionIdOf(request)
     const result = await call((service) => operation(service, sessionId))
     if (result.ok) {
-      lastEditors.set(sessionId, from)
-      keepSoon(from, sessionId)
+      noteSeen(from, sessionId, result)
+      keepSoon(sessionId)
     }
     return result
   }
 
   /** Writing the XML of a large element takes a while, so quick edits share it. */
-  function keepSoon(window: ShellWindow, sessionId: string) {
+  function keepSoon(sessionId: string) {
     if (waiting.has(sessionId)) return
     waiting.add(sessionId)
     const delay = (kept.get(sessionId)?.length ?? 0) / CHARACTERS_PER_MS
     setTimeout(() => {
       waiting.delete(sessionId)
-      keepUnsaved(window, sessionId).catch(reportUnexpected)
+      keepUnsaved(sessionId).catch(reportUnexpected)
     }, delay)
   }
 
   /** If the page or the host ends without a question, the next page gets the edits as unsaved text. */
-  async function keepUnsaved(window: ShellWindow, sessionId: string) {
-    const isViewing = () => viewers.get(sessionId)?.has(window)
-    if (!loading || !isViewing()) return
+  async function keepUnsaved(sessionId: string) {
+    if (!loading || !viewers.has(sessionId)) return
     const unsaved = await (await loading).unsavedText(sessionId)
+    const window = findEditor(sessionId)
     // What was kept before is better than nothing.
-    if (unsaved === undefined || !isViewing()) return
-    if (unsaved === null || kept.get(sessionId)?.window !== window) dropUnsaved(sessionId)
-    if (!unsaved) return
+    if (unsaved === undefined || (unsaved && !window)) return
+    if (!unsaved || kept.get(sessionId)?.window !== window) dropUnsaved(sessionId)
+    if (!unsaved || !window) return
     kept.set(sessionId, { window, length: unsaved.text.length })
     unsavedTexts.keep(window, unsaved, unsavedKey(sessionId))
   }
@@ -126,40 +130,53 @@ export function startDesignerService(
     kept.delete(sessionId)
   }
 
-  function close(sessionId: string) {
-    lastEditors.delete(sessionId)
-    viewers.delete(sessionId)
-    kept.delete(sessionId)
-    return call((service) => service.close(sessionId))
+  function noteSeen(window: ShellWindow, sessionId: string, snapshot: DesignerSnapshot) {
+    const viewer = viewers.get(sessionId)?.get(window)
+    if (viewer) viewer.knowsOfEdits = (snapshot.formState ?? snapshot.state).dirty
   }
 
-  /** A session ends with its last page. Edits that the user hasn't discarded are in `unsavedTexts`. */
+  /** Returns a window that knows of the session's unsaved edits. */
+  function findEditor(sessionId: string, except?: ShellWindow) {
+    const windows = [...(viewers.get(sessionId) ?? [])]
+    return windows.find(([window, { knowsOfEdits }]) => knowsOfEdits && window !== except)?.[0]
+  }
+
   function addViewer(sessionId: string, window: ShellWindow) {
-    const windows = viewers.get(sessionId) ?? new Set()
+    const windows = viewers.get(sessionId) ?? new Map<ShellWindow, Viewer>()
     viewers.set(sessionId, windows)
     if (windows.has(window)) return
-    windows.add(window)
-    whenPageIsGone(window, () => {
-      windows.delete(window)
-      if (lastEditors.get(sessionId) === window) lastEditors.delete(sessionId)
-      const [other] = windows
-      if (!other) void close(sessionId)
-      else if (kept.get(sessionId)?.window === window) keepSoon(other, sessionId)
-    })
+    const unsubscribe = whenPageIsGone(window, () => void removeViewer(sessionId, window))
+    windows.set(window, { knowsOfEdits: false, unsubscribe })
+  }
+
+  /** A session ends with its last window, and unsaved edits with the last window that knows of them. */
+  async function removeViewer(sessionId: string, window: ShellWindow) {
+    const windows = viewers.get(sessionId)
+    const viewer = windows?.get(window)
+    if (!windows || !viewer) return
+    viewer.unsubscribe()
+    windows.delete(window)
+    if (kept.get(sessionId)?.window === window) kept.delete(sessionId)
+    if (windows.size === 0) {
+      viewers.delete(sessionId)
+      await call((service) => service.close(sessionId))
+    } else if (findEditor(sessionId)) keepSoon(sessionId)
+    else await call((service) => service.discardEdits(sessionId))
   }
 
   router.handle('designer:open', async (from, request) => {
     const result = await call((service) => service.open(optionalString(fieldsOf(request).relPath) ?? ''))
     if (!result.ok) return result
-    lastEditors.delete(result.sessionId)
     addViewer(result.sessionId, from)
+    noteSeen(from, result.sessionId, result)
     return result
   })
-  router.handle('designer:refresh', async (_from, request) => {
+  router.handle('designer:refresh', async (from, request) => {
     const sessionId = sessionIdOf(request)
     const result = await call((service) => service.refresh(sessionId, fieldsOf(request).revision))
-    if (result.ok && result.reloaded) lastEditors.delete(sessionId)
-    return result
+    if (!result.ok) return result
+    if (result.reloaded) noteSeen(from, sessionId, result.reloaded)
+    return findEditor(sessionId, from) ? { ...result, isKeptByOtherWindow: true } : result
   })
   router.handle('designer:command', (from, request) =>
     edit(from, request, (service, sessionId) => service.command(sessionId, fieldsOf(request).intent)),
@@ -173,7 +190,10 @@ export function startDesignerService(
   router.handle('designer:save', async (from, request) => {
     const sessionId = sessionIdOf(request)
     const result = await call((service) => service.save(sessionId))
-    if (result.ok) await keepUnsaved(from, sessionId)
+    if (result.ok) {
+      noteSeen(from, sessionId, result)
+      await keepUnsaved(sessionId)
+    }
     return result
   })
   router.handle('designer:inspector', (_from, request) =>
@@ -184,18 +204,16 @@ export function startDesignerService(
   )
   router.handle('designer:close', async (from, request) => {
     const sessionId = sessionIdOf(request)
-    const editor = lastEditors.get(sessionId)
-    // A window can't ask about edits that it hasn't seen, so the session stays for the window that made them.
-    if (editor && editor !== from) return { ok: true }
-    dropUnsaved(sessionId)
-    return close(sessionId)
+    if (kept.get(sessionId)?.window === from) dropUnsaved(sessionId)
+    await removeViewer(sessionId, from)
+    return { ok: true }
   })
 
   return {
     /** Lets the open designers of a renamed file or folder save under the new name. */
     followRename(renamed: NonNullable<FolderChange['renamed']>) {
       loaded?.followRename(renamed)
-      for (const [sessionId, { window }] of kept) keepSoon(window, sessionId)
+      for (const sessionId of kept.keys()) keepSoon(sessionId)
     },
   }
 }

@@ -141,6 +141,14 @@ test('closing a dirty session asks first, and a save that fails or would overwri
   expect(await called('designer.close')).toEqual([[{ sessionId: 'Fuel' }]])
 })
 
+test('closing a dirty session asks nothing while another window keeps it', async () => {
+  const { answer, called, texts } = await openPanel(stateWith(['A'], true))
+  await answer('designer.refresh', { ok: true, isKeptByOtherWindow: true })
+  await page.click(CLOSE)
+  await expect.poll(() => texts('.designer-panel')).toEqual(['Designer closed.'])
+  expect(await called('files.confirm')).toEqual([])
+})
+
 test('a new element is selected and ready for its name, and after Enter the next one is one key away', async () => {
   const { answer, called, texts } = await openPanel(stateWith([]))
   await answer('designer.inspector', { ok: true, inspector: buildInspector('', [NAME], () => undefined) })

@@ -16,7 +16,13 @@ import type { View } from '../layout/view'
 import { showToast } from '../toast/toast'
 import type { Workbench } from '../workbench/workbench'
 import { isDesignablePath, relativeToRoot } from './designer-paths'
-import { createPanelSession, type DesignerPanelSession, type Outcome, stateOf } from './panel-session'
+import {
+  asRefusal,
+  createPanelSession,
+  type DesignerPanelSession,
+  type Outcome,
+  stateOf,
+} from './panel-session'
 import { createSessionView, type SessionView } from './session-view'
 
 export interface DesignerPanel extends View {
@@ -220,9 +226,16 @@ export function createDesignerPanel({ layout, documents, saving, editorGroups }:
     return `${relPath} has unsaved editor changes — save or revert the editor buffer before designing.`
   }
 
+  /** Returns whether the session stays open with its unsaved edits when this window closes it. */
+  async function isKeptByOtherWindow({ sessionId, snapshot }: DesignerPanelSession) {
+    const { revision } = stateOf(snapshot())
+    const result = await bridge.designer.refresh({ sessionId, revision }).catch(asRefusal)
+    return result.ok && result.isKeptByOtherWindow === true
+  }
+
   async function close(uri: string, session: DesignerPanelSession) {
     await session.whenIdle()
-    if (session.isUnsaved()) {
+    if (session.isUnsaved() && !(await isKeptByOtherWindow(session))) {
       const answer = await askAboutChanges(fileBaseName(session.relPath))
       if (answer === 'cancel') return
       if (answer === 'save' && (!(await session.save()) || session.isUnsaved())) return
